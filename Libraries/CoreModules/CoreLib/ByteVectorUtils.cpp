@@ -1,0 +1,14 @@
+#include "CoreLib/ByteVectorUtils.h"
+
+namespace VC {
+
+ByteVector AsByteVector(const std::string& s) {
+    return ByteVector(reinterpret_cast<const unsigned char*>(s.data()),
+                      static_cast<long>(s.size()));
+}
+
+std::string AsString(const ByteVectorBase& v) {
+    return std::string(v.begin(), v.begin() + v.size());
+}
+
+} // namespace VC

@@ -1,0 +1,50 @@
+// What the sources of this library share for their calls into OpenSSL. Not for other libraries.
+#pragma once
+
+#include <openssl/crypto.h>
+#include <openssl/err.h>
+#include <openssl/evp.h>
+
+#include <cstddef>
+
+namespace crypto {
+
+// False once OpenSSL has shut down: programs still call us from their exit handlers, and most of
+// OpenSSL crashes then.
+inline bool OpenSslAvailable() {
+    return OPENSSL_init_crypto(0, nullptr) == 1;
+}
+
+// Removes the errors of our own calls from the queue that the host program reads.
+class ErrorQueueGuard {
+public:
+    ErrorQueueGuard() { ERR_set_mark(); }
+    ~ErrorQueueGuard() { ERR_pop_to_mark(); }
+    ErrorQueueGuard(const ErrorQueueGuard&) = delete;
+    ErrorQueueGuard& operator=(const ErrorQueueGuard&) = delete;
+};
+
+// Bytes on the stack that are wiped at the end.
+template <std::size_t Size>
+struct SecretBytes {
+    unsigned char bytes[Size] = {};
+
+    SecretBytes() = default;
+    ~SecretBytes() { OPENSSL_cleanse(bytes, Size); }
+    SecretBytes(const SecretBytes&) = delete;
+    SecretBytes& operator=(const SecretBytes&) = delete;
+};
+
+// A deleter for std::unique_ptr.
+template <auto Release>
+struct ReleaseWith {
+    template <typename T>
+    void operator()(T* handle) const {
+        Release(handle);
+    }
+};
+
+// OpenSSL's digest of a SYS_HashAlgo number, or null.
+const EVP_MD* DigestOf(int algorithm);
+
+} // namespace crypto

@@ -1,0 +1,33 @@
+// The diagnostic logger of a component, as the code that writes to it sees it.
+#pragma once
+
+// Same numbers in the log settings and in every component.
+enum log_priority_t {
+    VEX_LOG_DEBUG = 0,
+    VEX_LOG_INFO = 1,
+    VEX_LOG_ERROR = 2,
+    VEX_LOG_CRITICAL = 3,
+};
+
+struct vex_log_param_tag;
+
+// All operations may be called from any thread. The writing ones answer 0 when the text was written
+// or had nowhere to go, and -1 for an unknown priority or a log file that can't be opened.
+class IVexLogger {
+public:
+    // Formats like printf.
+    virtual int vex_log_msg(int priority, const char* format, ...)
+        __attribute__((format(printf, 3, 4))) = 0;
+    // The text, followed by the data as hexadecimal bytes.
+    virtual int vex_log_xxd(int priority, const char* text, const unsigned char* data,
+                            int length) = 0;
+    // Formats like printf, then does what vex_log_xxd does.
+    virtual int vex_log_msg_xxd(int priority, const unsigned char* data, int length,
+                                const char* format, ...) __attribute__((format(printf, 5, 6))) = 0;
+    virtual bool IsInitialized() const = 0;
+    // Fills the record with the logger's settings; false when the logger isn't initialized.
+    virtual bool GetLogParams(vex_log_param_tag* record) const = 0;
+    // Whether the signed configuration switches this component's logging on.
+    virtual bool IsActivated() const = 0;
+    virtual ~IVexLogger() = default;
+};

@@ -1,0 +1,93 @@
+// Reads and rewrites the settings of the system: plain text files under one configuration root.
+//
+// The root is the directory named by the environment variable VC_PATH, else "/etc/VellumClient".
+// A program that runs with more rights than its caller ignores the variable. A configuration name
+// is a path below the root, or an absolute path. A directory is a section: its settings are in its
+// file "conf", every other entry is a child section, opened as the section's name, "/" and the
+// child's name.
+//
+// A settings file holds one setting per line: the key in the first column, ":", one blank, the
+// value up to the end of the line. A line that starts with "#" is a comment. A line longer than
+// 1,023 characters is read as several lines. A key may occur several times.
+//
+// Every function answers 0 for success and -1 for failure unless said otherwise, and -1 for a NULL
+// handle. A handle is used by one thread at a time. It goes on reading the file it opened when
+// somebody else updates that file; open it again to see the new settings.
+#pragma once
+
+#include <cstdint>
+#include <string>
+
+struct SYS_ConfigHandle;
+
+struct SYS_ConfigEntry {
+    char name[256];
+    std::int32_t type; // always 2
+};
+
+extern "C" {
+
+// Opens a settings file or a section; the caller ends the handle with SYS_ConfigClose. NULL when it
+// doesn't exist or can't be read, when a section has no file "conf", or when the whole path, its
+// terminator included, exceeds 4,096 bytes. The two other names do the same.
+SYS_ConfigHandle* SYS_ConfigOpen(const char* name);
+SYS_ConfigHandle* SYS_ConfigOpen32bit64bit(const char* name);
+SYS_ConfigHandle* SYS_ConfigOpenUserSettings(const char* name);
+
+// The same for a caller that wants to update: NULL also when the settings file lacks its owner's
+// write permission, even for the superuser.
+SYS_ConfigHandle* SYS_ConfigOpenForWrite(const char* name);
+SYS_ConfigHandle* SYS_ConfigOpenForWrite32bit64bit(const char* name);
+SYS_ConfigHandle* SYS_ConfigOpenCreateUserSettings(const char* name);
+
+int SYS_ConfigClose(SYS_ConfigHandle* handle);
+
+// Finds a key and copies its value, cut to the buffer and always terminated. `length` brings the
+// buffer's capacity and returns the length of the whole value, so a length not below the capacity
+// means a cut value. Both are left alone when the key isn't found.
+//
+// SearchString looks through the whole file, starting behind the last line read. SearchFirstString
+// finds the first occurrence, and SearchNextString the next one behind the last line read.
+int SYS_ConfigSearchString(SYS_ConfigHandle* handle, const char* key, char* value, int* length);
+int SYS_ConfigSearchFirstString(SYS_ConfigHandle* handle, const char* key, char* value,
+                                int* length);
+int SYS_ConfigSearchNextString(SYS_ConfigHandle* handle, const char* key, char* value, int* length);
+
+// SearchString for the decimal number at the start of the value: 0 when there is none, and the
+// nearest 32-bit number when it is out of range.
+int SYS_ConfigSearchInt(SYS_ConfigHandle* handle, const char* key, std::int32_t* value);
+
+// List the keys in the order of the file, repeated ones included; -1 at the end. A key longer than
+// 255 characters is left out. Searches and the listing share one position in the file.
+int SYS_ConfigSearchFirstValue(SYS_ConfigHandle* handle, SYS_ConfigEntry* entry);
+int SYS_ConfigSearchNextValue(SYS_ConfigHandle* handle, SYS_ConfigEntry* entry);
+
+// List the names of a section's children, in no particular order; -1 at the end and for a handle
+// that isn't a section. `length` brings the buffer's capacity and returns the bytes copied with the
+// terminator; 256 bytes hold every name, a smaller buffer gets a cut one.
+int SYS_ConfigSearchFirstChild(SYS_ConfigHandle* handle, char* name, int* length);
+int SYS_ConfigSearchNextChild(SYS_ConfigHandle* handle, char* name, int* length);
+
+// Replaces the value in every line with this key. The file is exchanged as a whole, so that readers
+// and a failure half-way see the old content or the new; its mode and owner stay. The caller needs
+// the right to write the file and its directory. Afterwards the handle reads the new file from its
+// start.
+//
+// -1 and an untouched file when the key is absent (it is never appended), and for a value that
+// would not read back: one with a line feed, with a carriage return at its end, or too long for a
+// line. Two updates at the same time are not kept apart: the later one may undo the earlier.
+int SYS_ConfigUpdateString(SYS_ConfigHandle* handle, const char* key, const char* value,
+                           int /*unused*/ length);
+int SYS_ConfigUpdateInt(SYS_ConfigHandle* handle, const char* key, std::int32_t value);
+
+} // extern "C"
+
+namespace VC {
+
+// The path of a file that belongs to the machine's installation and does not follow VC_PATH:
+// "/etc/VellumClient/" and the name. Every user of such a file gets its path here, because the
+// environment variable VC_SYSTEM_PATH can name another directory for tests and trial installations
+// (also ignored by programs that run with more rights than their caller).
+std::string SystemConfigPath(const std::string& name);
+
+} // namespace VC

@@ -1,0 +1,361 @@
+#include "Platform/config_file.h"
+
+#include <dirent.h>
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <array>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <exception>
+#include <limits>
+#include <memory>
+#include <optional>
+#include <string_view>
+
+namespace {
+
+struct Closer {
+    void operator()(FILE* stream) const { fclose(stream); }
+    void operator()(DIR* directory) const { closedir(directory); }
+    void operator()(char* text) const { free(text); }
+};
+using Stream = std::unique_ptr<FILE, Closer>;
+using Directory = std::unique_ptr<DIR, Closer>;
+
+constexpr std::size_t kLongestLine = 1023;
+using Line = std::array<char, kLongestLine + 1>;
+
+// A new file stands under such a name until it takes its place. Listings leave these names out: a
+// child that comes and goes with an update, or stays after a crash, would be taken for a setting.
+constexpr std::string_view kTemporaryPrefix = ".vcnew-";
+
+std::string RootFrom(const char* variable) {
+    const char* root = secure_getenv(variable);
+    return root != nullptr ? root : "/etc/VellumClient";
+}
+
+std::string FullPath(std::string_view name) {
+    if (!name.empty() && name.front() == '/')
+        return std::string(name);
+    return RootFrom("VC_PATH").append("/").append(name);
+}
+
+// The next line that isn't a comment, without its line end; it lives in `line`, terminated.
+std::optional<std::string_view> NextLine(FILE* stream, Line& line) {
+    while (fgets(line.data(), static_cast<int>(line.size()), stream) != nullptr) {
+        std::size_t length = strlen(line.data());
+        for (const char lineEnd : {'\n', '\r'})
+            if (length > 0 && line[length - 1] == lineEnd)
+                line[--length] = '\0';
+        if (line[0] != '#')
+            return std::string_view(line.data(), length);
+    }
+    return std::nullopt;
+}
+
+// The value of the next line with this key, terminated.
+std::optional<std::string_view> NextValueOf(std::string_view key, FILE* stream, Line& line) {
+    while (const auto text = NextLine(stream, line))
+        if (text->substr(0, key.size()) == key && text->substr(key.size(), 2) == ": ")
+            return text->substr(key.size() + 2);
+    return std::nullopt;
+}
+
+std::optional<std::string_view> AnyValueOf(std::string_view key, FILE* stream, Line& line) {
+    if (const auto value = NextValueOf(key, stream, line))
+        return value;
+    rewind(stream);
+    return NextValueOf(key, stream, line);
+}
+
+int CopyValue(std::optional<std::string_view> value, char* buffer, int* length) {
+    if (!value || *length < 1)
+        return -1;
+    const std::size_t copied = value->copy(buffer, static_cast<std::size_t>(*length) - 1);
+    buffer[copied] = '\0';
+    *length = static_cast<int>(value->size());
+    return 0;
+}
+
+bool ReadsBack(std::string_view key, std::string_view value) {
+    return value.find('\n') == value.npos && (value.empty() || value.back() != '\r') &&
+           key.size() + 2 + value.size() <= kLongestLine;
+}
+
+// The content with the value in every line of the key; nothing when there is no such line.
+std::optional<std::string> WithValue(std::string_view content, std::string_view key,
+                                     std::string_view value) {
+    std::string result;
+    bool found = false;
+    while (!content.empty()) {
+        const std::string_view line = content.substr(0, content.find('\n'));
+        const std::size_t colon = line.find(':');
+        const std::size_t taken = std::min(line.size() + 1, content.size());
+        if (colon != line.npos && line.front() != '#' && line.substr(0, colon) == key) {
+            result.append(key).append(": ").append(value).append("\n");
+            found = true;
+        } else {
+            result.append(content.substr(0, taken));
+        }
+        content.remove_prefix(taken);
+    }
+    if (!found)
+        return std::nullopt;
+    return result;
+}
+
+std::optional<std::string> ReadAll(FILE* stream) {
+    std::string content;
+    std::array<char, 4096> piece;
+    while (const std::size_t length = fread(piece.data(), 1, piece.size(), stream))
+        content.append(piece.data(), length);
+    if (ferror(stream))
+        return std::nullopt;
+    return content;
+}
+
+// A file that takes the place of another one, or vanishes.
+class Replacement {
+public:
+    explicit Replacement(const std::string& target) : m_target(target) {
+        m_path = target.substr(0, target.rfind('/') + 1).append(kTemporaryPrefix).append("XXXXXX");
+        const int descriptor = mkostemp(m_path.data(), O_CLOEXEC);
+        if (descriptor == -1)
+            return;
+        m_stream.reset(fdopen(descriptor, "w+"));
+        if (!m_stream) {
+            close(descriptor);
+            unlink(m_path.c_str());
+        }
+    }
+    ~Replacement() {
+        if (m_stream)
+            unlink(m_path.c_str());
+    }
+    Replacement(const Replacement&) = delete;
+    Replacement& operator=(const Replacement&) = delete;
+
+    // The new file, opened at its start, when it stands in the other's place with the same owner
+    // and mode.
+    Stream Commit(const std::string& content, const struct stat& like) {
+        if (!m_stream)
+            return nullptr;
+        const int descriptor = fileno(m_stream.get());
+        // The mode comes last: a change of owner can clear bits of it.
+        if (fwrite(content.data(), 1, content.size(), m_stream.get()) != content.size() ||
+            fflush(m_stream.get()) != 0 || fchown(descriptor, like.st_uid, like.st_gid) != 0 ||
+            fchmod(descriptor, like.st_mode & 07777) != 0 || fsync(descriptor) != 0 ||
+            rename(m_path.c_str(), m_target.c_str()) != 0)
+            return nullptr;
+        rewind(m_stream.get());
+        return std::move(m_stream);
+    }
+
+private:
+    std::string m_target;
+    std::string m_path;
+    Stream m_stream;
+};
+
+} // namespace
+
+struct SYS_ConfigHandle {
+    std::string path; // of the settings file, also for a section
+    Stream stream;
+    Directory directory; // only for a section
+};
+
+namespace {
+
+std::unique_ptr<SYS_ConfigHandle> Open(const char* name) {
+    auto handle = std::make_unique<SYS_ConfigHandle>();
+    handle->path = FullPath(name);
+    struct stat status;
+    if (stat(handle->path.c_str(), &status) != 0)
+        return nullptr;
+    if (S_ISDIR(status.st_mode)) {
+        handle->directory.reset(opendir(handle->path.c_str()));
+        if (!handle->directory)
+            return nullptr;
+        handle->path += "/conf";
+    }
+    handle->stream.reset(fopen(handle->path.c_str(), "re"));
+    return handle->stream ? std::move(handle) : nullptr;
+}
+
+bool Update(SYS_ConfigHandle& handle, std::string_view key, std::string_view value) {
+    if (!ReadsBack(key, value))
+        return false;
+    const std::unique_ptr<char, Closer> target(realpath(handle.path.c_str(), nullptr));
+    if (!target)
+        return false;
+    // Opened for writing too, because the exchange itself would not ask for that permission.
+    const Stream old(fopen(target.get(), "r+e"));
+    struct stat status;
+    if (!old || fstat(fileno(old.get()), &status) != 0)
+        return false;
+    const auto content = ReadAll(old.get());
+    if (!content)
+        return false;
+    const auto updated = WithValue(*content, key, value);
+    if (!updated)
+        return false;
+    Stream stream = Replacement(target.get()).Commit(*updated, status);
+    if (!stream)
+        return false;
+    handle.stream = std::move(stream);
+    return true;
+}
+
+} // namespace
+
+// The exceptions are caught by their type, because a thread that is cancelled while it reads must
+// be able to unwind through here.
+
+SYS_ConfigHandle* SYS_ConfigOpen(const char* name) {
+    if (name == nullptr)
+        return nullptr;
+    try {
+        return Open(name).release();
+    } catch (const std::exception&) {
+        return nullptr;
+    }
+}
+
+SYS_ConfigHandle* SYS_ConfigOpen32bit64bit(const char* name) {
+    return SYS_ConfigOpen(name);
+}
+
+SYS_ConfigHandle* SYS_ConfigOpenUserSettings(const char* name) {
+    return SYS_ConfigOpen(name);
+}
+
+SYS_ConfigHandle* SYS_ConfigOpenForWrite(const char* name) {
+    std::unique_ptr<SYS_ConfigHandle> handle(SYS_ConfigOpen(name));
+    struct stat status;
+    if (!handle || fstat(fileno(handle->stream.get()), &status) != 0 ||
+        (status.st_mode & S_IWUSR) == 0)
+        return nullptr;
+    return handle.release();
+}
+
+SYS_ConfigHandle* SYS_ConfigOpenForWrite32bit64bit(const char* name) {
+    return SYS_ConfigOpenForWrite(name);
+}
+
+SYS_ConfigHandle* SYS_ConfigOpenCreateUserSettings(const char* name) {
+    return SYS_ConfigOpenForWrite(name);
+}
+
+int SYS_ConfigClose(SYS_ConfigHandle* handle) {
+    if (handle == nullptr)
+        return -1;
+    const std::unique_ptr<SYS_ConfigHandle> owned(handle);
+    return fclose(owned->stream.release());
+}
+
+int SYS_ConfigSearchString(SYS_ConfigHandle* handle, const char* key, char* value, int* length) {
+    if (handle == nullptr)
+        return -1;
+    Line line;
+    return CopyValue(AnyValueOf(key, handle->stream.get(), line), value, length);
+}
+
+int SYS_ConfigSearchFirstString(SYS_ConfigHandle* handle, const char* key, char* value,
+                                int* length) {
+    if (handle == nullptr)
+        return -1;
+    rewind(handle->stream.get());
+    return SYS_ConfigSearchNextString(handle, key, value, length);
+}
+
+int SYS_ConfigSearchNextString(SYS_ConfigHandle* handle, const char* key, char* value,
+                               int* length) {
+    if (handle == nullptr)
+        return -1;
+    Line line;
+    return CopyValue(NextValueOf(key, handle->stream.get(), line), value, length);
+}
+
+int SYS_ConfigSearchInt(SYS_ConfigHandle* handle, const char* key, std::int32_t* value) {
+    if (handle == nullptr)
+        return -1;
+    Line line;
+    const auto text = AnyValueOf(key, handle->stream.get(), line);
+    if (!text)
+        return -1;
+    using Limits = std::numeric_limits<std::int32_t>;
+    *value = static_cast<std::int32_t>(
+        std::clamp<long long>(strtoll(text->data(), nullptr, 10), Limits::min(), Limits::max()));
+    return 0;
+}
+
+int SYS_ConfigSearchFirstValue(SYS_ConfigHandle* handle, SYS_ConfigEntry* entry) {
+    if (handle == nullptr)
+        return -1;
+    rewind(handle->stream.get());
+    return SYS_ConfigSearchNextValue(handle, entry);
+}
+
+int SYS_ConfigSearchNextValue(SYS_ConfigHandle* handle, SYS_ConfigEntry* entry) {
+    if (handle == nullptr)
+        return -1;
+    entry->type = 2;
+    Line line;
+    while (const auto text = NextLine(handle->stream.get(), line)) {
+        const std::size_t colon = text->find(':');
+        if (colon >= sizeof entry->name) // no colon, or a key that doesn't fit
+            continue;
+        text->copy(entry->name, colon);
+        entry->name[colon] = '\0';
+        return 0;
+    }
+    return -1;
+}
+
+int SYS_ConfigSearchFirstChild(SYS_ConfigHandle* handle, char* name, int* length) {
+    if (handle == nullptr || !handle->directory)
+        return -1;
+    rewinddir(handle->directory.get());
+    return SYS_ConfigSearchNextChild(handle, name, length);
+}
+
+int SYS_ConfigSearchNextChild(SYS_ConfigHandle* handle, char* name, int* length) {
+    if (handle == nullptr || !handle->directory || *length < 1)
+        return -1;
+    while (const dirent* entry = readdir(handle->directory.get())) {
+        const std::string_view child = entry->d_name;
+        if (child == "conf" || child == "." || child == ".." ||
+            child.substr(0, kTemporaryPrefix.size()) == kTemporaryPrefix)
+            continue;
+        const std::size_t copied = child.copy(name, static_cast<std::size_t>(*length) - 1);
+        name[copied] = '\0';
+        *length = static_cast<int>(copied) + 1;
+        return 0;
+    }
+    return -1;
+}
+
+int SYS_ConfigUpdateString(SYS_ConfigHandle* handle, const char* key, const char* value, int) {
+    if (handle == nullptr)
+        return -1;
+    try {
+        return Update(*handle, key, value) ? 0 : -1;
+    } catch (const std::exception&) {
+        return -1;
+    }
+}
+
+int SYS_ConfigUpdateInt(SYS_ConfigHandle* handle, const char* key, std::int32_t value) {
+    std::array<char, 12> text;
+    const int length = snprintf(text.data(), text.size(), "%d", value);
+    return SYS_ConfigUpdateString(handle, key, text.data(), length);
+}
+
+std::string VC::SystemConfigPath(const std::string& name) {
+    return RootFrom("VC_SYSTEM_PATH") + "/" + name;
+}

@@ -1,0 +1,37 @@
+// Named locks that every process of the machine shares.
+//
+// A lock belongs to the thread that took it, and that thread gives it back. A process that ends
+// gives back what it holds. Whoever keeps a lock for longer than the time-out of "sem.cnf" loses it
+// to the next one waiting; the loser notices nothing and its late release leaves the new holder
+// alone.
+//
+// "sem.cnf" holds words: "TimeOutDelay : 30" is the time-out in seconds, "SemMaxAttempt : 5" how
+// often one wait may take a lock away from its holder (one time more than the number; a negative
+// number means never). It is read by each SYS_SemaphoreInit and counts for all locks of the
+// process.
+#pragma once
+
+extern "C" {
+
+// Opens the lock of that name, or creates it free. The result needs no closing; -1 for an empty
+// name or when the system refuses. Long names may share one lock: take no two locks of different
+// names and rely on them being two.
+int SYS_SemaphoreInit(const char* name);
+int SYS_SemaphoreInitUnique(const char* name);
+
+// Waits for the lock; not recursive. 0 when it was taken, else -1: the identifier is invalid, or
+// the holders kept taking it back until the attempts were used up.
+int SYS_SemaphoreLock(int semaphore);
+
+// Gives the lock back; 0 also when it had been lost to the time-out. -1 when the calling thread
+// never took it or the system refuses.
+int SYS_SemaphoreUnLock(int semaphore);
+
+// 1 for an identifier that SYS_SemaphoreInit gave, 0 for -1.
+int SYS_SemIsValid(int semaphore);
+
+// Locks stay in the system until it restarts: these do nothing.
+int SYS_SemaphoreDestroy(int semaphore); // 0
+int SYS_SempahoreResetEnv(void);         // 0
+int SYS_SemaphoreFirstInit(void);        // -1
+}

@@ -1,0 +1,271 @@
+#include "Platform/config_file.h"
+
+#include "TestSupport.h"
+
+#include <gtest/gtest.h>
+#include <signal.h>
+#include <sys/resource.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <filesystem>
+#include <memory>
+#include <set>
+
+namespace fs = std::filesystem;
+
+namespace {
+
+struct CloseConfig {
+    void operator()(SYS_ConfigHandle* handle) const { SYS_ConfigClose(handle); }
+};
+using Config = std::unique_ptr<SYS_ConfigHandle, CloseConfig>;
+using Search = int (*)(SYS_ConfigHandle*, const char*, char*, int*);
+
+std::string Find(Search search, const Config& config, const std::string& key) {
+    char value[1024];
+    int length = sizeof value;
+    return search(config.get(), key.c_str(), value, &length) == 0 ? value : "(none)";
+}
+
+class ConfigFile : public testing::Test {
+protected:
+    // A settings file with this content, opened.
+    Config Open(const std::string& content) {
+        test::WriteFile(m_path, content);
+        return Reopen();
+    }
+    Config Reopen() const { return Config(SYS_ConfigOpenForWrite(m_path.c_str())); }
+
+    test::TempDir m_directory;
+    std::string m_path = m_directory / "settings";
+};
+
+TEST_F(ConfigFile, FindsValuesByTheFormatOfALine) {
+    const Config config = Open("#Comment: 1\n"
+                               " Indented: 2\n"
+                               "NoBlank:3\n"
+                               "Longer key: 4\n"
+                               "Plain: 5\r\n"
+                               "Blanks:   6 \n"
+                               "Empty: \n" +
+                               std::string(1023, 'x') +
+                               "Second: 7\n"
+                               "Last: 8");
+    const struct {
+        const char* key;
+        const char* value;
+    } cases[] = {{"Comment", "(none)"}, {"#Comment", "(none)"}, {"Indented", "(none)"},
+                 {" Indented", "2"},    {"NoBlank", "(none)"},  {"Longer", "(none)"},
+                 {"Longer key", "4"},   {"Plain", "5"},         {"Blanks", "  6 "},
+                 {"Empty", ""},         {"Second", "7"},        {"Last", "8"}};
+    for (const auto& [key, value] : cases)
+        EXPECT_EQ(Find(SYS_ConfigSearchString, config, key), value) << key;
+}
+
+TEST_F(ConfigFile, SearchesFromTheirOwnPositions) {
+    const Config config = Open("Early: 0\nKey: 1\nKey: 2\n");
+    EXPECT_EQ(Find(SYS_ConfigSearchFirstString, config, "Key"), "1");
+    EXPECT_EQ(Find(SYS_ConfigSearchNextString, config, "Key"), "2");
+    EXPECT_EQ(Find(SYS_ConfigSearchNextString, config, "Key"), "(none)");
+    EXPECT_EQ(Find(SYS_ConfigSearchString, config, "Early"), "0");
+    EXPECT_EQ(Find(SYS_ConfigSearchString, config, "Key"), "1");
+    EXPECT_EQ(Find(SYS_ConfigSearchString, config, "Key"), "2");
+    EXPECT_EQ(Find(SYS_ConfigSearchFirstString, config, "Key"), "1");
+}
+
+TEST_F(ConfigFile, CutsAValueToTheBufferAndTellsItsLength) {
+    const Config config = Open("Key: abcdef\n");
+    char value[] = "????????";
+    int length = 4;
+    EXPECT_EQ(SYS_ConfigSearchString(config.get(), "Other", value, &length), -1);
+    EXPECT_STREQ(value, "????????");
+    EXPECT_EQ(SYS_ConfigSearchString(config.get(), "Key", value, &length), 0);
+    EXPECT_EQ(std::string(value, 8), std::string("abc\0????", 8));
+    EXPECT_EQ(length, 6);
+}
+
+TEST_F(ConfigFile, ReadsIntegers) {
+    const struct {
+        const char* text;
+        std::int32_t value;
+    } cases[] = {{"2 or more", 2},
+                 {"  -17", -17},
+                 {"none", 0},
+                 {"", 0},
+                 {"123456789", 123456789},
+                 {"4294967296", 2147483647},
+                 {"-99999999999999999999", -2147483647 - 1}};
+    for (const auto& [text, expected] : cases) {
+        std::int32_t value = 99;
+        EXPECT_EQ(
+            SYS_ConfigSearchInt(Open(std::string("Key: ") + text + "\n").get(), "Key", &value), 0);
+        EXPECT_EQ(value, expected) << text;
+    }
+    std::int32_t value = 99;
+    EXPECT_EQ(SYS_ConfigSearchInt(Reopen().get(), "Other", &value), -1);
+    EXPECT_EQ(value, 99);
+}
+
+TEST_F(ConfigFile, ListsTheKeysThatFitAnEntry) {
+    const std::string longest(255, 'k');
+    const Config config =
+        Open("A b:1\n#C: 2\nno colon\n" + longest + ": 3\n" + longest + "k: 4\nA b: 5:6");
+    for (int round = 0; round < 2; ++round) {
+        SYS_ConfigEntry entry{};
+        std::vector<std::string> names;
+        for (int found = SYS_ConfigSearchFirstValue(config.get(), &entry); found == 0;
+             found = SYS_ConfigSearchNextValue(config.get(), &entry)) {
+            names.push_back(entry.name);
+            EXPECT_EQ(entry.type, 2);
+        }
+        EXPECT_EQ(names, (std::vector<std::string>{"A b", longest, "A b"}));
+    }
+}
+
+TEST_F(ConfigFile, ResolvesNamesAndSectionsBelowTheRoot) {
+    test::WriteFile(m_directory / "LOG/conf", "Where: section\n");
+    test::WriteFile(m_directory / "LOG/child", "Where: file\n");
+    test::WriteFile(m_directory / "LOG/.vcnew-Ab3dE6", "left by a crash");
+    test::WriteFile(m_directory / "LOG/inner/conf", "Where: inner\n");
+    test::WriteFile(m_directory / "bare/inner/conf", "");
+    const test::ScopedEnv root("VC_PATH", m_directory.Path());
+
+    const Config section(SYS_ConfigOpen("LOG"));
+    EXPECT_EQ(Find(SYS_ConfigSearchString, section, "Where"), "section");
+    EXPECT_EQ(Find(SYS_ConfigSearchString, Config(SYS_ConfigOpen("LOG/inner")), "Where"), "inner");
+    const Config file(SYS_ConfigOpen((m_directory / "LOG/child").c_str()));
+    EXPECT_EQ(Find(SYS_ConfigSearchString, file, "Where"), "file");
+    EXPECT_EQ(SYS_ConfigOpen("bare"), nullptr);
+    EXPECT_EQ(SYS_ConfigOpen("missing"), nullptr);
+    EXPECT_EQ(SYS_ConfigOpen(("LOG" + std::string(4096, '/') + "conf").c_str()), nullptr);
+
+    char name[256];
+    int length = sizeof name;
+    for (int round = 0; round < 2; ++round) {
+        std::multiset<std::string> names;
+        for (int found = SYS_ConfigSearchFirstChild(section.get(), name, &length); found == 0;
+             found = SYS_ConfigSearchNextChild(section.get(), name, &length)) {
+            names.insert(name);
+            EXPECT_EQ(length, static_cast<int>(std::string(name).size()) + 1);
+            length = sizeof name;
+        }
+        EXPECT_EQ(names, (std::multiset<std::string>{"child", "inner"}));
+    }
+    length = 3;
+    EXPECT_EQ(SYS_ConfigSearchFirstChild(section.get(), name, &length), 0);
+    EXPECT_EQ(std::string(name).size(), 2u);
+    EXPECT_EQ(length, 3);
+    EXPECT_EQ(SYS_ConfigSearchFirstChild(file.get(), name, &length), -1);
+}
+
+TEST_F(ConfigFile, SystemPathsHaveARootOfTheirOwn) {
+    const test::ScopedEnv root("VC_PATH", "/elsewhere");
+    EXPECT_EQ(VC::SystemConfigPath("sem.cnf"), "/etc/VellumClient/sem.cnf");
+    const test::ScopedEnv systemRoot("VC_SYSTEM_PATH", "/trial");
+    EXPECT_EQ(VC::SystemConfigPath("p11mux/conf"), "/trial/p11mux/conf");
+}
+
+TEST_F(ConfigFile, UpdateReplacesEveryLineOfTheKeyAndNothingElse) {
+    const Config config = Open("#Key: 1\nKey: 1\r\nKey2: 1\r\n\nKey:1\nother\nKey : 1\nLast: 1");
+    EXPECT_EQ(SYS_ConfigUpdateString(config.get(), "Key", "a: b", 0), 0);
+    EXPECT_EQ(test::ReadFile(m_path),
+              "#Key: 1\nKey: a: b\nKey2: 1\r\n\nKey: a: b\nother\nKey : 1\nLast: 1");
+    EXPECT_EQ(Find(SYS_ConfigSearchNextString, config, "Key"), "a: b");
+    EXPECT_EQ(SYS_ConfigUpdateInt(config.get(), "Last", -2147483647 - 1), 0);
+    EXPECT_EQ(test::ReadFile(m_path),
+              "#Key: 1\nKey: a: b\nKey2: 1\r\n\nKey: a: b\nother\nKey : 1\nLast: -2147483648\n");
+}
+
+TEST_F(ConfigFile, UpdateKeepsLinkModeAndOwner) {
+    const bool isRoot = geteuid() == 0;
+    const uid_t user = isRoot ? 1234 : geteuid();
+    const gid_t group = isRoot ? 2345 : getegid();
+    test::WriteFile(m_directory / "real/file", "Key: 1\n");
+    fs::create_symlink("real/file", m_path);
+    ASSERT_EQ(chown(m_path.c_str(), user, group), 0);
+    ASSERT_EQ(chmod(m_path.c_str(), 0664), 0);
+    EXPECT_EQ(SYS_ConfigUpdateInt(Reopen().get(), "Key", 2), 0);
+    EXPECT_TRUE(fs::is_symlink(m_path));
+    EXPECT_EQ(test::ReadFile(m_directory / "real/file"), "Key: 2\n");
+    struct stat status;
+    ASSERT_EQ(stat(m_path.c_str(), &status), 0);
+    EXPECT_EQ(status.st_mode & 07777, 0664u);
+    EXPECT_EQ(status.st_uid, user);
+    EXPECT_EQ(status.st_gid, group);
+}
+
+TEST_F(ConfigFile, RefusedUpdateLeavesTheFileAlone) {
+    const Config config = Open("Key: 1\n");
+    struct stat before;
+    ASSERT_EQ(stat(m_path.c_str(), &before), 0);
+    const std::string tooLong(1019, 'v');
+    const struct {
+        const char* key;
+        const char* value;
+    } cases[] = {
+        {"Absent", "2"}, {"Key", "2\nAbsent: 3"}, {"Key", "2\r"}, {"Key", tooLong.c_str()}};
+    for (const auto& [key, value] : cases)
+        EXPECT_EQ(SYS_ConfigUpdateString(config.get(), key, value, 0), -1) << key << value;
+    struct stat after;
+    ASSERT_EQ(stat(m_path.c_str(), &after), 0);
+    EXPECT_EQ(after.st_ino, before.st_ino);
+    EXPECT_EQ(test::ReadFile(m_path), "Key: 1\n");
+
+    EXPECT_EQ(SYS_ConfigUpdateString(config.get(), "Key", tooLong.c_str() + 1, 0), 0);
+    EXPECT_EQ(Find(SYS_ConfigSearchString, config, "Key"), tooLong.substr(1));
+}
+
+TEST_F(ConfigFile, FullDiskLeavesTheOldFileAndNoOther) {
+    const std::string content = "Key: 1\n" + std::string(10000, '\n');
+    const Config config = Open(content);
+    signal(SIGXFSZ, SIG_IGN);
+    rlimit before;
+    ASSERT_EQ(getrlimit(RLIMIT_FSIZE, &before), 0);
+    const rlimit small{5000, before.rlim_max};
+    ASSERT_EQ(setrlimit(RLIMIT_FSIZE, &small), 0);
+    EXPECT_EQ(SYS_ConfigUpdateInt(config.get(), "Key", 2), -1);
+    ASSERT_EQ(setrlimit(RLIMIT_FSIZE, &before), 0);
+    EXPECT_EQ(test::ReadFile(m_path), content);
+    EXPECT_EQ(std::distance(fs::directory_iterator(m_directory.Path()), {}), 1);
+    EXPECT_EQ(Find(SYS_ConfigSearchString, config, "Key"), "1");
+}
+
+TEST_F(ConfigFile, OpensForWriteOnlyWithTheOwnersPermission) {
+    Open("Key: 1\n");
+    ASSERT_EQ(chmod(m_path.c_str(), 0466), 0);
+    EXPECT_EQ(Reopen(), nullptr);
+}
+
+TEST_F(ConfigFile, UpdateNeedsThePermissionToWriteTheFile) {
+    if (geteuid() != 0)
+        GTEST_SKIP() << "needs root to become another user";
+    test::WriteFile(m_directory / "open/settings", "Key: 1\n");
+    ASSERT_EQ(chmod(m_directory.Path().c_str(), 0755), 0);
+    ASSERT_EQ(chmod((m_directory / "open").c_str(), 0777), 0);
+    test::ChildProcess child(
+        [&](const test::ChildProcess::Parent&) {
+            const Config config(SYS_ConfigOpenForWrite((m_directory / "open/settings").c_str()));
+            return config && SYS_ConfigUpdateInt(config.get(), "Key", 2) == -1 ? 0 : 1;
+        },
+        1234);
+    EXPECT_EQ(child.Join(), 0);
+    EXPECT_EQ(test::ReadFile(m_directory / "open/settings"), "Key: 1\n");
+}
+
+TEST(ConfigHandle, NullIsRefused) {
+    char buffer[8];
+    int length = sizeof buffer;
+    std::int32_t number;
+    SYS_ConfigEntry entry;
+    for (const Search search :
+         {SYS_ConfigSearchString, SYS_ConfigSearchFirstString, SYS_ConfigSearchNextString})
+        EXPECT_EQ(search(nullptr, "Key", buffer, &length), -1);
+    EXPECT_EQ(SYS_ConfigSearchInt(nullptr, "Key", &number), -1);
+    EXPECT_EQ(SYS_ConfigSearchFirstValue(nullptr, &entry), -1);
+    EXPECT_EQ(SYS_ConfigSearchFirstChild(nullptr, buffer, &length), -1);
+    EXPECT_EQ(SYS_ConfigUpdateInt(nullptr, "Key", 1), -1);
+    EXPECT_EQ(SYS_ConfigClose(nullptr), -1);
+}
+
+} // namespace

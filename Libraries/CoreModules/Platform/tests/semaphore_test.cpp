@@ -1,0 +1,242 @@
+#include "Platform/semaphore.h"
+
+#include "TestSupport.h"
+
+#include <gtest/gtest.h>
+#include <signal.h>
+#include <sys/mman.h>
+#include <sys/sem.h>
+#include <sys/time.h>
+#include <unistd.h>
+
+#include <atomic>
+#include <chrono>
+#include <memory>
+#include <thread>
+
+namespace {
+
+using test::ChildProcess;
+using Clock = std::chrono::steady_clock;
+using std::chrono::milliseconds;
+
+// A lock of the test's own, with a time-out of one second.
+class SemaphoreTest : public testing::Test {
+protected:
+    SemaphoreTest() : m_semaphore(Init("TimeOutDelay : 1\nSemMaxAttempt : 5\n")) {}
+    ~SemaphoreTest() override { semctl(m_semaphore, 0, IPC_RMID); }
+
+    int Init(const std::string& settings) {
+        test::WriteFile(m_root / "sem.cnf", settings);
+        return SYS_SemaphoreInit(m_name.c_str());
+    }
+    int Value() const { return semctl(m_semaphore, 0, GETVAL); }
+
+    // A process that takes the lock and keeps it until it is told to go on.
+    std::unique_ptr<ChildProcess> Holder() {
+        auto holder = std::make_unique<ChildProcess>([this](const ChildProcess::Parent& parent) {
+            if (SYS_SemaphoreLock(m_semaphore) != 0)
+                return 1;
+            parent.Report('l');
+            parent.Wait();
+            const int result = SYS_SemaphoreUnLock(m_semaphore);
+            parent.Report('u');
+            parent.Wait();
+            return result;
+        });
+        EXPECT_EQ(holder->Next(), 'l');
+        return holder;
+    }
+
+    test::TempDir m_root;
+    test::ScopedEnv m_env{"VC_SYSTEM_PATH", m_root.Path()};
+    std::string m_name = "semaphore test " + std::to_string(getpid());
+    int m_semaphore;
+};
+
+// Counters that the test's processes share.
+struct Shared {
+    std::atomic<int> inside{0};
+    std::atomic<int> collisions{0};
+    std::atomic<int> entered{0};
+};
+
+Shared* MakeShared() {
+    void* memory =
+        mmap(nullptr, sizeof(Shared), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0);
+    return new (memory) Shared;
+}
+
+void Enter(int semaphore, Shared& shared, milliseconds stay) {
+    if (SYS_SemaphoreLock(semaphore) != 0)
+        return;
+    ++shared.entered;
+    if (++shared.inside != 1)
+        ++shared.collisions;
+    std::this_thread::sleep_for(stay);
+    --shared.inside;
+    SYS_SemaphoreUnLock(semaphore);
+}
+
+TEST_F(SemaphoreTest, NamesFoldToLocks) {
+    EXPECT_EQ(Value(), 1);
+    std::string swapped = m_name;
+    swapped.insert(0, "ABCDEFGH");
+    const int first = SYS_SemaphoreInit(swapped.c_str());
+    swapped.replace(0, 8, "EFGHABCD");
+    EXPECT_EQ(SYS_SemaphoreInit(swapped.c_str()), first);
+    swapped.replace(0, 8, "FEGHABCD");
+    const int second = SYS_SemaphoreInit(swapped.c_str());
+    EXPECT_NE(second, first);
+    EXPECT_EQ(SYS_SemaphoreInit(""), -1);
+    semctl(first, 0, IPC_RMID);
+    semctl(second, 0, IPC_RMID);
+
+    // These fold to the key that would make a lock of its own at every call.
+    const int folded = SYS_SemaphoreInit("locklock");
+    EXPECT_EQ(SYS_SemaphoreInit("LOCKLOCK"), folded);
+    semctl(folded, 0, IPC_RMID);
+}
+
+TEST_F(SemaphoreTest, KilledHolderGivesTheLockBackAtOnce) {
+    const auto holder = Holder();
+    EXPECT_EQ(Value(), 0);
+    std::thread killer([&] {
+        std::this_thread::sleep_for(milliseconds(100));
+        holder->Kill();
+    });
+    const auto start = Clock::now();
+    EXPECT_EQ(SYS_SemaphoreLock(m_semaphore), 0);
+    EXPECT_LT(Clock::now() - start, milliseconds(800));
+    killer.join();
+    EXPECT_EQ(SYS_SemaphoreUnLock(m_semaphore), 0);
+    EXPECT_EQ(SYS_SemaphoreUnLock(m_semaphore), -1);
+    EXPECT_EQ(Value(), 1);
+}
+
+TEST_F(SemaphoreTest, LateHolderLeavesTheNewOneAlone) {
+    const auto releases = Holder();
+    ASSERT_EQ(SYS_SemaphoreLock(m_semaphore), 0);
+    releases->Tell();
+    EXPECT_EQ(releases->Next(), 'u');
+    EXPECT_EQ(Value(), 0);
+    releases->Tell();
+    EXPECT_EQ(releases->Join(), 0);
+    EXPECT_EQ(Value(), 0);
+    EXPECT_EQ(SYS_SemaphoreUnLock(m_semaphore), 0);
+
+    const auto dies = Holder();
+    ASSERT_EQ(SYS_SemaphoreLock(m_semaphore), 0);
+    dies->Kill();
+    EXPECT_EQ(Value(), 0);
+    EXPECT_EQ(SYS_SemaphoreUnLock(m_semaphore), 0);
+    EXPECT_EQ(Value(), 1);
+
+    // The same between threads of one process.
+    std::atomic<bool> taken{false};
+    std::atomic<int> late{1};
+    std::thread holder([&] {
+        SYS_SemaphoreLock(m_semaphore);
+        taken = true;
+        while (Value() == 0 && late == 1)
+            std::this_thread::sleep_for(milliseconds(10));
+        late = SYS_SemaphoreUnLock(m_semaphore);
+    });
+    while (!taken)
+        std::this_thread::yield();
+    ASSERT_EQ(SYS_SemaphoreLock(m_semaphore), 0);
+    late = 2;
+    holder.join();
+    EXPECT_EQ(late, 0);
+    EXPECT_EQ(Value(), 0);
+    EXPECT_EQ(SYS_SemaphoreUnLock(m_semaphore), 0);
+}
+
+TEST_F(SemaphoreTest, WaitersThatTimeOutTogetherGetInOneByOne) {
+    Shared& shared = *MakeShared();
+    const auto stuck = Holder();
+    std::vector<std::unique_ptr<ChildProcess>> waiters;
+    for (int i = 0; i < 4; ++i)
+        waiters.push_back(std::make_unique<ChildProcess>([&](const ChildProcess::Parent&) {
+            Enter(m_semaphore, shared, milliseconds(250));
+            return 0;
+        }));
+    for (const auto& waiter : waiters)
+        waiter->Join();
+    EXPECT_EQ(shared.entered, 4);
+    EXPECT_EQ(shared.collisions, 0);
+
+    stuck->Tell();
+    EXPECT_EQ(stuck->Next(), 'u');
+    std::vector<std::unique_ptr<ChildProcess>> others;
+    for (int i = 0; i < 4; ++i)
+        others.push_back(std::make_unique<ChildProcess>([&](const ChildProcess::Parent&) {
+            for (int round = 0; round < 200; ++round)
+                Enter(m_semaphore, shared, milliseconds(0));
+            return 0;
+        }));
+    for (const auto& other : others)
+        other->Join();
+    EXPECT_EQ(shared.entered, 804);
+    EXPECT_EQ(shared.collisions, 0);
+    EXPECT_EQ(Value(), 1);
+}
+
+TEST_F(SemaphoreTest, SignalDoesNotEndTheWait) {
+    struct sigaction action {};
+    action.sa_handler = [](int) {};
+    sigaction(SIGALRM, &action, nullptr);
+    const itimerval every20ms{{0, 20000}, {0, 20000}};
+    const itimerval off{};
+    const auto holder = Holder();
+    const auto start = Clock::now();
+    setitimer(ITIMER_REAL, &every20ms, nullptr);
+    EXPECT_EQ(SYS_SemaphoreLock(m_semaphore), 0);
+    setitimer(ITIMER_REAL, &off, nullptr);
+    EXPECT_GE(Clock::now() - start, milliseconds(950));
+    EXPECT_LT(Clock::now() - start, milliseconds(1900));
+    SYS_SemaphoreUnLock(m_semaphore);
+}
+
+TEST_F(SemaphoreTest, SettingsDecideOnForcedReleases) {
+    const struct {
+        const char* settings;
+        int result;
+    } cases[] = {
+        {"# SemMaxAttempt : x\nSemMaxAttempt : 0 TimeOutDelay : 1", 0},
+        {"TimeOutDelay 1\nSemMaxAttempt -1", -1},
+        {"TimeOutDelay : 1\nSemMaxAttempt : -1\nSemMaxAttempt: 5", -1},
+    };
+    for (const auto& row : cases) {
+        ASSERT_EQ(Init(row.settings), m_semaphore);
+        const auto holder = Holder();
+        const auto start = Clock::now();
+        EXPECT_EQ(SYS_SemaphoreLock(m_semaphore), row.result) << row.settings;
+        EXPECT_LT(Clock::now() - start, milliseconds(1900)) << row.settings;
+        EXPECT_EQ(SYS_SemaphoreUnLock(m_semaphore), row.result);
+    }
+}
+
+TEST_F(SemaphoreTest, ProcessesThatCreateItTogetherShareOne) {
+    for (int round = 0; round < 20; ++round) {
+        semctl(m_semaphore, 0, IPC_RMID);
+        Shared& shared = *MakeShared();
+        std::vector<std::unique_ptr<ChildProcess>> creators;
+        for (int i = 0; i < 8; ++i)
+            creators.push_back(
+                std::make_unique<ChildProcess>([&](const ChildProcess::Parent& parent) {
+                    parent.Wait();
+                    Enter(SYS_SemaphoreInit(m_name.c_str()), shared, milliseconds(1));
+                    return 0;
+                }));
+        for (const auto& creator : creators)
+            creator->Tell();
+        for (const auto& creator : creators)
+            creator->Join();
+        m_semaphore = SYS_SemaphoreInit(m_name.c_str());
+        ASSERT_EQ(shared.entered, 8);
+        ASSERT_EQ(shared.collisions, 0);
+    }
+}
+
+} // namespace

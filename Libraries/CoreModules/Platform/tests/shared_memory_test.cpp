@@ -1,0 +1,238 @@
+#include "Platform/shared_memory.h"
+
+#include "TestSupport.h"
+
+#include <fcntl.h>
+#include <gtest/gtest.h>
+#include <openssl/evp.h>
+#include <sys/mman.h>
+#include <sys/resource.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cstring>
+#include <filesystem>
+#include <memory>
+#include <set>
+
+namespace {
+
+using test::ChildProcess;
+constexpr uid_t kNobody = 65534;
+
+struct Delete {
+    void operator()(SYS_ShmHandle* handle) const { SYS_shm_delete(handle); }
+};
+using Handle = std::unique_ptr<SYS_ShmHandle, Delete>;
+
+// The object's system name, worked out apart from the code under test.
+std::string SystemName(const std::string& text) {
+    unsigned char digest[EVP_MAX_MD_SIZE];
+    EVP_Digest(text.data(), text.size(), digest, nullptr, EVP_sha1(), nullptr);
+    std::string name = "/" + test::ToHex(digest, 14);
+    std::transform(name.begin(), name.end(), name.begin(),
+                   [](unsigned char c) { return std::toupper(c); });
+    return name;
+}
+
+class SharedMemoryTest : public testing::Test {
+protected:
+    ~SharedMemoryTest() override {
+        shm_unlink(m_privateName.c_str());
+        shm_unlink(m_publicName.c_str());
+    }
+    const char* Name() const { return m_name.c_str(); }
+
+    std::string m_name = "shared memory test " + std::to_string(getpid());
+    std::string m_privateName = SystemName(m_name + '\0' + std::to_string(geteuid()));
+    std::string m_publicName = SystemName(m_name);
+};
+
+TEST_F(SharedMemoryTest, LayoutAndLifeOfAnObject) {
+    EXPECT_EQ(SYS_shm_exist(Name()), 0);
+    EXPECT_EQ(SYS_shm_get(Name()), nullptr);
+    SYS_ShmHandle* first = SYS_shm_create(Name(), 3);
+    ASSERT_EQ(SYS_is_shm_valid(first), 1);
+    EXPECT_EQ(SYS_shm_length(first), 3);
+    EXPECT_EQ(std::memcmp(SYS_shm_open(first), "\0\0\0", 3), 0);
+    std::memcpy(SYS_shm_open(first), "abc", 3);
+
+    const std::string content = test::ReadFile("/dev/shm" + m_privateName);
+    ASSERT_EQ(content.size(), 71U);
+    EXPECT_GT(std::set<char>(content.begin(), content.begin() + 64).size(), 16U);
+    EXPECT_EQ(content.substr(64), std::string("\1\0\0\0abc", 7));
+
+    ChildProcess other([this](const ChildProcess::Parent& parent) {
+        SYS_ShmHandle* handle = SYS_shm_get(Name());
+        const bool same = handle != nullptr && std::memcmp(SYS_shm_open(handle), "abc", 3) == 0;
+        parent.Report(same ? 'y' : 'n');
+        parent.Wait();
+        return SYS_shm_delete(handle);
+    });
+    EXPECT_EQ(other.Next(), 'y');
+    EXPECT_EQ(SYS_shm_delete(first), 0);
+    EXPECT_EQ(SYS_shm_exist(Name()), 1);
+    other.Tell();
+    EXPECT_EQ(other.Join(), 0);
+    EXPECT_EQ(SYS_shm_exist(Name()), 0);
+    EXPECT_FALSE(std::filesystem::exists("/dev/shm" + m_privateName));
+
+    EXPECT_EQ(SYS_shm_delete(nullptr), -1);
+    EXPECT_EQ(SYS_shm_open(nullptr), nullptr);
+    EXPECT_EQ(SYS_shm_create(Name(), -1), nullptr);
+}
+
+TEST_F(SharedMemoryTest, CreatingAgainKeepsALiveObject) {
+    const Handle first(SYS_shm_create(Name(), 16));
+    std::memcpy(SYS_shm_open(first.get()), "0123456789abcdef", 16);
+    ASSERT_EQ(SYS_shm_encrypt(first.get(), SYS_shm_open(first.get()), 16), 0);
+
+    const Handle longer(SYS_shm_create(Name(), 32));
+    const Handle shorter(SYS_shm_create(Name(), 1));
+    EXPECT_EQ(SYS_shm_length(longer.get()), 32);
+    EXPECT_EQ(SYS_shm_length(shorter.get()), 32);
+    ASSERT_EQ(SYS_shm_decrypt(longer.get(), SYS_shm_open(longer.get()), 16), 0);
+    EXPECT_EQ(std::memcmp(SYS_shm_open(first.get()), "0123456789abcdef", 16), 0);
+}
+
+TEST_F(SharedMemoryTest, HalfMadeObjectsAreMadeAnew) {
+    // What a process leaves that dies while it creates the object.
+    for (const std::string& left : {std::string(), std::string(40, 'x'),
+                                    std::string(64, 'x') + std::string(4, '\0') + "old"}) {
+        test::WriteFile("/dev/shm" + m_privateName, left);
+        ASSERT_EQ(chmod(("/dev/shm" + m_privateName).c_str(), 0600), 0);
+        EXPECT_EQ(SYS_shm_exist(Name()), 0);
+        EXPECT_EQ(SYS_shm_get(Name()), nullptr);
+        const Handle made(SYS_shm_create(Name(), 3));
+        ASSERT_NE(made, nullptr);
+        EXPECT_EQ(std::memcmp(SYS_shm_open(made.get()), "\0\0\0", 3), 0);
+    }
+}
+
+TEST_F(SharedMemoryTest, KilledUserDoesNotStopTheNext) {
+    ChildProcess user([this](const ChildProcess::Parent& parent) {
+        SYS_ShmHandle* handle = SYS_shm_create(Name(), 4);
+        std::memcpy(SYS_shm_open(handle), "data", 4);
+        parent.Report('c');
+        parent.Wait();
+        return 0;
+    });
+    ASSERT_EQ(user.Next(), 'c');
+    user.Kill();
+    const Handle next(SYS_shm_get(Name()));
+    ASSERT_NE(next, nullptr);
+    EXPECT_EQ(std::memcmp(SYS_shm_open(next.get()), "data", 4), 0);
+}
+
+TEST_F(SharedMemoryTest, AttachingWhileTheLastOneLeaves) {
+    // Every process must find the data whole or make a new object: none may end up on a removed
+    // one.
+    std::vector<std::unique_ptr<ChildProcess>> users;
+    for (int i = 0; i < 6; ++i)
+        users.push_back(std::make_unique<ChildProcess>([this](const ChildProcess::Parent&) {
+            for (int round = 0; round < 500; ++round) {
+                SYS_ShmHandle* handle = SYS_shm_create(Name(), 8);
+                if (handle == nullptr || SYS_shm_exist(Name()) != 1)
+                    return 1;
+                if (SYS_shm_delete(handle) != 0)
+                    return 2;
+            }
+            return 0;
+        }));
+    for (const auto& user : users)
+        EXPECT_EQ(user->Join(), 0);
+    EXPECT_EQ(SYS_shm_exist(Name()), 0);
+}
+
+TEST_F(SharedMemoryTest, CipherBelongsToTheObject) {
+    const std::string otherName = m_name + " other";
+    const Handle one(SYS_shm_create(Name(), 0));
+    const Handle two(SYS_shm_create(otherName.c_str(), 0));
+    const std::string plain = "32 bytes that nobody else reads.";
+    std::string inOne = plain;
+    std::string inTwo = plain;
+
+    srand(7);
+    const int expected = rand();
+    srand(7);
+    ASSERT_EQ(SYS_shm_encrypt(one.get(), inOne.data(), 32), 0);
+    EXPECT_EQ(rand(), expected) << "the host program's generator was touched";
+    ASSERT_EQ(SYS_shm_encrypt(two.get(), inTwo.data(), 32), 0);
+    EXPECT_NE(inOne, plain);
+    EXPECT_NE(inOne, inTwo);
+
+    ChildProcess reader([&](const ChildProcess::Parent&) {
+        const Handle handle(SYS_shm_get(Name()));
+        std::string text = inOne;
+        return SYS_shm_decrypt(handle.get(), text.data(), 32) == 0 && text == plain ? 0 : 1;
+    });
+    EXPECT_EQ(reader.Join(), 0);
+    EXPECT_NE(SYS_shm_encrypt(one.get(), inOne.data(), 17), 0);
+}
+
+TEST_F(SharedMemoryTest, OtherUsersSeeOnlyWhatIsForAll) {
+    if (geteuid() != 0)
+        GTEST_SKIP() << "needs root to become another user";
+    umask(0077);
+    const Handle mine(SYS_shm_create(Name(), 8));
+    const Handle forAll(SYS_shm_create(Name(), 8, SYS_SHM_ALL_USERS));
+    std::memcpy(SYS_shm_open(forAll.get()), "for all", 8);
+    std::memcpy(SYS_shm_open(mine.get()), "secret!", 8);
+
+    ChildProcess other(
+        [this](const ChildProcess::Parent&) {
+            if (open(("/dev/shm" + m_privateName).c_str(), O_RDONLY) != -1)
+                return 1;
+            if (SYS_shm_exist(Name()) != 0)
+                return 2;
+            const Handle own(SYS_shm_create(Name(), 8));
+            if (own == nullptr || std::memcmp(SYS_shm_open(own.get()), "\0\0\0\0\0\0\0", 8) != 0)
+                return 3;
+            const Handle shared(SYS_shm_create(Name(), 8, SYS_SHM_ALL_USERS));
+            if (shared == nullptr || std::memcmp(SYS_shm_open(shared.get()), "for all", 8) != 0)
+                return 4;
+            return 0;
+        },
+        kNobody);
+    EXPECT_EQ(other.Join(), 0);
+}
+
+TEST_F(SharedMemoryTest, ObjectPlacedByAnotherUserIsRefused) {
+    if (geteuid() != 0)
+        GTEST_SKIP() << "needs root to become another user";
+    test::WriteFile("/dev/shm" + m_privateName, std::string(80, '\1'));
+    const std::string path = "/dev/shm" + m_privateName;
+    ASSERT_EQ(chmod(path.c_str(), 0666), 0);
+    EXPECT_EQ(SYS_shm_create(Name(), 8), nullptr);
+    ASSERT_EQ(chmod(path.c_str(), 0600), 0);
+    ASSERT_EQ(chown(path.c_str(), kNobody, kNobody), 0);
+    EXPECT_EQ(SYS_shm_create(Name(), 8), nullptr);
+    EXPECT_EQ(SYS_shm_get(Name()), nullptr);
+    EXPECT_EQ(SYS_shm_exist(Name()), 0);
+}
+
+TEST_F(SharedMemoryTest, LastOneToLeaveMayNotOwnTheObject) {
+    if (geteuid() != 0)
+        GTEST_SKIP() << "needs root to become another user";
+    Handle mine(SYS_shm_create(Name(), 8, SYS_SHM_ALL_USERS));
+    std::memcpy(SYS_shm_open(mine.get()), "old", 3);
+    ChildProcess other(
+        [this](const ChildProcess::Parent& parent) {
+            SYS_ShmHandle* handle = SYS_shm_get(Name(), SYS_SHM_ALL_USERS);
+            parent.Report('a');
+            parent.Wait();
+            return SYS_shm_delete(handle);
+        },
+        kNobody);
+    ASSERT_EQ(other.Next(), 'a');
+    mine.reset();
+    EXPECT_EQ(SYS_shm_exist(Name(), SYS_SHM_ALL_USERS), 1);
+    other.Tell();
+    EXPECT_EQ(other.Join(), 0);
+    EXPECT_EQ(SYS_shm_exist(Name(), SYS_SHM_ALL_USERS), 0);
+    const Handle again(SYS_shm_create(Name(), 8, SYS_SHM_ALL_USERS));
+    EXPECT_EQ(std::memcmp(SYS_shm_open(again.get()), "\0\0\0", 3), 0);
+}
+
+} // namespace

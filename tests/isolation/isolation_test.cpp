@@ -1,0 +1,40 @@
+// Libraries that carry the same code must not share its statics, and must leave the process when
+// closed.
+#include <dlfcn.h>
+#include <gtest/gtest.h>
+#include <sys/sem.h>
+#include <unistd.h>
+
+#include <string>
+#include <thread>
+#include <vector>
+
+namespace {
+
+TEST(Isolation, EachLibraryHasItsOwnStaticsAndUnloads) {
+    const std::string semaphoreName = "isolation test " + std::to_string(getpid());
+    std::vector<void*> libraries;
+    std::vector<const void*> statics;
+    for (const char* path : {PROBES}) {
+        // RTLD_GLOBAL is the hardest case: a host may load a module that way.
+        void* library = dlopen(path, RTLD_NOW | RTLD_GLOBAL);
+        ASSERT_NE(library, nullptr) << dlerror();
+        libraries.push_back(library);
+        statics.push_back(reinterpret_cast<const void* (*)()>(dlsym(library, "ProbeStatics"))());
+
+        const auto use = reinterpret_cast<int (*)(const char*)>(dlsym(library, "ProbeUse"));
+        int semaphore = -1;
+        std::thread([&] { semaphore = use(semaphoreName.c_str()); }).join();
+        EXPECT_NE(semaphore, -1);
+        EXPECT_EQ(use(semaphoreName.c_str()), semaphore);
+        semctl(semaphore, 0, IPC_RMID);
+    }
+    EXPECT_NE(statics[0], statics[1]);
+
+    for (void* library : libraries)
+        EXPECT_EQ(dlclose(library), 0);
+    for (const char* path : {PROBES})
+        EXPECT_EQ(dlopen(path, RTLD_NOW | RTLD_NOLOAD), nullptr) << path << " stays in the process";
+}
+
+} // namespace
