@@ -1,11 +1,11 @@
 // What the sources of this library share for their calls into OpenSSL. Not for other libraries.
 #pragma once
 
+#include "SecretBytes.h"
+
 #include <openssl/crypto.h>
 #include <openssl/err.h>
 #include <openssl/evp.h>
-
-#include <cstddef>
 
 namespace crypto {
 
@@ -22,17 +22,6 @@ public:
     ~ErrorQueueGuard() { ERR_pop_to_mark(); }
     ErrorQueueGuard(const ErrorQueueGuard&) = delete;
     ErrorQueueGuard& operator=(const ErrorQueueGuard&) = delete;
-};
-
-// Bytes on the stack that are wiped at the end.
-template <std::size_t Size>
-struct SecretBytes {
-    unsigned char bytes[Size] = {};
-
-    SecretBytes() = default;
-    ~SecretBytes() { OPENSSL_cleanse(bytes, Size); }
-    SecretBytes(const SecretBytes&) = delete;
-    SecretBytes& operator=(const SecretBytes&) = delete;
 };
 
 // A deleter for std::unique_ptr.

@@ -1,5 +1,6 @@
 #include "Platform/shared_memory.h"
 
+#include "CryptoTools/SecretBytes.h"
 #include "CryptoTools/crypto_openssl.h"
 
 #include <fcntl.h>
@@ -8,7 +9,6 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
-#include <algorithm>
 #include <array>
 #include <cerrno>
 #include <chrono>
@@ -22,6 +22,8 @@
 #include <utility>
 
 namespace {
+
+using crypto::SecretBytes;
 
 // What stands in front of the data in every object.
 struct Header {
@@ -245,26 +247,17 @@ bool Detach(const SYS_ShmHandle& handle) {
     return lock && removed;
 }
 
-template <std::size_t N>
-class SecretBytes : public std::array<unsigned char, N> {
-public:
-    SecretBytes() : std::array<unsigned char, N>{} {}
-    ~SecretBytes() { SYS_CLEAN(this->data(), N); }
-    SecretBytes(const SecretBytes&) = delete;
-    SecretBytes& operator=(const SecretBytes&) = delete;
-};
-
 // The permutation that srand and rand would give, without touching the host program's generator.
 void FillPermutation(std::uint32_t seed, SecretBytes<32>& permutation) {
     SecretBytes<128> state;
     random_data generator{};
-    initstate_r(seed, reinterpret_cast<char*>(state.data()), state.size(), &generator);
-    for (std::size_t i = 0; i < permutation.size(); ++i) {
+    initstate_r(seed, reinterpret_cast<char*>(state.bytes), sizeof state.bytes, &generator);
+    for (std::size_t i = 0; i < sizeof permutation.bytes; ++i) {
         std::int32_t number = 0;
         random_r(&generator, &number);
         const std::size_t j = static_cast<std::size_t>(number) % (i + 1);
-        permutation[i] = permutation[j];
-        permutation[j] = static_cast<unsigned char>(i);
+        permutation.bytes[i] = permutation.bytes[j];
+        permutation.bytes[j] = static_cast<unsigned char>(i);
     }
 }
 
@@ -275,25 +268,25 @@ int Crypt(const SYS_ShmHandle* handle, void* buffer, int length, int encrypt) tr
         std::string(reinterpret_cast<const char*>(g_pbDerivator), sizeof g_pbDerivator) +
         handle->systemName;
     SecretBytes<32> digest;
-    SYS_SHA256(input.data(), input.size(), digest.data());
+    SYS_SHA256(input.data(), input.size(), digest.bytes);
 
     std::uint32_t seed = 0;
-    std::memcpy(&seed, digest.data(), sizeof seed);
+    std::memcpy(&seed, digest.bytes, sizeof seed);
     SecretBytes<32> permutation;
     FillPermutation(seed, permutation);
 
     const unsigned char* random =
-        handle->mapping.GetHeader()->random + (digest[15] % 2 != 0 ? 0 : 32);
+        handle->mapping.GetHeader()->random + (digest.bytes[15] % 2 != 0 ? 0 : 32);
     SecretBytes<32> key;
-    for (std::size_t i = 0; i < key.size(); ++i)
-        key[i] = random[permutation[i]];
+    for (std::size_t i = 0; i < sizeof key.bytes; ++i)
+        key.bytes[i] = random[permutation.bytes[i]];
     SecretBytes<16> iv;
-    for (std::size_t i = 0; i < iv.size(); ++i)
-        iv[i] = digest[i] ^ g_pbIV[i];
+    for (std::size_t i = 0; i < sizeof iv.bytes; ++i)
+        iv.bytes[i] = digest.bytes[i] ^ g_pbIV[i];
 
     auto* bytes = static_cast<unsigned char*>(buffer);
-    return SYS_AES_cbc(bytes, static_cast<std::size_t>(length), bytes, iv.data(), key.data(),
-                       key.size(), encrypt);
+    return SYS_AES_cbc(bytes, static_cast<std::size_t>(length), bytes, iv.bytes, key.bytes,
+                       sizeof key.bytes, encrypt);
 } catch (const std::exception&) {
     return -1;
 }
