@@ -34,9 +34,18 @@ int CheckedLength(long n) {
     return n > 0 ? static_cast<int>(n) : 0;
 }
 
+// Never destroyed: the destructors of other statics may still read it.
+union Lasting {
+    constexpr Lasting() : value(0) {}
+    ~Lasting() {}
+
+    ByteVector value;
+};
+const Lasting kEmpty;
+
 } // namespace
 
-const ByteVector ByteVector::EmptyByteVector(0);
+const ByteVector& ByteVector::EmptyByteVector = kEmpty.value;
 
 ByteVector::ByteVector(const unsigned char& value, int count) : ByteVector(0) {
     Adopt(Allocate(count), std::max(count, 0));

@@ -17,7 +17,7 @@ namespace VC {
 class ByteVector : public ByteVectorBase {
 public:
     // No value, no buffer. Only to be read; usable at any time, even while the process ends.
-    static const ByteVector EmptyByteVector;
+    static const ByteVector& EmptyByteVector;
 
     // Empty, with a buffer of growth bytes, which is also the growth step. 0 makes no buffer.
     constexpr explicit ByteVector(int growth = 1024) : m_growthStep(growth > 0 ? growth : 0) {

@@ -1,4 +1,4 @@
-// What the sources of this library share for their calls into OpenSSL. Not for other libraries.
+// What every source that calls OpenSSL itself shares: the rules that keep the host program safe.
 #pragma once
 
 #include "SecretBytes.h"

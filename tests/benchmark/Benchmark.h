@@ -1,0 +1,20 @@
+// Measurements that the benchmark program prints beside each other.
+#pragma once
+
+#include <functional>
+
+namespace benchmark {
+
+using Work = std::function<void()>;
+
+// Adds a line to the report. The function prepares what the work needs, which isn't timed; the work
+// is repeated. Either may throw, which makes the program fail. For a namespace-scope constant:
+//
+//     const benchmark::Measurement hash("hash 1 MB", [] {
+//         return [data = Megabyte()] { Hash(data); };
+//     });
+struct Measurement {
+    Measurement(const char* title, std::function<Work()> prepare);
+};
+
+} // namespace benchmark
