@@ -143,12 +143,6 @@ std::string WithBlanksForDots(std::string name) {
     return name;
 }
 
-std::string OidText(int nid) {
-    char text[80];
-    Require(OBJ_obj2txt(text, sizeof text, OBJ_nid2obj(nid), 1) > 0);
-    return WithBlanksForDots(text);
-}
-
 template <typename Object>
 ByteVector Encode(int (*encode)(const Object*, unsigned char**), const Object* object) {
     const int length = encode(object, nullptr);
@@ -357,8 +351,7 @@ void CEcCrypto::LoadP12(const ByteVector& p12, const std::string& password,
     const unsigned char* der = content.key.begin();
     std::unique_ptr<EC_KEY, ReleaseKey> key(d2i_ECPrivateKey(nullptr, &der, content.key.size()));
     Require(key != nullptr);
-    const int nid = EC_GROUP_get_curve_name(EC_KEY_get0_group(key.get()));
-    m_name = nid != NID_undef ? OidText(nid) : std::string();
+    m_name = crypto::CurveOid(EC_KEY_get0_group(key.get()));
     m_key = std::move(key);
     certificate = std::move(content.certificate);
 }

@@ -4,8 +4,11 @@
 #include "SecretBytes.h"
 
 #include <openssl/crypto.h>
+#include <openssl/ec.h>
 #include <openssl/err.h>
 #include <openssl/evp.h>
+
+#include <string>
 
 namespace crypto {
 
@@ -35,5 +38,8 @@ struct ReleaseWith {
 
 // OpenSSL's digest of a SYS_HashAlgo number, or null.
 const EVP_MD* DigestOf(int algorithm);
+
+// The object identifier of a curve, such as "1 2 840 10045 3 1 7"; empty for one without a name.
+std::string CurveOid(const EC_GROUP* curve);
 
 } // namespace crypto

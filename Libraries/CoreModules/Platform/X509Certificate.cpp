@@ -97,16 +97,6 @@ ByteBuffer BigEndian(const BIGNUM* number, int size) {
     return bytes;
 }
 
-std::string CurveName(const EC_GROUP* group) {
-    char text[80] = "";
-    const int curve = EC_GROUP_get_curve_name(group);
-    if (curve != NID_undef)
-        OBJ_obj2txt(text, sizeof text, OBJ_nid2obj(curve), 1);
-    std::string name = text;
-    std::replace(name.begin(), name.end(), '.', ' ');
-    return name;
-}
-
 int Asn1TimeToString(const ASN1_TIME* time, std::string& text) {
     const crypto::ErrorQueueGuard guard;
     text = "[invalid date]";
@@ -294,7 +284,7 @@ int X509Certificate::GetPublicKey(ECPublicKey& key) const {
                                         nullptr) != 1)
         return 1;
     const int size = (EC_GROUP_get_degree(group) + 7) / 8;
-    key.SetCurveName(CurveName(group));
+    key.SetCurveName(crypto::CurveOid(group));
     key.SetQx(BigEndian(x.get(), size));
     key.SetQy(BigEndian(y.get(), size));
     return 0;

@@ -5,17 +5,17 @@
 // to the next one waiting; the loser notices nothing and its late release leaves the new holder
 // alone.
 //
-// "sem.cnf" holds words: "TimeOutDelay : 30" is the time-out in seconds (below 1 it counts as
-// 30), "SemMaxAttempt : 5" how often one wait may take a lock away from its holder (one time more
-// than the number; a negative number means never). It is read by each SYS_SemaphoreInit and counts for all locks of the
-// process.
+// "sem.cnf" holds words: "TimeOutDelay : 30" is the time-out in seconds (below 1 it counts as 30),
+// "SemMaxAttempt : 5" how often one wait may take a lock away from its holder (one time more than
+// the number; a negative number means never). It is read by each SYS_SemaphoreInit and counts for
+// all locks of the process.
 #pragma once
 
 extern "C" {
 
 // Opens the lock of that name, or creates it free. The result needs no closing; -1 for an empty
-// name or when the system refuses. Two names may stand for one lock: a thread that
-// holds it under one name and takes it under the other waits for itself.
+// name or when the system refuses. Two names may stand for one lock: a thread that holds it under
+// one name and takes it under the other waits for itself.
 int SYS_SemaphoreInit(const char* name);
 int SYS_SemaphoreInitUnique(const char* name);
 
