@@ -44,9 +44,14 @@ function(vc_add_deliverable name)
 endfunction()
 
 # A GoogleTest program; each of its tests runs in a process of its own, side by side with the others.
+# EXCLUSIVE names something that the machine has only once: tests that name the same don't overlap.
 function(vc_add_test name)
-    cmake_parse_arguments(ARG "" "" "SOURCES;LIBRARIES" ${ARGN})
+    cmake_parse_arguments(ARG "" "EXCLUSIVE" "SOURCES;LIBRARIES" ${ARGN})
     add_executable(${name} ${ARG_SOURCES})
     target_link_libraries(${name} PRIVATE ${ARG_LIBRARIES} TestSupport GTest::gtest_main)
-    gtest_discover_tests(${name} PROPERTIES TIMEOUT 120 DISCOVERY_TIMEOUT 60)
+    set(properties TIMEOUT 120)
+    if(ARG_EXCLUSIVE)
+        list(APPEND properties RESOURCE_LOCK ${ARG_EXCLUSIVE})
+    endif()
+    gtest_discover_tests(${name} PROPERTIES ${properties} DISCOVERY_TIMEOUT 60)
 endfunction()

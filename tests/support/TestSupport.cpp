@@ -60,6 +60,17 @@ void WriteFile(const std::string& path, const std::string& content) {
         throw std::runtime_error("can't write " + path);
 }
 
+std::string SignatureOf(const std::string& text, const std::string& privateKey) {
+    const TempDir directory;
+    WriteFile(directory / "text", text);
+    const std::string command = "openssl dgst -sha1 -sign '" + privateKey + "' -out '" +
+                                directory / "signature" + "' '" + directory / "text" + "'";
+    if (std::system(command.c_str()) != 0)
+        throw std::runtime_error("can't sign with " + privateKey);
+    const std::string signature = ReadFile(directory / "signature");
+    return ToHex(reinterpret_cast<const unsigned char*>(signature.data()), signature.size());
+}
+
 TempDir::TempDir() {
     std::string path = (std::filesystem::temp_directory_path() / "vctest.XXXXXX").string();
     if (mkdtemp(path.data()) == nullptr)

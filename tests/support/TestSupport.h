@@ -25,6 +25,11 @@ std::string ReadFile(const std::string& path);
 // Creates or replaces a file, together with the directories above it.
 void WriteFile(const std::string& path, const std::string& content);
 
+// The RSA signature of a text, with SHA-1 as configuration files use it, made by the openssl
+// command with the private key in that file: lower-case hexadecimal digits. Throws
+// std::runtime_error when the command fails.
+std::string SignatureOf(const std::string& text, const std::string& privateKey);
+
 // A directory of its own for one test, removed with everything in it at the end.
 class TempDir {
 public:

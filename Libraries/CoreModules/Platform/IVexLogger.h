@@ -1,6 +1,9 @@
 // The diagnostic logger of a component, as the code that writes to it sees it.
 #pragma once
 
+#include <cstdint>
+#include <string>
+
 // Same numbers in the log settings and in every component.
 enum log_priority_t {
     VEX_LOG_DEBUG = 0,
@@ -9,7 +12,23 @@ enum log_priority_t {
     VEX_LOG_CRITICAL = 3,
 };
 
-struct vex_log_param_tag;
+// A logger's settings. Outputs and levels are sets of the bits below.
+struct vex_log_param_tag {
+    enum Output { DebuggerOutput = 1, TextFileOutput = 2, StdErrOutput = 4 };
+    static constexpr int LevelBit(int priority) {
+        return priority < VEX_LOG_DEBUG || priority > VEX_LOG_CRITICAL ? 0 : 1 << priority;
+    }
+
+    std::string directory;
+    std::string module;
+    bool activated = false;
+    bool configured = false;
+    int levels = 0;
+    int outputs = 0;
+    std::int64_t maxFileSize = -1; // in bytes, -1 when none is set; the logger doesn't keep to it
+    std::string location;          // path of the text file
+    std::string customs;           // free text of the settings
+};
 
 // All operations may be called from any thread. The writing ones answer 0 when the text was written
 // or had nowhere to go, and -1 for an unknown priority or a log file that can't be opened.
@@ -25,7 +44,8 @@ public:
     virtual int vex_log_msg_xxd(int priority, const unsigned char* data, int length,
                                 const char* format, ...) __attribute__((format(printf, 5, 6))) = 0;
     virtual bool IsInitialized() const = 0;
-    // Fills the record with the logger's settings; false when the logger isn't initialized.
+    // Fills the record with the logger's settings; false when the logger isn't initialized, which
+    // leaves an empty record.
     virtual bool GetLogParams(vex_log_param_tag* record) const = 0;
     // Whether the signed configuration switches this component's logging on.
     virtual bool IsActivated() const = 0;

@@ -16,6 +16,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <string>
 
 struct SYS_ConfigHandle;
@@ -83,6 +84,11 @@ int SYS_ConfigUpdateInt(SYS_ConfigHandle* handle, const char* key, std::int32_t 
 } // extern "C"
 
 namespace VC {
+
+// SYS_ConfigOpen for a file that must pass a check first: NULL also when the check answers false.
+// The settings are read from the very text that was checked, whatever happens to the file.
+SYS_ConfigHandle* OpenCheckedConfig(const char* name,
+                                    const std::function<bool(const std::string& text)>& check);
 
 // The path of a file that belongs to the machine's installation and does not follow VC_PATH:
 // "/etc/VellumClient/" and the name. Every user of such a file gets its path here, because the

@@ -165,6 +165,7 @@ private:
 
 struct SYS_ConfigHandle {
     std::string path; // of the settings file, also for a section
+    std::string text; // what the stream reads, only for a checked file
     Stream stream;
     Directory directory; // only for a section
 };
@@ -354,6 +355,20 @@ int SYS_ConfigUpdateInt(SYS_ConfigHandle* handle, const char* key, std::int32_t 
     std::array<char, 12> text;
     const int length = snprintf(text.data(), text.size(), "%d", value);
     return SYS_ConfigUpdateString(handle, key, text.data(), length);
+}
+
+SYS_ConfigHandle*
+VC::OpenCheckedConfig(const char* name,
+                      const std::function<bool(const std::string& text)>& check) try {
+    auto handle = Open(name);
+    auto text = handle ? ReadAll(handle->stream.get()) : std::nullopt;
+    if (!text || text->empty() || !check(*text))
+        return nullptr;
+    handle->text = std::move(*text);
+    handle->stream.reset(fmemopen(handle->text.data(), handle->text.size(), "r"));
+    return handle->stream ? handle.release() : nullptr;
+} catch (const std::exception&) {
+    return nullptr;
 }
 
 std::string VC::SystemConfigPath(const std::string& name) {

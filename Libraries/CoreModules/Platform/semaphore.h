@@ -35,3 +35,25 @@ int SYS_SemaphoreDestroy(int semaphore); // 0
 int SYS_SempahoreResetEnv(void);         // 0
 int SYS_SemaphoreFirstInit(void);        // -1
 }
+
+namespace VC {
+
+// Holds a lock for the lifetime of the object; false when it wasn't had.
+class SemaphoreHold {
+public:
+    explicit SemaphoreHold(int semaphore)
+        : m_semaphore(semaphore), m_held(SYS_SemaphoreLock(semaphore) == 0) {}
+    ~SemaphoreHold() {
+        if (m_held)
+            SYS_SemaphoreUnLock(m_semaphore);
+    }
+    SemaphoreHold(const SemaphoreHold&) = delete;
+    SemaphoreHold& operator=(const SemaphoreHold&) = delete;
+    explicit operator bool() const { return m_held; }
+
+private:
+    int m_semaphore;
+    bool m_held;
+};
+
+} // namespace VC

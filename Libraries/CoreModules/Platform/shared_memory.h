@@ -37,13 +37,20 @@ void* SYS_shm_open(SYS_ShmHandle* handle);
 // How many bytes of data the handle gives access to; 0 for a NULL handle.
 int SYS_shm_length(const SYS_ShmHandle* handle);
 
+// Copies the first bytes of an object's data without attaching to it, for a small state that is
+// read all the time: it costs no lock, and the object goes when the others leave it. How many bytes
+// there were, at most `length`; -1 when SYS_shm_get could not attach the object.
+int SYS_shm_read(const char* name, void* buffer, int length,
+                 SYS_ShmAccess access = SYS_SHM_PRIVATE);
+
 // 1 for a handle with data, else 0.
 int SYS_is_shm_valid(const SYS_ShmHandle* handle);
 
 // Does nothing, answers 0: the data stay mapped until SYS_shm_delete.
 int SYS_shm_close(void* data);
 
-// Detaches and frees the handle, in every case; the last one of all processes removes the object.
+// Detaches and frees the handle, in every case; the last one of all processes removes the object. A
+// handle that came with a fork doesn't count, so the child leaves the parent's object in place.
 // 0, or -1 for a NULL handle or when the object couldn't be given back properly.
 int SYS_shm_delete(SYS_ShmHandle* handle);
 

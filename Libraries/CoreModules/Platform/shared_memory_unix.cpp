@@ -182,6 +182,7 @@ struct SYS_ShmHandle {
     std::string systemName;
     Descriptor object;
     Mapping mapping;
+    pid_t owner = getpid(); // a forked process inherits the handle without being counted
 };
 
 namespace {
@@ -234,6 +235,8 @@ SYS_ShmHandle* AttachByName(const char* name, SYS_ShmAccess access, std::size_t 
 
 // Counts the handle out. The last one removes the object while nobody can attach to it.
 bool Detach(const SYS_ShmHandle& handle) {
+    if (handle.owner != getpid())
+        return true;
     const ObjectLock lock(handle.object.Get());
     std::uint32_t* references = &handle.mapping.GetHeader()->references;
     std::uint32_t before = __atomic_load_n(references, __ATOMIC_ACQUIRE);
@@ -303,15 +306,22 @@ SYS_ShmHandle* SYS_shm_get(const char* name, SYS_ShmAccess access) {
     return name == nullptr ? nullptr : AttachByName(name, access, 0);
 }
 
-int SYS_shm_exist(const char* name, SYS_ShmAccess access) try {
-    if (name == nullptr)
-        return 0;
+int SYS_shm_exist(const char* name, SYS_ShmAccess access) {
+    return SYS_shm_read(name, nullptr, 0, access) == 0;
+}
+
+int SYS_shm_read(const char* name, void* buffer, int length, SYS_ShmAccess access) try {
+    if (name == nullptr || length < 0)
+        return -1;
     const Descriptor object = Open(SystemName(name, access));
     struct stat status {};
-    return object.Get() != -1 && fstat(object.Get(), &status) == 0 && IsTrusted(status, access) &&
-           IsAlive(object.Get());
+    if (object.Get() == -1 || fstat(object.Get(), &status) != 0 || !IsTrusted(status, access) ||
+        !IsAlive(object.Get()))
+        return -1;
+    return static_cast<int>(
+        pread(object.Get(), buffer, static_cast<std::size_t>(length), kDataOffset));
 } catch (const std::exception&) {
-    return 0;
+    return -1;
 }
 
 void* SYS_shm_open(SYS_ShmHandle* handle) {

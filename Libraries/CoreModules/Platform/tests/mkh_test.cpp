@@ -4,7 +4,6 @@
 
 #include <gtest/gtest.h>
 #include <openssl/evp.h>
-#include <openssl/pem.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -27,19 +26,7 @@ std::string Replace(std::string text, const std::string& from, const std::string
 // The text, with LF line ends, as the signed file: "@" stands for the signature.
 std::string Signed(const std::string& text) {
     const std::string covered = Replace(Replace(text, "@", std::string(128, '0')), "\n", "\r\n");
-    const std::unique_ptr<FILE, int (*)(FILE*)> file(fopen(KEYSTORE_PRIVATE_KEY, "r"), fclose);
-    const std::unique_ptr<EVP_PKEY, void (*)(EVP_PKEY*)> key(
-        PEM_read_PrivateKey(file.get(), nullptr, nullptr, nullptr), EVP_PKEY_free);
-    const std::unique_ptr<EVP_MD_CTX, void (*)(EVP_MD_CTX*)> context(EVP_MD_CTX_new(),
-                                                                     EVP_MD_CTX_free);
-    Bytes signature(64);
-    std::size_t length = signature.size();
-    EXPECT_EQ(EVP_DigestSignInit(context.get(), nullptr, EVP_sha1(), nullptr, key.get()), 1);
-    EXPECT_EQ(EVP_DigestSign(context.get(), signature.data(), &length,
-                             reinterpret_cast<const unsigned char*>(covered.data()),
-                             covered.size()),
-              1);
-    return Replace(text, "@", test::ToHex(signature));
+    return Replace(text, "@", test::SignatureOf(covered, KEYSTORE_PRIVATE_KEY));
 }
 
 const std::string kSignature = "[Signature]\nSignature = @\n";

@@ -52,16 +52,24 @@ protected:
 TEST_F(SharedMemoryTest, LayoutAndLifeOfAnObject) {
     EXPECT_EQ(SYS_shm_exist(Name()), 0);
     EXPECT_EQ(SYS_shm_get(Name()), nullptr);
+    char copy[8] = "";
+    EXPECT_EQ(SYS_shm_read(Name(), copy, sizeof copy), -1);
     SYS_ShmHandle* first = SYS_shm_create(Name(), 3);
     ASSERT_EQ(SYS_is_shm_valid(first), 1);
     EXPECT_EQ(SYS_shm_length(first), 3);
     EXPECT_EQ(std::memcmp(SYS_shm_open(first), "\0\0\0", 3), 0);
     std::memcpy(SYS_shm_open(first), "abc", 3);
 
+    EXPECT_EQ(SYS_shm_read(Name(), copy, sizeof copy), 3);
+    EXPECT_STREQ(copy, "abc");
     const std::string content = test::ReadFile("/dev/shm" + m_privateName);
     ASSERT_EQ(content.size(), 71U);
     EXPECT_GT(std::set<char>(content.begin(), content.begin() + 64).size(), 16U);
-    EXPECT_EQ(content.substr(64), std::string("\1\0\0\0abc", 7));
+    EXPECT_EQ(content.substr(64), std::string("\1\0\0\0abc", 7)) << "the reader isn't counted";
+
+    ChildProcess heir([first](const ChildProcess::Parent&) { return SYS_shm_delete(first); });
+    EXPECT_EQ(heir.Join(), 0);
+    EXPECT_EQ(SYS_shm_exist(Name()), 1) << "a forked process ended its parent's object";
 
     ChildProcess other([this](const ChildProcess::Parent& parent) {
         SYS_ShmHandle* handle = SYS_shm_get(Name());

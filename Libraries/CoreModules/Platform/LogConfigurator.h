@@ -1,0 +1,32 @@
+// The two gates before every line of a diagnostic log: the signed list of components that may write
+// one, and the user's consent.
+//
+// The list is the file "conf" of a logger directory, see logging.md. The consent is a state that
+// all processes of the machine share and every logger reads before each line. All functions may be
+// called from any thread.
+#pragma once
+
+struct SYS_ConfigHandle;
+
+class LogConfigurator {
+public:
+    // The settings of the directory's signed list, for the caller to close with SYS_ConfigClose.
+    // NULL when the file can't be read or its signature isn't valid.
+    static SYS_ConfigHandle* OpenSignedConfig(const char* directory);
+
+    // Whether the list is valid and switches on any of this system's components.
+    static bool CheckLogEnableInFile(const char* directory);
+
+    // The three flags of the shared state; all are false until a process has set them.
+    static bool IsLogEnabled();
+    static bool GetUserConsent();
+    static bool IsUserPrompted();
+
+    // Sets the flags for all processes at once; false when the system refuses. The process that is
+    // the first to do so keeps the state alive: it ends with FreeTriggerSharedMem.
+    static bool SetUserConsent(bool logEnabled, bool consent, bool prompted);
+
+    // Lets go of the state that this process keeps alive. 0, or 11 when there is none or the system
+    // refuses.
+    static int FreeTriggerSharedMem();
+};

@@ -1,0 +1,222 @@
+#include "Platform/VexLoggerInternal.h"
+
+#include "CryptoTools/openssl_support.h"
+#include "Platform/LogConfigurator.h"
+#include "Platform/config_file.h"
+#include "Platform/format_text.h"
+#include "Platform/semaphore.h"
+
+#include <fcntl.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <chrono>
+#include <cstdio>
+#include <cstdlib>
+#include <ctime>
+#include <iterator>
+#include <memory>
+
+namespace {
+
+using ConfigHandle = std::unique_ptr<SYS_ConfigHandle, crypto::ReleaseWith<SYS_ConfigClose>>;
+
+struct LevelText {
+    const char* setting;
+    const char* label;
+    const char* colour;
+};
+constexpr LevelText kLevels[] = {
+    {"Log.Level.DEBUG", "DEBUG   :", ""},
+    {"Log.Level.INFO", "INFO    :", "\033[34m"},
+    {"Log.Level.ERROR", "ERROR   :", "\033[35m"},
+    {"Log.Level.CRITICAL", "CRITICAL:", "\033[01;31m"},
+};
+constexpr int kLevelCount = std::size(kLevels);
+
+std::atomic<int> g_loggers{0};
+
+std::int32_t Number(SYS_ConfigHandle* config, const char* key) {
+    std::int32_t value = 0;
+    SYS_ConfigSearchInt(config, key, &value);
+    return value;
+}
+
+std::string Text(SYS_ConfigHandle* config, const char* key) {
+    char value[1024] = ""; // has room for every line of a settings file
+    int length = sizeof value;
+    SYS_ConfigSearchString(config, key, value, &length);
+    return value;
+}
+
+bool TerminalHasColour() {
+    static constexpr std::string_view terminals[] = {"linux", "xterm", "xterm-color",
+                                                     "Eterm", "rxvt",  "rxvt-unicode"};
+    const char* const terminal = getenv("TERM");
+    return terminal != nullptr &&
+           std::find(std::begin(terminals), std::end(terminals), terminal) != std::end(terminals);
+}
+
+std::string TimeStamp() {
+    const auto now = std::chrono::system_clock::now().time_since_epoch();
+    const auto milliseconds = std::chrono::duration_cast<std::chrono::milliseconds>(now).count();
+    const std::time_t seconds = milliseconds / 1000;
+    std::tm local{};
+    localtime_r(&seconds, &local);
+    char text[64];
+    const std::size_t length = strftime(text, sizeof text, "%Y-%m-%d %H:%M:%S", &local);
+    snprintf(text + length, sizeof text - length, ".%03d", static_cast<int>(milliseconds % 1000));
+    return text;
+}
+
+// The answer for a line that isn't to be written.
+int Unwritten(int priority) {
+    return vex_log_param_tag::LevelBit(priority) != 0 ? 0 : -1;
+}
+
+void AppendHex(std::string& text, const unsigned char* data, int length) {
+    static constexpr char digits[] = "0123456789ABCDEF";
+    for (int i = 0; data != nullptr && i < length; ++i) {
+        text += digits[data[i] >> 4];
+        text += digits[data[i] & 15];
+        text += ' ';
+    }
+}
+
+} // namespace
+
+CVexLoggerInternal::CVexLoggerInternal(const char* directory, const char* component) {
+    ++g_loggers;
+    m_params.directory = directory;
+    m_params.module = component != nullptr && *component != '\0' ? component : "DefaultConfig";
+    m_isInitialized = ReadSettings();
+    if ((m_params.outputs & vex_log_param_tag::TextFileOutput) != 0)
+        m_fileLock = SYS_SemaphoreInit("VEXLOG_LOGFILE_SEM_VEX_");
+    vex_log_msg(VEX_LOG_INFO, "Logger '%s' is created", m_params.module.c_str());
+}
+
+CVexLoggerInternal::~CVexLoggerInternal() {
+    vex_log_msg(VEX_LOG_INFO, "Logger '%s' is destroyed", m_params.module.c_str());
+    if (--g_loggers == 0) // the others would fall silent
+        LogConfigurator::FreeTriggerSharedMem();
+}
+
+bool CVexLoggerInternal::ReadSettings() {
+    const char* const directory = m_params.directory.c_str();
+    if (!ConfigHandle(SYS_ConfigOpen(directory)))
+        return false;
+    const ConfigHandle components(LogConfigurator::OpenSignedConfig(directory));
+    if (!components)
+        return true;
+    std::int32_t isOn = 0;
+    if (SYS_ConfigSearchInt(components.get(), m_params.module.c_str(), &isOn) != 0)
+        return false;
+    if (isOn == 0)
+        return true;
+    const ConfigHandle settings(
+        SYS_ConfigOpen((m_params.directory + "/" + m_params.module).c_str()));
+    if (!settings)
+        return false;
+    ReadComponent(settings.get());
+    return true;
+}
+
+void CVexLoggerInternal::ReadComponent(SYS_ConfigHandle* config) {
+    m_params.location = Text(config, "Output.Location");
+    if (Number(config, "Output.Type.TextFile") != 0 && !m_params.location.empty())
+        m_params.outputs |= vex_log_param_tag::TextFileOutput;
+    if (Number(config, "Output.Type.DEBUGGER") != 0)
+        m_params.outputs |= vex_log_param_tag::DebuggerOutput;
+    if (Number(config, "Output.Type.StdErr") != 0) {
+        m_params.outputs |= vex_log_param_tag::StdErrOutput;
+        m_hasColour = TerminalHasColour();
+    }
+    const std::int64_t kilobytes = Number(config, "Output.TextFile.MaxKByteSize");
+    m_params.maxFileSize = kilobytes > 0 ? kilobytes * 1024 : -1;
+    for (int priority = 0; priority < kLevelCount; ++priority)
+        if (Number(config, kLevels[priority].setting) != 0)
+            m_params.levels |= vex_log_param_tag::LevelBit(priority);
+    m_params.customs = Text(config, "Log.Customs");
+    m_params.activated = true;
+    m_params.configured = true;
+}
+
+bool CVexLoggerInternal::GetLogParams(vex_log_param_tag* record) const {
+    if (record == nullptr)
+        return false;
+    *record = m_isInitialized ? m_params : vex_log_param_tag();
+    return m_isInitialized;
+}
+
+// The consent comes last, as it is read from the system.
+bool CVexLoggerInternal::MayWrite(int priority) const {
+    return m_params.activated && m_params.outputs != 0 &&
+           (m_params.levels & vex_log_param_tag::LevelBit(priority)) != 0 &&
+           LogConfigurator::GetUserConsent();
+}
+
+int CVexLoggerInternal::vex_log_msg(int priority, const char* format, ...) {
+    if (!MayWrite(priority))
+        return Unwritten(priority);
+    va_list arguments;
+    va_start(arguments, format);
+    const auto text = VC::FormatArguments(format, arguments);
+    va_end(arguments);
+    return text ? Write(priority, *text) : 0;
+}
+
+int CVexLoggerInternal::vex_log_xxd(int priority, const char* text, const unsigned char* data,
+                                    int length) {
+    return vex_log_msg_xxd(priority, data, length, "%s", text);
+}
+
+int CVexLoggerInternal::vex_log_msg_xxd(int priority, const unsigned char* data, int length,
+                                        const char* format, ...) {
+    if (!MayWrite(priority))
+        return Unwritten(priority);
+    va_list arguments;
+    va_start(arguments, format);
+    auto text = VC::FormatArguments(format, arguments);
+    va_end(arguments);
+    if (!text)
+        return 0;
+    AppendHex(*text, data, length);
+    return Write(priority, *text);
+}
+
+int CVexLoggerInternal::Write(int priority, const std::string& text) {
+    const LevelText& level = kLevels[priority];
+    char number[16];
+    snprintf(number, sizeof number, "%06u:", m_counter++);
+    const std::string line =
+        number + std::string(level.label) + "[" + TimeStamp() + "] " + text + "\n";
+
+    if ((m_params.outputs & vex_log_param_tag::StdErrOutput) != 0) {
+        const bool hasColour = m_hasColour && *level.colour != '\0';
+        const std::string shown = (hasColour ? level.colour + line + "\033[0m" : line) + "\n";
+        fwrite(shown.data(), 1, shown.size(), stderr);
+    }
+    if ((m_params.outputs & vex_log_param_tag::TextFileOutput) != 0 && !AppendToFile(line))
+        return -1;
+    return 0;
+}
+
+bool CVexLoggerInternal::AppendToFile(const std::string& line) const {
+    const VC::SemaphoreHold lock(m_fileLock);
+    const int file =
+        open(m_params.location.c_str(), O_WRONLY | O_APPEND | O_CREAT | O_CLOEXEC, 0666);
+    if (file == -1)
+        return false;
+    std::string_view rest = line;
+    while (!rest.empty()) {
+        const ssize_t written = write(file, rest.data(), rest.size());
+        if (written < 0 && errno == EINTR)
+            continue;
+        if (written <= 0)
+            break;
+        rest.remove_prefix(static_cast<std::size_t>(written));
+    }
+    close(file);
+    return rest.empty();
+}
