@@ -6,13 +6,13 @@
 // called from any thread.
 #pragma once
 
-struct SYS_ConfigHandle;
+#include "Platform/config_file.h"
 
 class LogConfigurator {
 public:
-    // The settings of the directory's signed list, for the caller to close with SYS_ConfigClose.
-    // NULL when the file can't be read or its signature isn't valid.
-    static SYS_ConfigHandle* OpenSignedConfig(const char* directory);
+    // The settings of the directory's signed list; null when the file can't be read or its
+    // signature isn't valid.
+    static VC::ConfigHandle OpenSignedConfig(const char* directory);
 
     // Whether the list is valid and switches on any of this system's components.
     static bool CheckLogEnableInFile(const char* directory);

@@ -1,14 +1,12 @@
 #include "Platform/LogConfigurator.h"
 
 #include "CryptoTools/openssl_support.h"
-#include "Platform/config_file.h"
 #include "Platform/semaphore.h"
 #include "Platform/shared_memory.h"
 #include "Platform/text_signature.h"
 #include "logger_signature_key.h"
 
 #include <algorithm>
-#include <cstdint>
 #include <cstring>
 #include <iterator>
 #include <memory>
@@ -75,16 +73,14 @@ SYS_ShmHandle* g_kept = nullptr;
 
 } // namespace
 
-SYS_ConfigHandle* LogConfigurator::OpenSignedConfig(const char* directory) {
+VC::ConfigHandle LogConfigurator::OpenSignedConfig(const char* directory) {
     return VC::OpenCheckedConfig(directory, IsSigned);
 }
 
 bool LogConfigurator::CheckLogEnableInFile(const char* directory) {
-    const std::unique_ptr<SYS_ConfigHandle, crypto::ReleaseWith<SYS_ConfigClose>> config(
-        OpenSignedConfig(directory));
+    const VC::ConfigHandle config = OpenSignedConfig(directory);
     return std::any_of(std::begin(kComponents), std::end(kComponents), [&](const char* component) {
-        std::int32_t value = 0;
-        return SYS_ConfigSearchInt(config.get(), component, &value) == 0 && value == 1;
+        return VC::ConfigInt(config.get(), component) == 1;
     });
 }
 

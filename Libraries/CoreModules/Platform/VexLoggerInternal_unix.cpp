@@ -1,6 +1,5 @@
 #include "Platform/VexLoggerInternal.h"
 
-#include "CryptoTools/openssl_support.h"
 #include "Platform/LogConfigurator.h"
 #include "Platform/config_file.h"
 #include "Platform/format_text.h"
@@ -16,11 +15,12 @@
 #include <cstdlib>
 #include <ctime>
 #include <iterator>
-#include <memory>
 
 namespace {
 
-using ConfigHandle = std::unique_ptr<SYS_ConfigHandle, crypto::ReleaseWith<SYS_ConfigClose>>;
+using VC::ConfigHandle;
+using VC::ConfigInt;
+using VC::ConfigText;
 
 struct LevelText {
     const char* setting;
@@ -36,19 +36,6 @@ constexpr LevelText kLevels[] = {
 constexpr int kLevelCount = std::size(kLevels);
 
 std::atomic<int> g_loggers{0};
-
-std::int32_t Number(SYS_ConfigHandle* config, const char* key) {
-    std::int32_t value = 0;
-    SYS_ConfigSearchInt(config, key, &value);
-    return value;
-}
-
-std::string Text(SYS_ConfigHandle* config, const char* key) {
-    char value[1024] = ""; // has room for every line of a settings file
-    int length = sizeof value;
-    SYS_ConfigSearchString(config, key, value, &length);
-    return value;
-}
 
 bool TerminalHasColour() {
     static constexpr std::string_view terminals[] = {"linux", "xterm", "xterm-color",
@@ -106,7 +93,7 @@ bool CVexLoggerInternal::ReadSettings() {
     const char* const directory = m_params.directory.c_str();
     if (!ConfigHandle(SYS_ConfigOpen(directory)))
         return false;
-    const ConfigHandle components(LogConfigurator::OpenSignedConfig(directory));
+    const ConfigHandle components = LogConfigurator::OpenSignedConfig(directory);
     if (!components)
         return true;
     std::int32_t isOn = 0;
@@ -123,21 +110,21 @@ bool CVexLoggerInternal::ReadSettings() {
 }
 
 void CVexLoggerInternal::ReadComponent(SYS_ConfigHandle* config) {
-    m_params.location = Text(config, "Output.Location");
-    if (Number(config, "Output.Type.TextFile") != 0 && !m_params.location.empty())
+    m_params.location = ConfigText(config, "Output.Location");
+    if (ConfigInt(config, "Output.Type.TextFile") != 0 && !m_params.location.empty())
         m_params.outputs |= vex_log_param_tag::TextFileOutput;
-    if (Number(config, "Output.Type.DEBUGGER") != 0)
+    if (ConfigInt(config, "Output.Type.DEBUGGER") != 0)
         m_params.outputs |= vex_log_param_tag::DebuggerOutput;
-    if (Number(config, "Output.Type.StdErr") != 0) {
+    if (ConfigInt(config, "Output.Type.StdErr") != 0) {
         m_params.outputs |= vex_log_param_tag::StdErrOutput;
         m_hasColour = TerminalHasColour();
     }
-    const std::int64_t kilobytes = Number(config, "Output.TextFile.MaxKByteSize");
+    const std::int64_t kilobytes = ConfigInt(config, "Output.TextFile.MaxKByteSize");
     m_params.maxFileSize = kilobytes > 0 ? kilobytes * 1024 : -1;
     for (int priority = 0; priority < kLevelCount; ++priority)
-        if (Number(config, kLevels[priority].setting) != 0)
+        if (ConfigInt(config, kLevels[priority].setting) != 0)
             m_params.levels |= vex_log_param_tag::LevelBit(priority);
-    m_params.customs = Text(config, "Log.Customs");
+    m_params.customs = ConfigText(config, "Log.Customs");
     m_params.activated = true;
     m_params.configured = true;
 }

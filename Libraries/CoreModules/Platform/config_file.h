@@ -17,6 +17,7 @@
 
 #include <cstdint>
 #include <functional>
+#include <memory>
 #include <string>
 
 struct SYS_ConfigHandle;
@@ -85,10 +86,20 @@ int SYS_ConfigUpdateInt(SYS_ConfigHandle* handle, const char* key, std::int32_t 
 
 namespace VC {
 
-// SYS_ConfigOpen for a file that must pass a check first: NULL also when the check answers false.
+struct ConfigCloser {
+    void operator()(SYS_ConfigHandle* handle) const { SYS_ConfigClose(handle); }
+};
+using ConfigHandle = std::unique_ptr<SYS_ConfigHandle, ConfigCloser>;
+
+// SYS_ConfigSearchString and SYS_ConfigSearchInt for settings that may be missing: an empty text
+// and 0 then, also for a NULL handle.
+std::string ConfigText(SYS_ConfigHandle* handle, const char* key);
+std::int32_t ConfigInt(SYS_ConfigHandle* handle, const char* key);
+
+// SYS_ConfigOpen for a file that must pass a check first: null also when the check answers false.
 // The settings are read from the very text that was checked, whatever happens to the file.
-SYS_ConfigHandle* OpenCheckedConfig(const char* name,
-                                    const std::function<bool(const std::string& text)>& check);
+ConfigHandle OpenCheckedConfig(const char* name,
+                               const std::function<bool(const std::string& text)>& check);
 
 // The path of a file that belongs to the machine's installation and does not follow VC_PATH:
 // "/etc/VellumClient/" and the name. Every user of such a file gets its path here, because the

@@ -357,7 +357,19 @@ int SYS_ConfigUpdateInt(SYS_ConfigHandle* handle, const char* key, std::int32_t 
     return SYS_ConfigUpdateString(handle, key, text.data(), length);
 }
 
-SYS_ConfigHandle*
+std::string VC::ConfigText(SYS_ConfigHandle* handle, const char* key) {
+    Line value;
+    int length = static_cast<int>(value.size());
+    return SYS_ConfigSearchString(handle, key, value.data(), &length) == 0 ? value.data() : "";
+}
+
+std::int32_t VC::ConfigInt(SYS_ConfigHandle* handle, const char* key) {
+    std::int32_t value = 0;
+    SYS_ConfigSearchInt(handle, key, &value);
+    return value;
+}
+
+VC::ConfigHandle
 VC::OpenCheckedConfig(const char* name,
                       const std::function<bool(const std::string& text)>& check) try {
     auto handle = Open(name);
@@ -366,7 +378,7 @@ VC::OpenCheckedConfig(const char* name,
         return nullptr;
     handle->text = std::move(*text);
     handle->stream.reset(fmemopen(handle->text.data(), handle->text.size(), "r"));
-    return handle->stream ? handle.release() : nullptr;
+    return ConfigHandle(handle->stream ? handle.release() : nullptr);
 } catch (const std::exception&) {
     return nullptr;
 }

@@ -1,7 +1,6 @@
 #include "Platform/mkh.h"
 
 #include "CryptoTools/crypto_openssl.h"
-#include "CryptoTools/openssl_support.h"
 #include "Platform/config_file.h"
 #include "Platform/ini.h"
 #include "Platform/text_signature.h"
@@ -14,7 +13,6 @@
 #include <algorithm>
 #include <cstdlib>
 #include <exception>
-#include <memory>
 #include <new>
 #include <string>
 #include <vector>
@@ -82,14 +80,10 @@ int FindRecord(const char* path, const char* section, char** record, int* length
 // The key store lies beside the configured token module. Empty when the module has no settings.
 std::string KeyStorePath() {
     const std::string settings = VC::SystemConfigPath("p11mux/PKCS11_v2.01_-_PKCS15_Module");
-    const std::unique_ptr<SYS_ConfigHandle, crypto::ReleaseWith<SYS_ConfigClose>> config(
-        SYS_ConfigOpen(settings.c_str()));
+    const VC::ConfigHandle config(SYS_ConfigOpen(settings.c_str()));
     if (!config)
         return {};
-    char name[1024] = ""; // has room for every line of a settings file
-    int length = sizeof name;
-    SYS_ConfigSearchString(config.get(), "Name", name, &length);
-    std::string path = name;
+    std::string path = VC::ConfigText(config.get(), "Name");
     path.resize(path.rfind('/') + 1);
     if (path.empty()) // the current directory must not count
         path = "/usr/lib/VellumClient/";

@@ -16,10 +16,7 @@ namespace fs = std::filesystem;
 
 namespace {
 
-struct CloseConfig {
-    void operator()(SYS_ConfigHandle* handle) const { SYS_ConfigClose(handle); }
-};
-using Config = std::unique_ptr<SYS_ConfigHandle, CloseConfig>;
+using Config = VC::ConfigHandle;
 using Search = int (*)(SYS_ConfigHandle*, const char*, char*, int*);
 
 std::string Find(Search search, const Config& config, const std::string& key) {
