@@ -1,6 +1,7 @@
 #include "Platform/format_text.h"
 
 #include <cstdio>
+#include <utility>
 
 std::string VC::FormatText(const char* format, ...) {
     va_list arguments;
