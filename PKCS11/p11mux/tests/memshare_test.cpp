@@ -1,0 +1,261 @@
+#include "p11mux/memshare.h"
+
+#include "Platform/semaphore.h"
+#include "Platform/shared_memory.h"
+#include "TestSupport.h"
+#include "p11mux/SemaphoreLocker.h"
+
+#include <gtest/gtest.h>
+#include <sys/sem.h>
+#include <unistd.h>
+
+#include <cstdint>
+#include <cstring>
+#include <memory>
+#include <vector>
+
+namespace {
+
+using test::ChildProcess;
+
+constexpr int kBlockLength = 18440;
+constexpr int kBlockCount = 128;
+constexpr int kEntryCount = 1152;
+
+class SharedTableTest : public testing::Test {
+protected:
+    ~SharedTableTest() override {
+        if (SYS_ShmHandle* segment = SYS_shm_get(m_name.c_str(), SYS_SHM_ALL_USERS)) {
+            // Killed processes still count as users; the count stands in front of the data.
+            const std::uint32_t users = 1;
+            std::memcpy(static_cast<char*>(SYS_shm_open(segment)) - sizeof users, &users,
+                        sizeof users);
+            SYS_shm_delete(segment);
+        }
+        semctl(SYS_SemaphoreInit((m_name + "_Sem").c_str()), 0, IPC_RMID);
+    }
+
+    // One more user of the table; several in one process count like several processes.
+    std::unique_ptr<CSharedMemory> Attach() const {
+        auto user = std::make_unique<CSharedMemory>(m_descriptor);
+        EXPECT_EQ(user->InitializeTable(), CKR_OK);
+        return user;
+    }
+
+    // The table's bytes, for as long as the test runs.
+    unsigned char* Raw() {
+        if (m_segment == nullptr)
+            m_segment.reset(SYS_shm_get(m_name.c_str(), SYS_SHM_ALL_USERS));
+        return static_cast<unsigned char*>(SYS_shm_open(m_segment.get()));
+    }
+    test::Bytes RawBytes(int offset, int length) {
+        return {Raw() + offset, Raw() + offset + length};
+    }
+
+    std::string m_description = std::string(40, ' ') + "reader " + std::string(17, 'x');
+    std::string m_serial = std::to_string(100000000 + getpid()) + "       ";
+    std::string m_name =
+        "SMOT_" + m_description + "-extra-" + m_serial + "-" + std::string(47, 't');
+    SHARED_MEMORY_DESCRIPTOR m_descriptor{m_description + "cut", std::string("extra\0cut", 9),
+                                          m_serial + "cut", std::string(47, 't') + "cut"};
+
+private:
+    struct Delete {
+        void operator()(SYS_ShmHandle* segment) const { SYS_shm_delete(segment); }
+    };
+    std::unique_ptr<SYS_ShmHandle, Delete> m_segment;
+};
+
+test::Bytes Header(int loggedState, int sessions, std::int32_t process) {
+    test::Bytes header{static_cast<unsigned char>(loggedState),
+                       static_cast<unsigned char>(sessions), 0, 0};
+    for (int shift = 0; shift < 32; shift += 8)
+        header.push_back(static_cast<unsigned char>(process >> shift));
+    return header;
+}
+
+unsigned char State(CSharedMemory& user, int index) {
+    unsigned char state = 99;
+    EXPECT_EQ(user.GetObjectModifiedState(index, &state), CKR_OK);
+    return state;
+}
+
+TEST_F(SharedTableTest, BlocksComeAndGoInTheAgreedLayout) {
+    auto first = Attach();
+    ASSERT_NE(Raw(), nullptr);
+    const auto second = Attach();
+    EXPECT_EQ(RawBytes(0, 8), Header(kNobodyLoggedIn, 0, getpid()));
+    EXPECT_EQ(RawBytes(kBlockLength, 8), Header(kNobodyLoggedIn, 0, getpid()));
+
+    EXPECT_EQ(second->SetLoggedState(kUserLoggedIn), CKR_OK);
+    EXPECT_EQ(second->SetROSessionClosed(), CKR_OK); // stays 0
+    EXPECT_EQ(second->SetROSessionOpened(), CKR_OK);
+    EXPECT_EQ(second->SetROSessionOpened(), CKR_OK);
+    EXPECT_EQ(second->SetROSessionClosed(), CKR_OK);
+    EXPECT_EQ(second->FindFreeObjectIndex(0x0102030405060708), 0);
+    EXPECT_EQ(RawBytes(kBlockLength, 8), Header(kUserLoggedIn, 1, getpid()));
+    EXPECT_EQ(RawBytes(kBlockLength + 8, 16), test::FromHex("0807060504030201 0200000000000000"));
+    unsigned char value = 0;
+    EXPECT_EQ(second->GetLoggedState(&value), CKR_OK);
+    EXPECT_EQ(value, kUserLoggedIn);
+    EXPECT_EQ(second->GetROSessionCounter(&value), CKR_OK);
+    EXPECT_EQ(value, 1);
+    EXPECT_EQ(first->GetLoggedState(&value), CKR_OK);
+    EXPECT_EQ(value, kNobodyLoggedIn);
+
+    EXPECT_EQ(first->FreeTable(), CKR_OK);
+    EXPECT_EQ(first->FreeTable(), CKR_OK);
+    EXPECT_EQ(RawBytes(0, 8), Header(0, 0, 0));
+    EXPECT_EQ(first->RefreshTable(), CKR_FUNCTION_FAILED);
+    EXPECT_EQ(first->GetLastInternalCode(), kTableNotAttached);
+    first = Attach();
+    EXPECT_EQ(RawBytes(0, 8), Header(kNobodyLoggedIn, 0, getpid()));
+    EXPECT_EQ(first->GetObjectIndex(0x0102030405060708), -1);
+}
+
+TEST_F(SharedTableTest, ChangesReachTheOthersOnce) {
+    const auto writer = Attach();
+    const auto reader = Attach();
+    const int index = writer->FindFreeObjectIndex(77);
+    EXPECT_EQ(reader->GetObjectIndex(77), index);
+    EXPECT_EQ(State(*reader, index), kObjectStale);
+    EXPECT_EQ(State(*reader, index), kObjectCurrent);
+
+    EXPECT_EQ(writer->SetObjectModifiedState(index, kObjectChanged), CKR_OK);
+    EXPECT_EQ(State(*writer, index), kObjectCurrent);
+    EXPECT_EQ(State(*reader, index), kObjectChanged);
+    EXPECT_EQ(State(*reader, index), kObjectCurrent);
+
+    EXPECT_EQ(reader->RefreshTable(), CKR_OK);
+    EXPECT_EQ(State(*reader, index), kObjectStale);
+    EXPECT_EQ(State(*writer, index), kObjectCurrent);
+
+    EXPECT_EQ(writer->SetObjectModifiedState(index, kObjectStale), CKR_OK);
+    EXPECT_EQ(reader->GetObjectIndex(77), -1);
+    EXPECT_EQ(writer->GetObjectIndex(77), -1);
+    EXPECT_EQ(State(*reader, index), kObjectCurrent);
+
+    unsigned char state = 0;
+    for (const int outside : {-1, kEntryCount}) {
+        EXPECT_EQ(reader->GetObjectModifiedState(outside, &state), CKR_FUNCTION_FAILED);
+        EXPECT_EQ(reader->SetObjectModifiedState(outside, 1), CKR_FUNCTION_FAILED);
+        EXPECT_EQ(reader->GetLastInternalCode(), kTableBadArgument);
+    }
+}
+
+TEST_F(SharedTableTest, AnObjectHasOneIndexInAllProcesses) {
+    const auto first = Attach();
+    for (int i = 0; i < 5; ++i)
+        EXPECT_EQ(first->FindFreeObjectIndex(100 + i), i);
+    const auto second = Attach();
+    EXPECT_EQ(second->GetObjectIndex(103), -1);
+    EXPECT_EQ(second->FindFreeObjectIndex(103), 3);
+    EXPECT_EQ(second->GetObjectIndex(103), 3);
+    EXPECT_EQ(second->FindFreeObjectIndex(200), 5); // though its own entry 0 is free
+    EXPECT_EQ(first->GetObjectIndex(200), 5);
+    EXPECT_EQ(first->GetObjectIndex(103), 3);
+    EXPECT_EQ(first->FindFreeObjectIndex(0), -1);
+}
+
+TEST_F(SharedTableTest, AFullTableReusesWhatNobodyTrusts) {
+    const auto user = Attach();
+    const auto other = Attach();
+    for (int i = 0; i < kEntryCount; ++i) {
+        ASSERT_EQ(user->FindFreeObjectIndex(1 + i), i);
+        State(*user, i);
+    }
+    EXPECT_EQ(user->FindFreeObjectIndex(5000), -1);
+    State(*other, 0);
+    EXPECT_EQ(user->RefreshTable(), CKR_OK);
+    EXPECT_EQ(user->FindFreeObjectIndex(5000), 1);
+    EXPECT_EQ(user->GetObjectIndex(2), -1);
+    EXPECT_EQ(other->GetObjectIndex(1), 0);
+    EXPECT_EQ(other->GetObjectIndex(5000), 1);
+}
+
+TEST_F(SharedTableTest, KilledProcessesLeaveTheirPlaces) {
+    {
+        // A program that doesn't leave its process id.
+        const auto first = Attach();
+        std::memset(Raw() + 4, 0, 4);
+    }
+    std::vector<std::unique_ptr<ChildProcess>> clients;
+    for (int i = 1; i < kBlockCount; ++i) {
+        clients.push_back(std::make_unique<ChildProcess>([this](const ChildProcess::Parent& test) {
+            const auto user = Attach();
+            user->FindFreeObjectIndex(5);
+            test.Report(user->GetLastInternalCode() == 0 ? '+' : '-');
+            test.Wait();
+            return 0;
+        }));
+        ASSERT_EQ(clients.back()->Next(), '+');
+    }
+    CSharedMemory next(m_descriptor);
+    const test::Bytes before = RawBytes(0, kBlockCount * kBlockLength);
+    EXPECT_EQ(next.InitializeTable(), CKR_FUNCTION_FAILED);
+    EXPECT_EQ(next.GetLastInternalCode(), kTableFull);
+    EXPECT_EQ(next.FreeTable(), CKR_OK);
+    EXPECT_TRUE(RawBytes(0, kBlockCount * kBlockLength) == before);
+
+    for (const auto& client : clients)
+        client->Kill();
+    EXPECT_EQ(next.InitializeTable(), CKR_OK);
+    EXPECT_EQ(RawBytes(0, 8), Header(kNobodyLoggedIn, 0, 0));
+    EXPECT_EQ(RawBytes(kBlockLength, 8), Header(kNobodyLoggedIn, 0, getpid()));
+    for (int i = 2; i < kBlockCount; ++i)
+        EXPECT_EQ(RawBytes(i * kBlockLength, 8), Header(0, 0, 0));
+}
+
+TEST_F(SharedTableTest, AForkedChildLeavesItsParentsBlockAlone) {
+    const auto user = Attach();
+    const int index = user->FindFreeObjectIndex(9);
+    State(*user, index);
+    const test::Bytes before = RawBytes(0, kBlockLength);
+    ChildProcess child([&](const ChildProcess::Parent&) {
+        unsigned char state = 0;
+        const bool isDetached = user->FindFreeObjectIndex(10) == -1 &&
+                                user->GetObjectModifiedState(index, &state) != CKR_OK &&
+                                user->SetLoggedState(kUserLoggedIn) != CKR_OK &&
+                                user->GetLastInternalCode() == kTableNotAttached;
+        const bool attachesItself = user->InitializeTable() == CKR_OK &&
+                                    RawBytes(kBlockLength, 8) == Header(1, 0, getpid()) &&
+                                    user->FreeTable() == CKR_OK;
+        return isDetached && attachesItself ? 0 : 1;
+    });
+    EXPECT_EQ(child.Join(), 0);
+    EXPECT_EQ(RawBytes(0, kBlockLength), before);
+    EXPECT_EQ(user->GetObjectIndex(9), index);
+}
+
+TEST_F(SharedTableTest, ForeignContentDoesNoHarm) {
+    const auto user = Attach();
+    std::memset(Raw() + 8, 0xff, kBlockCount * kBlockLength - 8);
+    EXPECT_EQ(State(*user, 0), kObjectStale);
+    EXPECT_EQ(user->FindFreeObjectIndex(1), -1);
+    CSharedMemory other(m_descriptor);
+    EXPECT_EQ(other.InitializeTable(), CKR_FUNCTION_FAILED);
+    EXPECT_EQ(other.GetLastInternalCode(), kTableFull);
+
+    // Another process has taken the block over: it is no longer this one's to read or free.
+    std::memset(Raw(), 0xff, 8);
+    EXPECT_EQ(user->SetLoggedState(kUserLoggedIn), CKR_FUNCTION_FAILED);
+    EXPECT_EQ(user->FreeTable(), CKR_OK);
+    EXPECT_EQ(RawBytes(0, 8), test::Bytes(8, 0xff));
+}
+
+TEST_F(SharedTableTest, LockerHoldsTheLockForItsLife) {
+    const int semaphore = SYS_SemaphoreInit((m_name + "_Sem").c_str());
+    const auto isFree = [=] { return semctl(semaphore, 0, GETVAL) == 1; };
+    {
+        CSemaphoreLocker locker(semaphore, "C_Sign");
+        EXPECT_FALSE(isFree());
+        locker.killSemaphore("C_Sign");
+        EXPECT_TRUE(isFree());
+        locker.lockSemaphore("C_Sign");
+        EXPECT_FALSE(isFree());
+    }
+    EXPECT_TRUE(isFree());
+    const CSemaphoreLocker none(-1, "C_Sign");
+}
+
+} // namespace
