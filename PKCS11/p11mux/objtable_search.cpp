@@ -95,9 +95,11 @@ CK_RV CObjectTable::Reread(CTableEntry& entry) const {
 }
 
 CK_RV CObjectTable::AddTokenObject(CK_OBJECT_HANDLE tokenObject) {
-    // One that was made here: the module hands it out too, with what the card added to it.
+    // One that was made here, with what the card has added to it, or one that the module has read
+    // anew. Its entry must stay: the module won't hand it out once more.
     for (std::unique_ptr<CTableEntry>& entry : m_entries) {
         if (entry != nullptr && entry->tokenObject == tokenObject) {
+            ShareCurrent(*entry);
             entry->isOutdated = true;
             return CKR_OK;
         }

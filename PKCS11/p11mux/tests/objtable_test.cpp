@@ -389,6 +389,19 @@ TEST_F(ObjectTableTest, SessionsSearchSideBySide) {
     EXPECT_EQ(TakeCalls(), Calls{"FindObject"});
 }
 
+TEST_F(ObjectTableTest, ARefreshDuringASearchLosesNothing) {
+    m_token.Add(Certificate("a"));
+    const Handles found = Find(m_table, {});
+    ObjectSearch search;
+    m_table.SetFindTemplate(nullptr, 0, &search);
+    CK_OBJECT_HANDLE handle = 0;
+    m_table.RetrieveObject(search, &handle);
+    m_token.handedOut.clear(); // the module reads the card anew
+    m_shared->RefreshTable();
+    EXPECT_EQ(Rest(m_table, search), Handles());
+    EXPECT_EQ(Find(m_table, {}), found);
+}
+
 TEST_F(ObjectTableTest, ComparesValuesThatWereNotReadYet) {
     m_token.large = {CKA_VALUE};
     m_token.Add(Certificate("a"));
