@@ -4,8 +4,8 @@
 #include "p11mux/table_entry.h"
 #include "p11mux/token_function.h"
 
-#include <algorithm>
 #include <cstring>
+#include <utility>
 
 // Both bounds belong to the range.
 struct CObjectTable::Range {
@@ -235,8 +235,7 @@ CK_RV CObjectTable::InsertObject(CK_OBJECT_HANDLE* handle, CK_BYTE mode, bool is
     if (index == 0)
         return LOGGED(CKR_DEVICE_MEMORY);
 
-    auto entry = std::make_unique<CTableEntry>(
-        *m_facts.objectClass, m_facts.keyType.value_or(CK_UNAVAILABLE_INFORMATION));
+    auto entry = std::make_unique<CTableEntry>(*m_facts.objectClass, m_facts.keyType);
     entry->owner = m_owner;
     CK_RV rv = entry->object->SetObjectAttributes(m_template.Data(), m_template.Count(), mode);
     if (rv == CKR_OK && isToken)

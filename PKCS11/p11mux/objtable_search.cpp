@@ -118,8 +118,7 @@ CK_RV CObjectTable::AddTokenObject(CK_OBJECT_HANDLE tokenObject) {
     const CK_ULONG index = FindSlot(facts);
     if (index == 0)
         return LOGGED(CKR_DEVICE_MEMORY);
-    auto entry = std::make_unique<CTableEntry>(*facts.objectClass,
-                                               facts.keyType.value_or(CK_UNAVAILABLE_INFORMATION));
+    auto entry = std::make_unique<CTableEntry>(*facts.objectClass, facts.keyType);
     entry->tokenObject = tokenObject;
     Store(*entry->object, attributes);
     ShareCurrent(*entry);

@@ -2,7 +2,8 @@
 
 namespace {
 
-std::unique_ptr<CP11Object> MakeObject(CK_OBJECT_CLASS objectClass, CK_KEY_TYPE keyType) {
+std::unique_ptr<CP11Object> MakeObject(CK_OBJECT_CLASS objectClass,
+                                       std::optional<CK_KEY_TYPE> keyType) {
     switch (objectClass) {
     case CKO_DATA:
         return std::make_unique<CP11Data>();
@@ -25,5 +26,5 @@ std::unique_ptr<CP11Object> MakeObject(CK_OBJECT_CLASS objectClass, CK_KEY_TYPE 
 
 } // namespace
 
-CTableEntry::CTableEntry(CK_OBJECT_CLASS itsClass, CK_KEY_TYPE keyType)
+CTableEntry::CTableEntry(CK_OBJECT_CLASS itsClass, std::optional<CK_KEY_TYPE> keyType)
     : objectClass(itsClass), object(MakeObject(itsClass, keyType)) {}

@@ -5,12 +5,13 @@
 
 #include <cstdint>
 #include <memory>
+#include <optional>
 
 struct CTableEntry {
     // The object starts without attributes. Its class and key type choose the rules it lives by,
     // for good, whatever its attributes say later. The class is one that CObjectTable has a place
     // for.
-    CTableEntry(CK_OBJECT_CLASS itsClass, CK_KEY_TYPE keyType);
+    CTableEntry(CK_OBJECT_CLASS itsClass, std::optional<CK_KEY_TYPE> keyType);
 
     CK_OBJECT_CLASS objectClass;
     std::unique_ptr<CP11Object> object;
