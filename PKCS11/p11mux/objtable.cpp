@@ -227,8 +227,6 @@ CK_RV CObjectTable::InsertObject(CK_OBJECT_HANDLE* handle, CK_BYTE mode, bool is
     const bool isToken = m_facts.isToken.value_or(false);
     if (isToken && !isReadWrite)
         return LOGGED(CKR_SESSION_READ_ONLY);
-    if (m_facts.isPrivate.value_or(false) && !m_isPrivateAllowed)
-        return LOGGED(CKR_USER_NOT_LOGGED_IN);
     if (!m_facts.objectClass)
         return LOGGED(CKR_TEMPLATE_INCONSISTENT);
     const CK_ULONG index = FindSlot(m_facts);
@@ -238,6 +236,8 @@ CK_RV CObjectTable::InsertObject(CK_OBJECT_HANDLE* handle, CK_BYTE mode, bool is
     auto entry = std::make_unique<CTableEntry>(*m_facts.objectClass, m_facts.keyType);
     entry->owner = m_owner;
     CK_RV rv = entry->object->SetObjectAttributes(m_template.Data(), m_template.Count(), mode);
+    if (rv == CKR_OK && IsHidden(*entry))
+        rv = CKR_USER_NOT_LOGGED_IN;
     if (rv == CKR_OK && isToken)
         rv = CreateTokenObject(&entry->tokenObject);
     if (rv != CKR_OK)

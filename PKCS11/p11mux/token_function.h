@@ -3,6 +3,7 @@
 
 #include "Platform/dyn.h"
 #include "TokenModule/token_module.h"
+#include "p11mux/internal_error.h"
 #include "p11mux/step_log.h"
 
 // One function of a module, for use at once: the module may be unloaded after the current PKCS#11
@@ -19,8 +20,10 @@ class TokenFunction<CK_RV(Arguments...)> {
 public:
     TokenFunction(void* module, const char* name) {
         void* address = nullptr;
-        if (SYS_dyn_GetAddress(&module, &address, name) != 0)
+        if (SYS_dyn_GetAddress(&module, &address, name) != 0) {
+            g_ulInternalError = kModuleFunctionMissing;
             LogStep(__FILE_NAME__, __LINE__, name, CKR_FUNCTION_FAILED);
+        }
         m_function = reinterpret_cast<CK_RV (*)(Arguments...)>(address);
     }
 

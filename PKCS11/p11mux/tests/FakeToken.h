@@ -20,6 +20,18 @@ struct FakeToken {
     std::map<std::string, CK_RV> answers; // what a function answers instead of doing its work
     std::vector<std::string> calls;
 
+    // One slot, whatever its id is, with a card in it.
+    DEVICE_STATUS status = {0, CK_TRUE, CK_FALSE, CK_FALSE, 0, 0};
+    std::string serialNumber = "1234";
+    CK_FLAGS tokenFlags = CKF_TOKEN_INITIALIZED;
+    std::map<CK_MECHANISM_TYPE, CK_MECHANISM_INFO> mechanisms;
+
+    // The last crypto operation: what Init named, all that came in since, and what goes out.
+    CK_MECHANISM_TYPE mechanism = 0;
+    CK_OBJECT_HANDLE key = 0;
+    std::string input;
+    std::string output = "output";
+
     CK_OBJECT_HANDLE Add(Object object);
 
     // The one of this process; Module() is its library handle.
