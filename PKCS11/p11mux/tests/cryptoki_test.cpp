@@ -1,0 +1,317 @@
+#include "p11mux/cryptoki.h"
+
+#include "TestModule.h"
+#include "TestSupport.h"
+#include "p11mux/internal_error.h"
+
+#include <gtest/gtest.h>
+
+#include <chrono>
+#include <future>
+#include <memory>
+#include <string>
+#include <thread>
+#include <vector>
+
+namespace {
+
+using Ids = std::vector<CK_SLOT_ID>;
+using std::chrono::milliseconds;
+
+class CryptokiTest : public testing::Test {
+protected:
+    // One PKCS#11 call.
+    template <typename... Parameters, typename... Arguments>
+    CK_RV Call(CK_RV (Cryptoki::*operation)(Parameters...), Arguments... arguments) {
+        CallLock call("test");
+        if constexpr (sizeof...(Parameters) > sizeof...(Arguments))
+            return (m_cryptoki.*operation)(call, arguments...);
+        else
+            return (m_cryptoki.*operation)(arguments...);
+    }
+
+    CK_RV Initialize(void* args = nullptr) { return Call(&Cryptoki::Initialize, args); }
+    CK_RV Finalize() { return Call(&Cryptoki::Finalize, nullptr); }
+
+    Ids List(CK_BBOOL tokenPresent = CK_FALSE) {
+        Ids ids(Cryptoki::kMaxSlots);
+        CK_ULONG count = ids.size();
+        EXPECT_EQ(Call(&Cryptoki::GetSlotList, tokenPresent, ids.data(), &count), CKR_OK);
+        ids.resize(count);
+        return ids;
+    }
+
+    // The slot of the event, or 0 for none.
+    CK_SLOT_ID NextEvent(CK_FLAGS flags = CKF_DONT_BLOCK) {
+        CK_SLOT_ID slot = 0;
+        const CK_RV rv = Call(&Cryptoki::WaitForSlotEvent, flags, &slot, nullptr);
+        EXPECT_EQ(rv, slot == 0 ? CKR_NO_EVENT : CKR_OK);
+        return slot;
+    }
+
+    CK_SESSION_HANDLE Open(CK_SLOT_ID slot) {
+        CK_SESSION_HANDLE session = 0;
+        EXPECT_EQ(
+            Call(&Cryptoki::OpenSession, slot, CKF_SERIAL_SESSION, nullptr, nullptr, &session),
+            CKR_OK);
+        return session;
+    }
+
+    CK_RV SessionInfo(CK_SESSION_HANDLE session, CK_SESSION_INFO* info) {
+        return Call(&Cryptoki::GetSessionInfo, session, info);
+    }
+
+    std::string DescriptionOf(CK_SLOT_ID slot) {
+        CK_SLOT_INFO info = {};
+        EXPECT_EQ(Call(&Cryptoki::GetSlotInfo, slot, &info), CKR_OK);
+        const std::string text(std::begin(info.slotDescription), std::end(info.slotDescription));
+        return text.substr(0, text.find_last_not_of(' ') + 1);
+    }
+
+    void SetPeriod(int period) {
+        test::WriteFile(m_root / "p11mux/conf",
+                        "CheckSlotFrequency: " + std::to_string(period) + "\n");
+    }
+
+    // Starts a blocking wait, and returns when it polls.
+    std::future<CK_RV> StartWait(CK_SLOT_ID* slot) {
+        auto result = std::async(std::launch::async, [this, slot] {
+            return Call(&Cryptoki::WaitForSlotEvent, 0, slot, nullptr);
+        });
+        EXPECT_EQ(result.wait_for(milliseconds(200)), std::future_status::timeout);
+        return result;
+    }
+
+    test::TempDir m_root;
+    test::ScopedEnv m_env{"VC_PATH", m_root.Path()};
+    test::TestModule m_module{m_root.Path()};
+    std::unique_ptr<Cryptoki> m_owned = std::make_unique<Cryptoki>();
+    Cryptoki& m_cryptoki = *m_owned;
+};
+
+TEST_F(CryptokiTest, InitializeTakesArgumentsOfCommonPrograms) {
+    const CK_CREATEMUTEX create = [](void**) { return CK_RV{CKR_OK}; };
+    const CK_DESTROYMUTEX other = [](void*) { return CK_RV{CKR_OK}; };
+    char parameters[] = "parameters";
+    const struct {
+        CK_C_INITIALIZE_ARGS args;
+        CK_RV expected;
+    } cases[] = {
+        {{nullptr, nullptr, nullptr, nullptr, 0, nullptr}, CKR_OK},
+        {{nullptr, nullptr, nullptr, nullptr, CKF_OS_LOCKING_OK, nullptr}, CKR_OK},
+        {{create, other, other, other, CKF_OS_LOCKING_OK | CKF_LIBRARY_CANT_CREATE_OS_THREADS,
+          nullptr},
+         CKR_OK},
+        {{create, other, other, other, 0, nullptr}, CKR_CANT_LOCK},
+        {{create, nullptr, nullptr, nullptr, CKF_OS_LOCKING_OK, nullptr}, CKR_ARGUMENTS_BAD},
+        {{nullptr, other, other, other, 0, nullptr}, CKR_ARGUMENTS_BAD},
+        {{nullptr, nullptr, nullptr, nullptr, CKF_OS_LOCKING_OK, parameters}, CKR_ARGUMENTS_BAD},
+    };
+    for (const auto& [args, expected] : cases) {
+        SCOPED_TRACE(&args - &cases[0].args);
+        CK_C_INITIALIZE_ARGS copy = args;
+        EXPECT_EQ(Initialize(&copy), expected);
+        EXPECT_EQ(Finalize(), expected == CKR_OK ? CKR_OK : CKR_CRYPTOKI_NOT_INITIALIZED);
+    }
+}
+
+TEST_F(CryptokiTest, AnswersOnlyWhileInitialized) {
+    CK_INFO info;
+    CK_ULONG count = 0;
+    CK_SESSION_INFO session;
+    const auto expectAll = [&](CK_RV general, CK_RV ofSession) {
+        EXPECT_EQ(Call(&Cryptoki::GetInfo, &info), general);
+        EXPECT_EQ(Call(&Cryptoki::GetSlotList, CK_FALSE, nullptr, &count), general);
+        EXPECT_EQ(SessionInfo(0x11, &session), ofSession);
+    };
+    expectAll(CKR_CRYPTOKI_NOT_INITIALIZED, CKR_CRYPTOKI_NOT_INITIALIZED);
+    EXPECT_EQ(Finalize(), CKR_CRYPTOKI_NOT_INITIALIZED);
+
+    ASSERT_EQ(Initialize(), CKR_OK);
+    EXPECT_EQ(Initialize(), CKR_CRYPTOKI_ALREADY_INITIALIZED);
+    expectAll(CKR_OK, CKR_SESSION_HANDLE_INVALID);
+    EXPECT_EQ(std::string(std::begin(info.manufacturerID), std::end(info.manufacturerID)),
+              "Pellmar                         ");
+
+    Open(List().at(0));
+    ASSERT_EQ(Finalize(), CKR_OK);
+    expectAll(CKR_CRYPTOKI_NOT_INITIALIZED, CKR_CRYPTOKI_NOT_INITIALIZED);
+}
+
+TEST_F(CryptokiTest, EndsUninitializedWhenAModuleFails) {
+    ASSERT_EQ(Initialize(), CKR_OK);
+    Open(List().at(0));
+    m_module.Answer("TOK_Finalize", CKR_DEVICE_ERROR);
+    EXPECT_EQ(Finalize(), CKR_DEVICE_ERROR);
+
+    m_module.Answer("TOK_Finalize", CKR_OK);
+    ASSERT_EQ(Initialize(), CKR_OK);
+    EXPECT_EQ(List(), Ids{1});
+    EXPECT_EQ(Finalize(), CKR_OK);
+}
+
+TEST_F(CryptokiTest, ListsReadersWithAndWithoutCards) {
+    m_module.SetSlots({{"Reader A", "", ""}, {"Reader B", "App", "1"}, {"Reader C", "", "2"}});
+    ASSERT_EQ(Initialize(), CKR_OK);
+    CK_ULONG count = 0;
+    EXPECT_EQ(Call(&Cryptoki::GetSlotList, CK_TRUE, nullptr, &count), CKR_OK);
+    EXPECT_EQ(count, 2U);
+    CK_SLOT_INFO info;
+    EXPECT_EQ(Call(&Cryptoki::GetSlotInfo, 1, &info), CKR_SLOT_ID_INVALID); // not listed yet
+
+    EXPECT_EQ(List(CK_TRUE), (Ids{2, 3}));
+    EXPECT_EQ(List(), (Ids{1, 2, 3}));
+    EXPECT_EQ(DescriptionOf(2), "Reader B - App");
+    CK_SLOT_ID slots[2] = {};
+    EXPECT_EQ(Call(&Cryptoki::GetSlotList, CK_FALSE, slots, &count), CKR_BUFFER_TOO_SMALL);
+    EXPECT_EQ(count, 3U);
+    EXPECT_EQ(slots[0], 0U);
+    EXPECT_EQ(Call(&Cryptoki::GetSlotList, CK_FALSE, slots, nullptr), CKR_ARGUMENTS_BAD);
+}
+
+TEST_F(CryptokiTest, KeepsSlotIdsWhenReadersComeAndGo) {
+    m_module.SetSlots({{"Reader A", "", ""}, {"Reader B", "", ""}, {"Reader C", "", "1"}});
+    ASSERT_EQ(Initialize(), CKR_OK);
+    EXPECT_EQ(List(), (Ids{1, 2, 3}));
+    EXPECT_EQ(DescriptionOf(3), "Reader C");
+
+    // The module numbers its slots anew.
+    m_module.SetSlots({{"Reader B", "", ""}, {"Reader C", "", ""}});
+    EXPECT_EQ(List(), (Ids{2, 3}));
+    EXPECT_EQ(DescriptionOf(3), "Reader C");
+
+    m_module.SetSlots({{"Reader C", "", ""}, {"Reader D", "", ""}, {"Reader B", "", ""}});
+    EXPECT_EQ(List(), (Ids{1, 2, 3}));
+    EXPECT_EQ(DescriptionOf(1), "Reader D");
+    EXPECT_EQ(DescriptionOf(3), "Reader C");
+}
+
+TEST_F(CryptokiTest, KeepsSessionsWhenOtherReadersChange) {
+    m_module.SetSlots({{"Reader", "", "1"}, {"Reader", "", "2"}});
+    ASSERT_EQ(Initialize(), CKR_OK);
+    List();
+    const CK_SESSION_HANDLE session = Open(2);
+    m_module.SetSlots({{"Other reader", "", ""}, {"Reader", "", "2"}});
+    EXPECT_EQ(List(CK_TRUE), Ids{2});
+    EXPECT_EQ(Call(&Cryptoki::NotSupported, session), CKR_FUNCTION_NOT_SUPPORTED);
+}
+
+TEST_F(CryptokiTest, KeepsItsSlotsWhenThereAreTooMany) {
+    const test::TestModule second(m_root.Path(), "second");
+    std::vector<test::TestModule::Slot> readers = {{"Reader A", "", "1"}};
+    m_module.SetSlots(readers);
+    ASSERT_EQ(Initialize(), CKR_OK);
+    EXPECT_EQ(List(), (Ids{1, 2}));
+    const CK_SESSION_HANDLE sessions[] = {Open(1), Open(2)};
+
+    while (readers.size() < Cryptoki::kMaxSlots)
+        readers.push_back({"Reader " + std::to_string(readers.size()), "", ""});
+    m_module.SetSlots(readers);
+    Ids ids(readers.size() + 1);
+    CK_ULONG count = ids.size();
+    EXPECT_EQ(Call(&Cryptoki::GetSlotList, CK_FALSE, ids.data(), &count), CKR_HOST_MEMORY);
+    for (const CK_SESSION_HANDLE session : sessions)
+        EXPECT_EQ(Call(&Cryptoki::NotSupported, session), CKR_FUNCTION_NOT_SUPPORTED);
+}
+
+TEST_F(CryptokiTest, ReportsEachEventOnce) {
+    m_module.SetSlots({{"Reader A", "", "1"}, {"Reader B", "", ""}});
+    ASSERT_EQ(Initialize(), CKR_OK);
+    for (int initialization = 0; initialization < 2; ++initialization) {
+        SCOPED_TRACE(initialization);
+        EXPECT_EQ(List(), (Ids{1, 2}));
+        EXPECT_EQ(NextEvent(), 0U);
+        List(CK_TRUE);
+        List();
+        EXPECT_EQ(NextEvent(), 0U);
+
+        // A new reader with a card in it is one event.
+        m_module.SetSlots({{"Reader B", "", "2"}, {"Reader C", "", "3"}});
+        EXPECT_EQ(NextEvent(), 1U);
+        EXPECT_EQ(NextEvent(), 2U);
+        EXPECT_EQ(NextEvent(), 0U);
+
+        // What nobody has asked for is forgotten with the initialisation.
+        m_module.SetSlots({{"Reader A", "", "1"}, {"Reader B", "", ""}});
+        List();
+        ASSERT_EQ(Finalize(), CKR_OK);
+        ASSERT_EQ(Initialize(), CKR_OK);
+    }
+}
+
+TEST_F(CryptokiTest, WaitLetsOtherCallsRunUntilAnEvent) {
+    SetPeriod(0);
+    m_module.SetSlots({{"Reader A", "", "1"}, {"Reader B", "", ""}});
+    ASSERT_EQ(Initialize(), CKR_OK);
+    List();
+    CK_SLOT_ID slot = 0;
+    std::future<CK_RV> wait = StartWait(&slot);
+    const CK_SESSION_HANDLE session = Open(1);
+    CK_SESSION_INFO info;
+    EXPECT_EQ(SessionInfo(session, &info), CKR_OK);
+
+    m_module.SetSlots({{"Reader A", "", "1"}, {"Reader B", "", "2"}});
+    EXPECT_EQ(wait.get(), CKR_OK);
+    EXPECT_EQ(slot, 2U);
+
+    wait = StartWait(&slot);
+    m_module.Answer("TOK_GetDeviceStatus", CKR_DEVICE_ERROR);
+    EXPECT_EQ(wait.get(), CKR_DEVICE_ERROR);
+}
+
+TEST_F(CryptokiTest, WaitsEndAtOnceWithTheLibrary) {
+    SetPeriod(60000);
+    CK_SLOT_ID slots[2] = {};
+    for (const bool isFinalized : {true, false}) {
+        SCOPED_TRACE(isFinalized);
+        ASSERT_EQ(Initialize(), CKR_OK);
+        List();
+        std::future<CK_RV> waits[] = {StartWait(&slots[0]), StartWait(&slots[1])};
+        if (isFinalized)
+            EXPECT_EQ(Finalize(), CKR_OK);
+        else
+            m_owned.reset();
+        for (std::future<CK_RV>& wait : waits) {
+            ASSERT_EQ(wait.wait_for(milliseconds(5000)), std::future_status::ready);
+            EXPECT_EQ(wait.get(), CKR_CRYPTOKI_NOT_INITIALIZED);
+        }
+    }
+}
+
+TEST_F(CryptokiTest, FindsTheSlotOfASession) {
+    m_module.SetSlots({{"Reader A", "", "1"}, {"Reader B", "", "2"}});
+    ASSERT_EQ(Initialize(), CKR_OK);
+    List();
+    const CK_SESSION_HANDLE session = Open(2);
+    EXPECT_EQ(session, 0x12U);
+
+    g_ulInternalError = kModuleNotLoaded;
+    for (const CK_ULONG error : {CK_ULONG{kModuleNotLoaded}, CK_ULONG{0}}) {
+        CK_SESSION_INFO info;
+        ASSERT_EQ(SessionInfo(session, &info), CKR_OK);
+        EXPECT_EQ(info.slotID, 2U);
+        EXPECT_EQ(info.ulDeviceError, error);
+    }
+    EXPECT_EQ(Call(&Cryptoki::NotSupported, session), CKR_FUNCTION_NOT_SUPPORTED);
+
+    CK_BYTE value[] = {1, 2, 3};
+    CK_ULONG length = sizeof value;
+    const CK_ULONG id = test::TestModule::kParameter;
+    EXPECT_EQ(Call(&Cryptoki::VEX_SetSpecificParam, session, id, length, value), CKR_OK);
+    EXPECT_EQ(Call(&Cryptoki::VEX_GetSpecificParam, 1, id, &length, nullptr), CKR_OK);
+    EXPECT_EQ(length, 0U);
+    EXPECT_EQ(Call(&Cryptoki::VEX_GetSpecificParam, 2, id, &length, nullptr), CKR_OK);
+    EXPECT_EQ(length, sizeof value);
+    EXPECT_EQ(Call(&Cryptoki::VEX_GetSpecificParam, 3, id, &length, value), CKR_SLOT_ID_INVALID);
+
+    for (const CK_SESSION_HANDLE handle : {0UL, 0x10UL, 0x11UL, 0x13UL, 0x22UL, ~0UL}) {
+        SCOPED_TRACE(handle);
+        EXPECT_EQ(Call(&Cryptoki::NotSupported, handle), CKR_SESSION_HANDLE_INVALID);
+        EXPECT_EQ(Call(&Cryptoki::CloseSession, handle), CKR_SESSION_HANDLE_INVALID);
+    }
+    EXPECT_EQ(Call(&Cryptoki::CloseAllSessions, 0), CKR_SLOT_ID_INVALID);
+    EXPECT_EQ(Call(&Cryptoki::CloseSession, session), CKR_OK);
+    EXPECT_EQ(Call(&Cryptoki::NotSupported, session), CKR_SESSION_HANDLE_INVALID);
+}
+
+} // namespace
