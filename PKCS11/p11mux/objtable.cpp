@@ -8,11 +8,6 @@
 #include <utility>
 
 // Both bounds belong to the range.
-struct CObjectTable::Range {
-    CK_ULONG first;
-    CK_ULONG last;
-};
-
 namespace {
 
 // False for a value of another length.
@@ -190,7 +185,10 @@ CK_RV CObjectTable::CompleteObjectTemplate(CK_OBJECT_CLASS objectClass,
 // ---- New objects ----
 
 CK_ULONG CObjectTable::FindSlot(const Facts& facts) {
-    const Range range = RangeFor(facts);
+    return FindSlot(RangeFor(facts));
+}
+
+CK_ULONG CObjectTable::FindSlot(Range range) {
     for (CK_ULONG i = range.first; i <= range.last; ++i) {
         if (m_entries[i] != nullptr && CheckFreshness(*m_entries[i]) == Freshness::Gone)
             m_entries[i].reset();

@@ -109,7 +109,10 @@ private:
         std::optional<bool> isPrivate;
         std::optional<bool> isToken;
     };
-    struct Range;
+    struct Range {
+        CK_ULONG first;
+        CK_ULONG last;
+    };
     enum class Freshness { Current, Outdated, Gone };
 
     static CK_RV ReadFacts(const CK_ATTRIBUTE* attributes, CK_ULONG count, Facts* facts);
@@ -120,7 +123,8 @@ private:
 
     CTableEntry* Current() const { return m_entries[m_current].get(); }
     bool IsHidden(const CTableEntry& entry) const;
-    CK_ULONG FindSlot(const Facts& facts); // 0 when there is none free
+    CK_ULONG FindSlot(const Facts& facts); // 0 when its kind has none free
+    CK_ULONG FindSlot(Range range);
     CTableEntry& Place(CK_ULONG index, std::unique_ptr<CTableEntry> entry);
     CK_RV CreateTokenObject(CK_OBJECT_HANDLE* tokenObject);
 

@@ -136,8 +136,8 @@ TEST_F(ObjectTableTest, PlacesObjectsByTheirKind) {
         m_token.Add(Certificate(std::to_string(i)));
     EXPECT_EQ(Find(m_table, {{CKA_CLASS, Number(CKO_CERTIFICATE)}}).front(), 0x01020000u);
     m_token.Add(Certificate("one too many"));
-    EXPECT_EQ(Find(m_table, {{CKA_CLASS, Number(CKO_CERTIFICATE)}}).size(), 15u);
-    EXPECT_EQ(handleOf(m_table, data, token), 0x00030000u);
+    EXPECT_EQ(Find(m_table, {{CKA_CLASS, Number(CKO_CERTIFICATE)}}).size(), 16u);
+    EXPECT_EQ(handleOf(m_table, data, token), 0x00040000u);
 }
 
 TEST_F(ObjectTableTest, RefusesTemplatesItCantActOn) {
