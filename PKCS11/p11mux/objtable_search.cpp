@@ -118,7 +118,7 @@ CK_RV CObjectTable::AddTokenObject(CK_OBJECT_HANDLE tokenObject) {
     CK_ULONG index = FindSlot(facts);
     // What is on the card must be found, however much of its kind there is.
     if (index == 0)
-        index = FindSlot({1, kLastIndex});
+        index = FindSlot(Range{1, kLastIndex});
     if (index == 0)
         return LOGGED(CKR_DEVICE_MEMORY);
     auto entry = std::make_unique<CTableEntry>(*facts.objectClass, facts.keyType);

@@ -1,0 +1,35 @@
+#!/usr/bin/env bash
+# NSS, the crypto library of Firefox, Thunderbird and Chromium.
+source "$(dirname "$0")/prepare.sh"
+
+mkdir profile
+certutil -N -d profile --empty-password
+modutil -dbdir profile -force -add p11mux -libfile "$library" -mechanisms FRIENDLY
+modutil -dbdir profile -list p11mux | grep "Token Name: Test card"
+
+[ "$(certutil -L -d profile -h all | grep -cE "Test card:(RSA|EC) key +u,u,u")" = 2 ]
+[ "$(certutil -K -d profile -h all -f pin | grep -cE "(rsa .* RSA|ec .* EC) key")" = 2 ]
+refuses certutil -K -d profile -h "Test card" -f wrong-pin
+
+# Signed mail, with keys that NSS makes on the card and certificates of an authority.
+openssl req -x509 -newkey ec -pkeyopt ec_paramgen_curve:P-256 -nodes -keyout authority.key \
+    -out authority.pem -subj /CN=Authority -addext keyUsage=keyCertSign
+certutil -A -d profile -n Authority -t ,C, -i authority.pem
+head -c 100 /dev/urandom >noise
+for key in "rsa -g 2048" "ec -q nistp256"; do
+    name=${key%% *}
+    certutil -R -d profile -h "Test card" -k $key -s CN=$name -z noise -f pin -a -o request
+    openssl x509 -req -in request -CA authority.pem -CAkey authority.key -out $name.pem
+    certutil -A -d profile -h "Test card" -n $name -t ,, -i $name.pem -f pin
+    cmsutil -S -d profile -N "Test card:$name" -f pin -H SHA256 -T -i letter -o signature
+    verify=(openssl cms -verify -binary -inform DER -in signature -CAfile authority.pem)
+    "${verify[@]}" -content letter
+    refuses "${verify[@]}" -content forged-letter
+done
+openssl cms -encrypt -binary -in letter -outform DER -out enciphered rsa.pem
+cmsutil -D -d profile -f pin -i enciphered | cmp - letter
+
+# RSA-PSS, as in TLS 1.3.
+certutil -S -x -d profile -h "Test card" -k 01 --pss-sign -n pss -s CN=pss -t ,, -m 1 -f pin
+certutil -L -d profile -n "Test card:pss" -a >pss.pem
+openssl verify -check_ss_sig -CAfile pss.pem pss.pem

@@ -1,0 +1,27 @@
+#!/usr/bin/env bash
+# OpenSSH: the card's keys in the agent.
+source "$(dirname "$0")/prepare.sh"
+
+# How the agent asks for a PIN without a terminal.
+export SSH_ASKPASS=$work/ask SSH_ASKPASS_REQUIRE=force
+printf '#!/bin/sh\ncat "%s/${PIN_FILE-pin}"\n' "$work" >ask
+chmod +x ask
+
+eval "$(ssh-agent -P "$(realpath "$library")")"
+trap 'kill $SSH_AGENT_PID; rm -rf "$work"' EXIT
+
+PIN_FILE=wrong-pin refuses ssh-add -s "$library"
+ssh-add -s "$library"
+ssh-keygen -D "$library" | tee keys
+[ "$(wc -l <keys)" = 2 ]
+while read -r key; do
+    echo "$key" >key.pub
+    echo "me $key" >signers
+    ssh-keygen -Y sign -f key.pub -n file letter
+    verify=(ssh-keygen -Y verify -f signers -I me -n file -s letter.sig)
+    "${verify[@]}" <letter
+    refuses "${verify[@]}" <forged-letter
+    rm letter.sig
+done <keys
+ssh-add -e "$library"
+refuses ssh-add -l
