@@ -83,6 +83,8 @@ CK_RV CipherOperation::RunRsa(CK_BYTE* data, CK_ULONG length, CK_BYTE* output,
     if (m_isInSoftware) {
         CCryptEngine::RsaPublicKey key;
         rv = ReadRsaKey(&key);
+        if (rv == CKR_OK && key.modulus.size() != m_size) // which the output was checked for
+            rv = LOGGED(CKR_FUNCTION_FAILED);
         if (rv == CKR_OK)
             rv = CCryptEngine::Encrypt_RSA(m_mechanism, key, data, length, output);
         *outputLength = m_size;

@@ -126,7 +126,14 @@ CK_RV CryptoOperation::Launch() {
 
 CK_RV CryptoOperation::SelectKey() {
     const CK_RV rv = m_slot.SelectKey(m_key, &m_keyTable);
-    return rv == CKR_OK ? m_keyTable->GetCurrentObjectHandle(&m_tokenKey) : rv;
+    if (rv != CKR_OK)
+        return rv;
+    // Since Init the key may have been destroyed and its handle given to another one.
+    const std::uint64_t number = m_keyTable->GetCurrentObjectNumber();
+    if (m_keyNumber != 0 && m_keyNumber != number)
+        return LOGGED(CKR_KEY_HANDLE_INVALID);
+    m_keyNumber = number;
+    return m_keyTable->GetCurrentObjectHandle(&m_tokenKey);
 }
 
 CK_RV CryptoOperation::CheckKey() const {

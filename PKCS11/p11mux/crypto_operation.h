@@ -9,6 +9,7 @@
 #include "p11mux/slot_state.h"
 
 #include <cstddef>
+#include <cstdint>
 #include <optional>
 
 class CryptoOperation;
@@ -90,6 +91,7 @@ private:
 
     OperationKind m_kind;
     CK_OBJECT_HANDLE m_key = 0;
+    std::uint64_t m_keyNumber = 0;   // in its table; 0 before Init
     CK_OBJECT_HANDLE m_tokenKey = 0; // the module's handle; 0 for a session object
     crypto::SecretVector m_parameter;
     crypto::SecretVector m_label; // of OAEP

@@ -141,6 +141,12 @@ void Cryptoki::MatchSlots(std::vector<ModuleSlot> found) {
     }
 }
 
+CK_RV Cryptoki::ReadSlots(const TokenModules& modules, std::vector<ModuleSlot>* found) {
+    *found =
+        MergeSlots(ReadModuleSlots(modules.Handles()), g_settings.mergeMode, IsRecognizedByModule);
+    return found->size() > kMaxSlots ? LOGGED(CKR_HOST_MEMORY) : CKR_OK;
+}
+
 CK_RV Cryptoki::GetSlotList(CK_BBOOL tokenPresent, CK_SLOT_ID* slots, CK_ULONG* count) {
     if (!m_bInitialized)
         return LOGGED(CKR_CRYPTOKI_NOT_INITIALIZED);
@@ -148,10 +154,10 @@ CK_RV Cryptoki::GetSlotList(CK_BBOOL tokenPresent, CK_SLOT_ID* slots, CK_ULONG* 
         return LOGGED(CKR_ARGUMENTS_BAD);
     // Readers without a card are read in any case: their slots and sessions outlast a list that
     // leaves them out.
-    std::vector<ModuleSlot> found = MergeSlots(ReadModuleSlots(m_modules.Handles()),
-                                               g_settings.mergeMode, IsRecognizedByModule);
-    if (found.size() > kMaxSlots)
-        return LOGGED(CKR_HOST_MEMORY);
+    std::vector<ModuleSlot> found;
+    const CK_RV rv = ReadSlots(m_modules, &found);
+    if (rv != CKR_OK)
+        return rv;
 
     const auto isWanted = [&](const ModuleSlot& slot) { return !tokenPresent || HasToken(slot); };
     const CK_ULONG room = *count;
@@ -174,6 +180,14 @@ CK_RV Cryptoki::GetSlotList(CK_BBOOL tokenPresent, CK_SLOT_ID* slots, CK_ULONG* 
 CK_RV Cryptoki::FindEntry(CK_SLOT_ID id, Entry** entry) {
     if (!m_bInitialized)
         return LOGGED(CKR_CRYPTOKI_NOT_INITIALIZED);
+    // A program that has its slot from a setting may never ask for the list.
+    if (m_slots.empty()) {
+        std::vector<ModuleSlot> slots;
+        const CK_RV rv = ReadSlots(m_modules, &slots);
+        if (rv != CKR_OK)
+            return rv;
+        MatchSlots(std::move(slots));
+    }
     const auto found = m_slots.find(id);
     if (found == m_slots.end())
         return LOGGED(CKR_SLOT_ID_INVALID);

@@ -76,6 +76,7 @@ private:
         std::unique_ptr<CSlot> slot; // null until it is used
     };
 
+    static CK_RV ReadSlots(const TokenModules& modules, std::vector<ModuleSlot>* found);
     void MatchSlots(std::vector<ModuleSlot> found);
 
     CK_RV FindEntry(CK_SLOT_ID id, Entry** entry);

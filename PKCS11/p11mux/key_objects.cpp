@@ -214,7 +214,7 @@ CK_RV CP11SecretKey::CompleteNewObject(CK_BYTE mode) {
 // Only a key that was declared not sensitive shows its value: the default isn't enough.
 bool CP11SecretKey::WithholdsSecrets() const {
     return Find(CKA_SENSITIVE) == nullptr || Get(CKA_SENSITIVE) != kFalse ||
-           Get(CKA_EXTRACTABLE) == kFalse;
+           Get(CKA_EXTRACTABLE) != kTrue;
 }
 
 CK_RV CP11RsaPublicKey::CompleteNewObject(CK_BYTE mode) {

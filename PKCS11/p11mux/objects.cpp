@@ -181,7 +181,7 @@ CK_RV CP11Object::MatchObjectAttributes(const CK_ATTRIBUTE* attributes, CK_ULONG
 
 bool CP11Object::IsTrue(CK_ATTRIBUTE_TYPE type) const {
     const Value* stored = Find(type);
-    return stored != nullptr && stored->bytes.size() == 1 ? stored->bytes[0] == CK_TRUE
+    return stored != nullptr && stored->bytes.size() == 1 ? stored->bytes[0] != CK_FALSE
                                                           : Default(type) == kTrue;
 }
 

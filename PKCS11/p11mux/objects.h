@@ -63,7 +63,7 @@ public:
     CK_RV MatchObjectAttributes(const CK_ATTRIBUTE* attributes, CK_ULONG count,
                                 CK_ULONG* index) const;
 
-    // Whether a boolean attribute is CK_TRUE; its default counts when no single byte is stored.
+    // Whether a boolean attribute isn't CK_FALSE; its default counts when no single byte is stored.
     bool IsTrue(CK_ATTRIBUTE_TYPE type) const;
 
     // All stored values, to take back a change later.

@@ -289,6 +289,10 @@ CK_RV CObjectTable::GetCurrentObjectHandle(CK_OBJECT_HANDLE* tokenObject) const 
     return LOGGED(CKR_OK);
 }
 
+std::uint64_t CObjectTable::GetCurrentObjectNumber() const {
+    return Current() != nullptr ? Current()->arrival : 0;
+}
+
 bool CObjectTable::IsHidden(const CTableEntry& entry) const {
     const bool isPrivate = entry.object->IsTrue(CKA_PRIVATE);
     TRACE("bIsPrivate = %d", isPrivate);

@@ -66,6 +66,9 @@ public:
     // The module's handle of the current object, 0 for a session object.
     CK_RV GetCurrentObjectHandle(CK_OBJECT_HANDLE* tokenObject) const;
 
+    // A number that no other object of the table has had or will have, whatever its handle.
+    std::uint64_t GetCurrentObjectNumber() const;
+
     // CKR_USER_NOT_LOGGED_IN when the current object is private and may not be used. Ask this
     // before an application reads it.
     CK_RV CheckCurrentAccess() const;

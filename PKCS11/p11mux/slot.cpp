@@ -300,12 +300,12 @@ CK_RV CSlot::OpenSession(CK_FLAGS flags, CK_SESSION_HANDLE* handle) {
 CK_RV CSlot::CloseSession(CK_SESSION_HANDLE handle) {
     std::size_t place = 0;
     const CK_RV rv = FindPlace(handle, &place);
-    if (rv != CKR_OK)
-        return rv;
-    if (m_sessions[place] != nullptr)
+    if (rv == CKR_OK && m_sessions[place] != nullptr)
         EndSession(m_sessions[place]);
-    m_freePlaces.set(place);
-    return LOGGED(CKR_OK);
+    // The application is done with a session that ended with its token, whatever the answer is.
+    if (place < kMaxSessions && m_sessions[place] == nullptr)
+        m_freePlaces.set(place);
+    return LOGGED(rv);
 }
 
 CK_RV CSlot::CloseAllSessions() {

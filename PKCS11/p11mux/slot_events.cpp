@@ -29,26 +29,25 @@ void Cryptoki::RecordEvent(CK_SLOT_ID id) {
 CK_RV Cryptoki::CheckDeviceStatus(bool isRecording) {
     CK_SLOT_ID ids[kMaxSlots];
     CK_ULONG count = kMaxSlots;
-    CK_RV rv = GetSlotList(CK_FALSE, ids, &count);
-    for (CK_ULONG i = 0; rv == CKR_OK && i < count; ++i) {
+    CK_RV result = GetSlotList(CK_FALSE, ids, &count);
+    if (result != CKR_OK)
+        return result;
+    for (CK_ULONG i = 0; i < count; ++i) {
         DEVICE_EVENT event = kNoEvent;
-        rv = CallSlot(&CSlot::GetDeviceStatus, ids[i], &event);
-        if (rv == CKR_TOKEN_NOT_PRESENT)
-            rv = CKR_OK;
+        const CK_RV rv = CallSlot(&CSlot::GetDeviceStatus, ids[i], &event);
+        if (result == CKR_OK && rv != CKR_TOKEN_NOT_PRESENT)
+            result = rv;
         if (isRecording && event != kNoEvent)
             RecordEvent(ids[i]);
     }
-    return rv;
+    return result;
 }
 
 CK_RV Cryptoki::TakeEvent(CK_SLOT_ID* slot) {
-    if (m_PendingSlotEvents.empty()) {
-        const CK_RV rv = CheckDeviceStatus(true);
-        if (rv != CKR_OK)
-            return rv;
-    }
+    // One reader's failure doesn't hide what happened in another.
+    const CK_RV rv = m_PendingSlotEvents.empty() ? CheckDeviceStatus(true) : CKR_OK;
     if (m_PendingSlotEvents.empty())
-        return CKR_NO_EVENT;
+        return rv != CKR_OK ? rv : CKR_NO_EVENT;
     *slot = m_PendingSlotEvents.front();
     m_PendingSlotEvents.erase(m_PendingSlotEvents.begin());
     return CKR_OK;

@@ -157,7 +157,7 @@ TEST_F(CryptokiTest, ListsReadersWithAndWithoutCards) {
     EXPECT_EQ(Call(&Cryptoki::GetSlotList, CK_TRUE, nullptr, &count), CKR_OK);
     EXPECT_EQ(count, 2U);
     CK_SLOT_INFO info;
-    EXPECT_EQ(Call(&Cryptoki::GetSlotInfo, 1, &info), CKR_SLOT_ID_INVALID); // not listed yet
+    EXPECT_EQ(Call(&Cryptoki::GetSlotInfo, 1, &info), CKR_OK); // although nothing is listed yet
 
     EXPECT_EQ(List(CK_TRUE), (Ids{2, 3}));
     EXPECT_EQ(List(), (Ids{1, 2, 3}));
@@ -237,6 +237,16 @@ TEST_F(CryptokiTest, ReportsEachEventOnce) {
         ASSERT_EQ(Finalize(), CKR_OK);
         ASSERT_EQ(Initialize(), CKR_OK);
     }
+}
+
+TEST_F(CryptokiTest, ReportsEventsBesideAFailingReader) {
+    test::TestModule other(m_root.Path(), "other");
+    m_module.SetSlots({{"Reader A", "", ""}});
+    ASSERT_EQ(Initialize(), CKR_OK);
+    EXPECT_EQ(NextEvent(), 0U);
+    other.Answer("TOK_GetDeviceStatus", CKR_DEVICE_ERROR);
+    m_module.SetSlots({{"Reader A", "", "1"}});
+    EXPECT_NE(NextEvent(), 0U);
 }
 
 TEST_F(CryptokiTest, WaitLetsOtherCallsRunUntilAnEvent) {

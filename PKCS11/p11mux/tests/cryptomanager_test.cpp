@@ -177,6 +177,18 @@ TEST_F(CryptoManagerTest, OperationEndsWhenItsKeyCantBeUsedAnyMore) {
     EXPECT_EQ(TakeCalls(), (Calls{"SignInit", "SignInit"}));
 }
 
+TEST_F(CryptoManagerTest, OperationDoesntGoOnWithTheNextKeyOfTheHandle) {
+    Mechanism mechanism(CKM_AES_ECB);
+    Buffer block(16);
+    CK_OBJECT_HANDLE key = InSession(kAesKey);
+    const CK_OBJECT_HANDLE handle = key;
+    ASSERT_EQ(m_manager.EncryptInit(&mechanism, key), CKR_OK);
+    ASSERT_EQ(m_slot.sessionObjects->CleanObject(&key), CKR_OK);
+    ASSERT_EQ(InSession(kAesKey), handle);
+    EXPECT_EQ(m_manager.Encrypt(block.Data(), 16, block.Data(), &block.length),
+              CKR_KEY_HANDLE_INVALID);
+}
+
 TEST_F(CryptoManagerTest, KeyMustSuitTheMechanism) {
     Mechanism rsa(CKM_RSA_PKCS), des3(CKM_DES3_ECB);
     EXPECT_EQ(m_manager.SignInit(&rsa, OnToken(kEcKey)), CKR_KEY_TYPE_INCONSISTENT);
@@ -487,6 +499,18 @@ TEST_F(CryptoManagerTest, OaepLabelOutlivesTheCallers) {
     Buffer more(128 - 41);
     EXPECT_EQ(m_manager.Encrypt(more.Data(), more.length, output.Data(), &output.length),
               CKR_DATA_LEN_RANGE);
+}
+
+TEST_F(CryptoManagerTest, KeyThatGrowsOnTheTokenDoesntOverrunTheOutput) {
+    const Pkey before(EVP_RSA_gen(1024)), after(EVP_RSA_gen(2048));
+    Mechanism mechanism(CKM_RSA_PKCS);
+    Buffer data("data"), output(256);
+    ASSERT_EQ(m_manager.EncryptInit(&mechanism, OnToken(PublicRsaKey(before))), CKR_OK);
+    m_token.objects[1] = PublicRsaKey(after);
+    output.length = 128;
+    EXPECT_EQ(m_manager.Encrypt(data.Data(), 4, output.Data(), &output.length),
+              CKR_FUNCTION_FAILED);
+    EXPECT_EQ(output.bytes, std::string(256, '.'));
 }
 
 TEST_F(CryptoManagerTest, PublicEcKeyVerifies) {

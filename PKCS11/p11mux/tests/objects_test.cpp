@@ -307,9 +307,9 @@ TEST(ObjectsTest, AbsentAttributesHaveDefaults) {
     }
 
     CP11Data object;
-    ASSERT_EQ(Set(object, {{CKA_MODIFIABLE, ""}, {CKA_DESTROYABLE, "\2"}}), CKR_OK);
+    ASSERT_EQ(Set(object, {{CKA_MODIFIABLE, ""}, {CKA_PRIVATE, "\2"}}), CKR_OK);
     EXPECT_TRUE(object.IsTrue(CKA_MODIFIABLE));
-    EXPECT_FALSE(object.IsTrue(CKA_DESTROYABLE));
+    EXPECT_TRUE(object.IsTrue(CKA_PRIVATE));
 }
 
 TEST(ObjectsTest, AnswersEveryAttributeAndReturnsTheFirstFailure) {
@@ -338,6 +338,7 @@ TEST(ObjectsTest, ASecretKeyShowsItsValueOnlyWhenItIsDeclaredNotSensitive) {
         {__LINE__, {{CKA_SENSITIVE, "\2"}}, false},
         {__LINE__, {{CKA_SENSITIVE, no}}, true},
         {__LINE__, {{CKA_SENSITIVE, no}, {CKA_EXTRACTABLE, no}}, false},
+        {__LINE__, {{CKA_SENSITIVE, no}, {CKA_EXTRACTABLE, "\2"}}, false},
     };
     for (const auto& test : cases) {
         SCOPED_TRACE(test.line);

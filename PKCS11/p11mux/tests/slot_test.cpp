@@ -214,12 +214,18 @@ TEST_F(SlotTest, NoticesWhatHappensToTheToken) {
 TEST_F(SlotTest, KeepsThePlacesOfSessionsThatEndedWithTheirToken) {
     const CK_SESSION_HANDLE old = Open(kReadOnly);
     m_token.status.bTokenPresent = CK_FALSE;
-    EXPECT_EQ(m_slot->CloseSession(old), CKR_SESSION_HANDLE_INVALID);
+    EXPECT_EQ(Find(old), nullptr);
     m_token.status.bTokenPresent = CK_TRUE;
     EXPECT_EQ(Find(old), nullptr);
     EXPECT_EQ(Open(), 0x20u);
     EXPECT_EQ(m_slot->CloseSession(old), CKR_OK);
     EXPECT_EQ(m_slot->CloseSession(old), CKR_SESSION_HANDLE_INVALID);
+    EXPECT_EQ(Open(), old);
+
+    // Without a token the answer is another one, but the place is free again.
+    m_token.status.bTokenPresent = CK_FALSE;
+    EXPECT_EQ(m_slot->CloseSession(old), CKR_SESSION_HANDLE_INVALID);
+    m_token.status.bTokenPresent = CK_TRUE;
     EXPECT_EQ(Open(), old);
 
     m_token.status.bTokenPresent = CK_FALSE;
