@@ -164,8 +164,6 @@ CObjectTable::Freshness CObjectTable::CheckFreshness(CTableEntry& entry) const {
         return Freshness::Gone;
     unsigned char state = kObjectChanged;
     m_shared->GetObjectModifiedState(entry.sharedIndex, &state);
-    if (state == kObjectStale)
-        return Freshness::Gone;
     // The shared state is told once only, and the caller may not be about to use the object.
     entry.isOutdated |= state != kObjectCurrent;
     return entry.isOutdated ? Freshness::Outdated : Freshness::Current;

@@ -1,13 +1,10 @@
 // The library as programs load it.
 #include "Platform/semaphore.h"
-#include "TestModule.h"
-#include "TestSupport.h"
+#include "Program.h"
 
-#include <dlfcn.h>
-#include <gtest/gtest.h>
-#include <p11-kit/pkcs11.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <chrono>
 #include <csignal>
 #include <cstdio>
@@ -16,11 +13,13 @@
 #include <filesystem>
 #include <iterator>
 #include <set>
+#include <sstream>
 #include <string>
 #include <thread>
-#include <utility>
 
 namespace {
+
+using test::ProgramTest;
 
 constexpr const char* kNames[] = {
 #define EXPORT(name, ...) #name,
@@ -31,23 +30,7 @@ constexpr const char* kNames[] = {
 
 class LoadedLibrary : public testing::Test {
 protected:
-    ~LoadedLibrary() override {
-        if (m_library != nullptr)
-            dlclose(m_library);
-    }
-
-    template <typename Function>
-    Function* Find(const char* name) const {
-        return reinterpret_cast<Function*>(dlsym(m_library, name));
-    }
-
-    CK_FUNCTION_LIST* Functions() const {
-        CK_FUNCTION_LIST* functions = nullptr;
-        EXPECT_EQ(Find<decltype(C_GetFunctionList)>("C_GetFunctionList")(&functions), CKR_OK);
-        return functions;
-    }
-
-    void* m_library = dlopen(P11MUX_LIBRARY, RTLD_NOW);
+    test::Library m_library;
 };
 
 TEST_F(LoadedLibrary, ExportsItsFunctionsOnly) {
@@ -62,87 +45,103 @@ TEST_F(LoadedLibrary, ExportsItsFunctionsOnly) {
 }
 
 TEST_F(LoadedLibrary, ListsItsFunctionsInOrder) {
-    const CK_FUNCTION_LIST* const list = Functions();
-    EXPECT_EQ(list->version.major, 2);
-    EXPECT_EQ(list->version.minor, 1);
-    EXPECT_EQ(reinterpret_cast<void*>(list->C_WaitForSlotEvent), Find<void>("C_WaitForSlotEvent"));
+    EXPECT_EQ(m_library->version.major, 2);
+    EXPECT_EQ(m_library->version.minor, 1);
+    EXPECT_EQ(reinterpret_cast<void*>(m_library->C_WaitForSlotEvent),
+              m_library.Find<void>("C_WaitForSlotEvent"));
     void* pointers[std::size(kNames)];
     static_assert(std::size(kNames) == 71);
-    std::memcpy(pointers, &list->C_Initialize, sizeof pointers);
+    std::memcpy(pointers, &m_library->C_Initialize, sizeof pointers);
     for (std::size_t i = 0; i < std::size(kNames); ++i)
-        EXPECT_EQ(pointers[i], Find<void>(kNames[i])) << kNames[i];
+        EXPECT_EQ(pointers[i], m_library.Find<void>(kNames[i])) << kNames[i];
 }
 
 TEST_F(LoadedLibrary, AnswersWithoutBeingInitialized) {
-    CK_FUNCTION_LIST* const list = Functions();
     CK_INFO info;
-    EXPECT_EQ(list->C_GetFunctionList(nullptr), CKR_ARGUMENTS_BAD);
-    EXPECT_EQ(list->C_GetInfo(&info), CKR_CRYPTOKI_NOT_INITIALIZED);
-    EXPECT_EQ(list->C_Logout(17), CKR_CRYPTOKI_NOT_INITIALIZED);
-    EXPECT_EQ(list->C_DigestKey(17, 1), CKR_CRYPTOKI_NOT_INITIALIZED);
-    EXPECT_EQ(list->C_WrapKey(17, nullptr, 1, 1, nullptr, nullptr), CKR_FUNCTION_NOT_SUPPORTED);
-    EXPECT_EQ(list->C_CancelFunction(17), CKR_FUNCTION_NOT_PARALLEL);
+    EXPECT_EQ(m_library->C_GetFunctionList(nullptr), CKR_ARGUMENTS_BAD);
+    EXPECT_EQ(m_library->C_GetInfo(&info), CKR_CRYPTOKI_NOT_INITIALIZED);
+    EXPECT_EQ(m_library->C_Logout(17), CKR_CRYPTOKI_NOT_INITIALIZED);
+    EXPECT_EQ(m_library->C_DigestKey(17, 1), CKR_CRYPTOKI_NOT_INITIALIZED);
+    EXPECT_EQ(m_library->C_WrapKey(17, nullptr, 1, 1, nullptr, nullptr),
+              CKR_FUNCTION_NOT_SUPPORTED);
+    EXPECT_EQ(m_library->C_CancelFunction(17), CKR_FUNCTION_NOT_PARALLEL);
 }
 
-TEST_F(LoadedLibrary, LeavesTheProcessWhenClosed) {
-    const auto countDescriptors = [] {
-        const std::filesystem::directory_iterator descriptors("/proc/self/fd");
-        return std::distance(begin(descriptors), end(descriptors));
-    };
-    const auto before = countDescriptors();
-    CK_INFO info;
-    std::thread([&] { Functions()->C_GetInfo(&info); }).join();
-    dlclose(std::exchange(m_library, nullptr));
+// Descriptors, and the files that are mapped.
+std::set<std::string> ListBelongings() {
+    std::set<std::string> belongings;
+    for (const auto& descriptor : std::filesystem::directory_iterator("/proc/self/fd"))
+        belongings.insert(descriptor.path());
+    std::istringstream maps(test::ReadFile("/proc/self/maps"));
+    for (std::string line; std::getline(maps, line);)
+        belongings.insert(line.substr(std::min(line.find('/'), line.size())));
+    return belongings;
+}
+
+long CountThreads() {
+    const std::filesystem::directory_iterator threads("/proc/self/task");
+    return std::distance(begin(threads), end(threads));
+}
+
+TEST(Unloading, LeavesNothingInTheProcess) {
+    const test::TempDir root;
+    const test::ScopedEnv environment("VC_PATH", root.Path());
+    const test::TestModule module(root.Path());
+    std::set<std::string> before;
+    for (int i = 0; i < 50; ++i) {
+        test::Library library;
+        library.Start();
+        const test::Session session(library);
+        std::thread wait([&] {
+            CK_SLOT_ID slot = 0;
+            EXPECT_EQ(library->C_WaitForSlotEvent(0, &slot, nullptr), CKR_CRYPTOKI_NOT_INITIALIZED);
+        });
+        EXPECT_EQ(library->C_Finalize(nullptr), CKR_OK);
+        wait.join();
+        library.Unload();
+        if (i == 0)
+            before = ListBelongings();
+    }
+    EXPECT_EQ(ListBelongings(), before);
+    EXPECT_LE(CountThreads(), 2) << "the last wait may still be on its way out";
     EXPECT_EQ(dlopen(P11MUX_LIBRARY, RTLD_NOW | RTLD_NOLOAD), nullptr);
-    EXPECT_EQ(countDescriptors(), before);
     test::ChildProcess child([](const test::ChildProcess::Parent&) { return 0; });
     EXPECT_EQ(child.Join(), 0) << "a fork still calls the library";
 }
 
-class InitializedLibrary : public LoadedLibrary {
-protected:
-    void SetUp() override { ASSERT_EQ(m_functions->C_Initialize(nullptr), CKR_OK); }
-    void TearDown() override { EXPECT_EQ(m_functions->C_Finalize(nullptr), CKR_OK); }
-
-    const test::TempDir m_root;
-    const test::ScopedEnv m_environment{"VC_PATH", m_root.Path()};
-    test::TestModule m_module{m_root.Path()};
-    CK_FUNCTION_LIST* const m_functions = Functions();
-};
-
-TEST_F(InitializedLibrary, StartsAnewInTheChildOfAForkAmidCalls) {
+TEST_F(ProgramTest, StartsAnewInTheChildOfAForkAmidCalls) {
     // With the lock on the machine taken, one call is stuck inside and the other waits for it.
     const int machineLock = SYS_SemaphoreInit("SEM_P11MUX");
     ASSERT_EQ(SYS_SemaphoreLock(machineLock), 0);
     CK_INFO info;
     const auto call = [&] {
         CK_INFO own;
-        EXPECT_EQ(m_functions->C_GetInfo(&own), CKR_OK);
+        EXPECT_EQ(m_library->C_GetInfo(&own), CKR_OK);
     };
     std::thread running(call);
     std::thread waiting(call);
     std::this_thread::sleep_for(std::chrono::milliseconds(100));
 
     test::ChildProcess child([&](const test::ChildProcess::Parent&) {
-        EXPECT_EQ(m_functions->C_GetInfo(&info), CKR_CRYPTOKI_NOT_INITIALIZED);
-        EXPECT_EQ(m_functions->C_Initialize(nullptr), CKR_OK);
-        EXPECT_EQ(m_functions->C_GetInfo(&info), CKR_OK);
-        EXPECT_EQ(m_functions->C_Finalize(&info), CKR_OK); // which is ignored
+        EXPECT_EQ(m_library->C_GetInfo(&info), CKR_CRYPTOKI_NOT_INITIALIZED);
+        EXPECT_EQ(m_library->C_Initialize(nullptr), CKR_OK);
+        EXPECT_EQ(m_library->C_GetInfo(&info), CKR_OK);
+        EXPECT_EQ(m_library->C_Finalize(&info), CKR_OK); // which is ignored
         return HasFailure() ? 1 : 0;
     });
     SYS_SemaphoreUnLock(machineLock);
-    EXPECT_EQ(child.Join(), 0);
     running.join();
     waiting.join();
+    EXPECT_EQ(child.Join(), 0);
 }
 
-TEST_F(InitializedLibrary, LetsASignalHandlerEndTheProgramAmidACall) {
+TEST_F(ProgramTest, LetsASignalHandlerEndTheProgramAmidACall) {
     test::ChildProcess child([&](const test::ChildProcess::Parent&) -> int {
-        m_functions->C_Initialize(nullptr);
+        m_library->C_Initialize(nullptr);
         std::signal(SIGALRM, [](int) { std::exit(0); });
         ualarm(100'000, 0);
         for (CK_SLOT_ID slot = 0;;)
-            m_functions->C_WaitForSlotEvent(0, &slot, nullptr);
+            m_library->C_WaitForSlotEvent(0, &slot, nullptr);
     });
     EXPECT_EQ(child.Join(), 0);
 }

@@ -500,17 +500,22 @@ TEST_F(ObjectTableTest, SeesWhatAnotherProcessDoes) {
     EXPECT_EQ(other.Join(), 0);
 }
 
-TEST_F(ObjectTableTest, AnotherCardMakesTheCopiesStale) {
-    m_token.Add(Certificate("first card"));
-    const CK_OBJECT_HANDLE handle = Find(m_table, {}).at(0);
-    m_token.objects.clear();
-    m_token.handedOut.clear();
-    m_token.Add(Certificate("second card"));
+TEST_F(ObjectTableTest, HandlesOutlastAChangeOfTheCard) {
+    m_token.Add(Certificate("first"));
+    m_token.Add(Certificate("second"));
+    const Handles handles = Find(m_table, {});
+    m_token.objects.erase(1);
+    m_token.handedOut.clear(); // the module reads the card anew
     m_shared->RefreshTable();
-    EXPECT_EQ(m_table.SetObjectHandle(handle), CKR_OBJECT_HANDLE_INVALID);
-    EXPECT_EQ(Read(m_table, Find(m_table, {}).at(0), CKA_LABEL), "second card");
+    // Neither a new object nor a search gives a handle to another object.
+    CK_OBJECT_HANDLE created = 0;
+    Insert(m_table, {{CKA_CLASS, Number(CKO_CERTIFICATE)}, {CKA_TOKEN, kTrue}}, &created,
+           CP11Object::kStore);
+    Find(m_table, {});
+    EXPECT_EQ(Read(m_table, handles.at(1), CKA_LABEL), "second");
+    EXPECT_EQ(m_table.SetObjectHandle(handles.at(0)), CKR_OBJECT_HANDLE_INVALID);
     m_table.CleanTable();
-    EXPECT_EQ(m_table.SetObjectHandle(handle), CKR_OBJECT_HANDLE_INVALID);
+    EXPECT_EQ(m_table.SetObjectHandle(handles.at(1)), CKR_OBJECT_HANDLE_INVALID);
 }
 
 } // namespace
