@@ -210,6 +210,7 @@ TEST_F(ProgramTest, SeesWhatAnotherProcessDoesToTheCard) {
         CK_MECHANISM mechanism = {CKM_ECDSA, nullptr, 0};
         EXPECT_EQ(m_library->C_SignInit(session, &mechanism, key), CKR_KEY_HANDLE_INVALID);
         EXPECT_EQ(session.Find(CKO_PRIVATE_KEY, "lll"), 0U);
+        EXPECT_EQ(m_library->C_Finalize(nullptr), CKR_OK);
         return HasFailure() ? 1 : 0;
     });
     const Session session(m_library);
@@ -241,6 +242,7 @@ TEST_F(ProgramTest, KeepsItsKeysWhenAnotherProcessChangesTheCard) {
         const Session own(m_library);
         own.LogIn();
         MakeKeyPair(m_library, own, "other");
+        EXPECT_EQ(m_library->C_Finalize(nullptr), CKR_OK);
         return HasFailure() ? 1 : 0;
     });
     EXPECT_EQ(other.Join(), 0);
@@ -367,6 +369,7 @@ TEST_F(LongCallTest, LeavesThreadsAndProcessesApart) {
             for (int i = 0; i < calls; ++i)
                 call();
         }
+        EXPECT_EQ(m_library->C_Finalize(nullptr), CKR_OK);
         return HasFailure() ? 1 : 0;
     });
     const Session session(m_library);
