@@ -4,7 +4,6 @@
 
 #include "p11mux/SemaphoreLocker.h"
 
-#include <condition_variable>
 #include <mutex>
 
 // Every call holds one from its first to its last step. The function's name outlives it.
@@ -15,12 +14,12 @@ public:
     CallLock(const CallLock&) = delete;
     CallLock& operator=(const CallLock&) = delete;
 
-    // Let other calls run meanwhile. Nothing that they may change is as it was afterwards.
+    // Let other calls run meanwhile, which may change anything.
     void Release();
     void Retake();
 
-    // The innermost lock, which alone protects the library's state. To wait with it lets a
-    // StateHold in, but no other call.
+    // The innermost lock, which alone protects the library's state. To wait with it lets in
+    // whoever calls HoldState, but no other call.
     std::unique_lock<std::mutex>& State() { return m_state; }
 
 private:

@@ -201,8 +201,7 @@ CK_RV VerifyPss(const CK_MECHANISM& mechanism, const CCryptEngine::RsaPublicKey&
 // 00 01 FF...FF 00, the prefix and the data.
 bool IsPkcs1Block(const SecretVector& block, std::string_view prefix, const CK_BYTE* data,
                   std::size_t length) {
-    constexpr std::size_t kLeastPadding = 11;
-    if (length > block.size() || block.size() - length < kLeastPadding + prefix.size())
+    if (length > block.size() || block.size() - length < RSA_PKCS1_PADDING_SIZE + prefix.size())
         return false;
     SecretVector expected(block.size() - length - prefix.size(), 0xFF);
     expected.front() = 0;

@@ -27,7 +27,7 @@ inline bool IsLeftToSoftware(CK_RV rv) {
 }
 
 // Init comes first and once. Resume begins every later call; the operation is over after the call
-// unless it GoesOn.
+// unless it GoesOn or the answer is CKR_BUFFER_TOO_SMALL.
 class CryptoOperation {
 public:
     CryptoOperation(SlotState& slot, OperationKind kind) : m_slot(slot), m_kind(kind) {}

@@ -27,16 +27,6 @@ void WriteText(CK_UTF8CHAR (&field)[length], std::string_view text) {
     std::fill(std::copy(text.begin(), text.end(), field), std::end(field), ' ');
 }
 
-bool HasToken(const ModuleSlot& slot) {
-    return (slot.info.flags & CKF_TOKEN_PRESENT) != 0;
-}
-
-// Results of a slot that works, but without a usable card.
-bool IsAboutToken(CK_RV rv) {
-    return rv == CKR_DEVICE_REMOVED || rv == CKR_TOKEN_NOT_PRESENT ||
-           rv == CKR_TOKEN_NOT_RECOGNIZED;
-}
-
 template <typename Field>
 bool HasSameBytes(const Field& a, const Field& b) {
     return std::memcmp(&a, &b, sizeof(Field)) == 0;
@@ -159,7 +149,7 @@ CK_RV Cryptoki::GetSlotList(CK_BBOOL tokenPresent, CK_SLOT_ID* slots, CK_ULONG* 
     if (rv != CKR_OK)
         return rv;
 
-    const auto isWanted = [&](const ModuleSlot& slot) { return !tokenPresent || HasToken(slot); };
+    const auto isWanted = [&](const ModuleSlot& slot) { return !tokenPresent || slot.HasToken(); };
     const CK_ULONG room = *count;
     *count = std::count_if(found.begin(), found.end(), isWanted);
     if (slots == nullptr)

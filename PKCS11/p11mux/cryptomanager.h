@@ -7,9 +7,10 @@
 
 class CryptoOperation;
 
-// One operation runs at a time: from its Init to its last step, or to the first failure other than
-// CKR_BUFFER_TOO_SMALL. Operations are the PKCS#11 functions of the same names without the session
-// handle, unless said otherwise.
+// One operation runs at a time: from its Init to its last step or its first failure. It goes on
+// after a question for a length, CKR_BUFFER_TOO_SMALL, a call that belongs to another operation,
+// and an empty part to decipher. Operations are the PKCS#11 functions of the same names without the
+// session handle, unless said otherwise.
 class CCryptoManager {
 public:
     explicit CCryptoManager(SlotState& slot); // which outlives it

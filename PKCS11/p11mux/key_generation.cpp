@@ -13,28 +13,6 @@ using crypto::SecretVector;
 
 namespace {
 
-struct KeyGeneration {
-    CK_MECHANISM_TYPE mechanism;
-    CK_KEY_TYPE keyType;
-    bool isPair;
-};
-
-// Other mechanisms are the module's affair.
-constexpr KeyGeneration kKeyGenerations[] = {
-    {CKM_DES_KEY_GEN, CKK_DES, false},          {CKM_DES2_KEY_GEN, CKK_DES2, false},
-    {CKM_DES3_KEY_GEN, CKK_DES3, false},        {CKM_AES_KEY_GEN, CKK_AES, false},
-    {CKM_RSA_PKCS_KEY_PAIR_GEN, CKK_RSA, true}, {CKM_DSA_KEY_PAIR_GEN, CKK_DSA, true},
-    {CKM_EC_KEY_PAIR_GEN, CKK_EC, true},
-};
-
-const KeyGeneration* FindGeneration(CK_MECHANISM_TYPE mechanism) {
-    for (const KeyGeneration& generation : kKeyGenerations) {
-        if (generation.mechanism == mechanism)
-            return &generation;
-    }
-    return nullptr;
-}
-
 // An object that was made for the key a moment ago.
 struct NewKey {
     CObjectTable* table = nullptr;
@@ -44,9 +22,7 @@ struct NewKey {
 // Makes the key current without a word to the module, which may make a pair of the objects that it
 // was given last.
 CK_RV SelectNewKey(const SlotState& slot, CK_OBJECT_HANDLE handle, NewKey* key) {
-    constexpr CK_OBJECT_HANDLE sessionObject = 0x80000000;
-    key->table =
-        (handle & sessionObject) != 0 ? slot.sessionObjects.get() : slot.tokenObjects.get();
+    key->table = slot.TableOf(handle);
     if (key->table == nullptr || key->table->SetCurrentObject(handle) != CKR_OK)
         return LOGGED(CKR_KEY_HANDLE_INVALID);
     return key->table->GetCurrentObjectHandle(&key->tokenObject);
@@ -125,11 +101,11 @@ CK_RV CCryptoManager::GenerateKey(CK_MECHANISM* mechanism, CK_OBJECT_HANDLE key)
         rv = SelectNewKey(m_slot, key, &object);
     if (rv != CKR_OK)
         return rv;
-    const KeyGeneration* generation = FindGeneration(mechanism->mechanism);
-    if (generation == nullptr)
-        return GenerateOnModule(m_slot, mechanism, object);
-    if (generation->isPair)
+    const KeyGeneration* generation = FindKeyGeneration(mechanism->mechanism);
+    if (generation != nullptr && generation->isPair)
         return LOGGED(CKR_MECHANISM_INVALID);
+    if (generation == nullptr || !generation->isInSoftware)
+        return GenerateOnModule(m_slot, mechanism, object);
 
     std::optional<CK_ULONG> length;
     rv = CheckKeyType(object, generation->keyType);
@@ -166,7 +142,7 @@ CK_RV CCryptoManager::GenerateKeyPair(CK_MECHANISM* mechanism, CK_OBJECT_HANDLE 
         rv = SelectNewKey(m_slot, privateKey, &privateObject);
     if (rv != CKR_OK)
         return rv;
-    if (const KeyGeneration* generation = FindGeneration(mechanism->mechanism)) {
+    if (const KeyGeneration* generation = FindKeyGeneration(mechanism->mechanism)) {
         if (!generation->isPair)
             return LOGGED(CKR_MECHANISM_INVALID);
         rv = CheckKeyType(privateObject, generation->keyType);

@@ -53,12 +53,32 @@ constexpr MechanismRule kRules[] = {
     {CKM_AES_CBC, CKK_AES, kCipher, 0, Size::Open, Input::Any, true},
 };
 
+constexpr KeyGeneration kKeyGenerations[] = {
+    {CKM_RSA_PKCS_KEY_PAIR_GEN, CKK_RSA, true, false},
+    {CKM_DSA_KEY_PAIR_GEN, CKK_DSA, true, false},
+    {CKM_EC_KEY_PAIR_GEN, CKK_EC, true, false},
+    {CKM_GENERIC_SECRET_KEY_GEN, CKK_GENERIC_SECRET, false, false},
+    {CKM_RC2_KEY_GEN, CKK_RC2, false, false},
+    {CKM_DES_KEY_GEN, CKK_DES, false, true},
+    {CKM_DES2_KEY_GEN, CKK_DES2, false, true},
+    {CKM_DES3_KEY_GEN, CKK_DES3, false, true},
+    {CKM_AES_KEY_GEN, CKK_AES, false, true},
+};
+
 } // namespace
 
 const MechanismRule* FindMechanismRule(CK_MECHANISM_TYPE type) {
     for (const MechanismRule& rule : kRules) {
         if (rule.type == type)
             return &rule;
+    }
+    return nullptr;
+}
+
+const KeyGeneration* FindKeyGeneration(CK_MECHANISM_TYPE type) {
+    for (const KeyGeneration& generation : kKeyGenerations) {
+        if (generation.mechanism == type)
+            return &generation;
     }
     return nullptr;
 }

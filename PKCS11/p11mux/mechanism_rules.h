@@ -47,3 +47,13 @@ struct MechanismRule {
 
 // Null for a mechanism without a rule.
 const MechanismRule* FindMechanismRule(CK_MECHANISM_TYPE type);
+
+struct KeyGeneration {
+    CK_MECHANISM_TYPE mechanism;
+    CK_KEY_TYPE keyType;
+    bool isPair;
+    bool isInSoftware; // where the key needn't stay on the card
+};
+
+// Null for a mechanism that makes no keys, or whose keys only the module knows.
+const KeyGeneration* FindKeyGeneration(CK_MECHANISM_TYPE type);

@@ -1,5 +1,6 @@
 #include "p11mux/objtable.h"
 
+#include "p11mux/mechanism_rules.h"
 #include "p11mux/memshare.h"
 #include "p11mux/table_entry.h"
 #include "p11mux/token_function.h"
@@ -7,7 +8,6 @@
 #include <cstring>
 #include <utility>
 
-// Both bounds belong to the range.
 namespace {
 
 // False for a value of another length.
@@ -42,31 +42,12 @@ bool IsKeyTypeOf(CK_KEY_TYPE keyType, const std::optional<CK_OBJECT_CLASS>& obje
     }
 }
 
-struct KeyGeneration {
-    CK_MECHANISM_TYPE mechanism;
-    bool isPair;
-    CK_KEY_TYPE keyType;
-};
-
-constexpr KeyGeneration kKeyGenerations[] = {
-    {CKM_RSA_PKCS_KEY_PAIR_GEN, true, CKK_RSA},
-    {CKM_DSA_KEY_PAIR_GEN, true, CKK_DSA},
-    {CKM_EC_KEY_PAIR_GEN, true, CKK_EC},
-    {CKM_GENERIC_SECRET_KEY_GEN, false, CKK_GENERIC_SECRET},
-    {CKM_RC2_KEY_GEN, false, CKK_RC2},
-    {CKM_DES_KEY_GEN, false, CKK_DES},
-    {CKM_DES2_KEY_GEN, false, CKK_DES2},
-    {CKM_DES3_KEY_GEN, false, CKK_DES3},
-    {CKM_AES_KEY_GEN, false, CKK_AES},
-};
-
 std::optional<CK_KEY_TYPE> KeyTypeMadeBy(const CK_MECHANISM* mechanism, bool isPair) {
-    for (const KeyGeneration& generation : kKeyGenerations) {
-        if (mechanism != nullptr && generation.mechanism == mechanism->mechanism &&
-            generation.isPair == isPair)
-            return generation.keyType;
-    }
-    return std::nullopt;
+    const KeyGeneration* generation =
+        mechanism != nullptr ? FindKeyGeneration(mechanism->mechanism) : nullptr;
+    if (generation == nullptr || generation->isPair != isPair)
+        return std::nullopt;
+    return generation->keyType;
 }
 
 // Takes changes of an object back unless they are kept.
@@ -273,8 +254,7 @@ CK_ULONG CObjectTable::IndexOf(CK_OBJECT_HANDLE handle) {
 }
 
 CK_OBJECT_HANDLE CObjectTable::HandleOf(CK_ULONG index) const {
-    constexpr CK_OBJECT_HANDLE sessionObject = 0x80000000;
-    return (index + 1) << 16 | (m_entries[index]->tokenObject == 0 ? sessionObject : 0);
+    return (index + 1) << 16 | (m_entries[index]->tokenObject == 0 ? kSessionObject : 0);
 }
 
 CK_RV CObjectTable::SetCurrentObject(CK_OBJECT_HANDLE handle) {

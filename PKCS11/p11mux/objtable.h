@@ -1,9 +1,9 @@
 // The PKCS#11 objects of one slot: either those of its token, as far as the token module has shown
 // them, or the session objects of its sessions.
 //
-// Every object has a handle: its place in the table, and bit 31 for a session object. Operations on
-// an object work on the current one, which SetObjectHandle chooses. The table of a token notices
-// what other processes changed on it.
+// Every object has a handle, made of its place in the table. Operations on an object work on the
+// current one, which SetObjectHandle chooses. The table of a token notices what other processes
+// changed on it.
 //
 // A table is used by one PKCS#11 call at a time. Module errors are passed on. Running out of memory
 // throws and leaves the objects as they were.
@@ -23,6 +23,9 @@ struct CTableEntry;
 
 class CObjectTable {
 public:
+    // Set in the handles of session objects.
+    static constexpr CK_OBJECT_HANDLE kSessionObject = 0x80000000;
+
     // Without a module it is a table of session objects. Module and shared table must outlive it.
     CObjectTable(CK_SLOT_ID slot, void* module, CSharedMemory* shared);
     ~CObjectTable();
@@ -112,7 +115,7 @@ private:
         std::optional<bool> isPrivate;
         std::optional<bool> isToken;
     };
-    struct Range {
+    struct Range { // of places, with both ends
         CK_ULONG first;
         CK_ULONG last;
     };

@@ -15,8 +15,7 @@ bool IsWithoutValue(CK_RV rv) {
 }
 
 bool IsDeviceFailure(CK_RV rv) {
-    return rv == CKR_DEVICE_ERROR || rv == CKR_DEVICE_REMOVED || rv == CKR_TOKEN_NOT_PRESENT ||
-           rv == CKR_TOKEN_NOT_RECOGNIZED;
+    return rv == CKR_DEVICE_ERROR || IsAboutToken(rv);
 }
 
 // What the module reports. An attribute that the object's class doesn't know, or has no room for,

@@ -8,7 +8,7 @@ CK_RV CheckPin(const SlotState& slot, const CK_UTF8CHAR* pin) {
     if (pin != nullptr)
         return CKR_OK;
     CK_TOKEN_INFO info{};
-    CK_BYTE extraName[512] = {};
+    CK_BYTE extraName[kExtraNameSize] = {};
     const CK_RV rv = TOKEN_FUNCTION(slot.module, TOK_GetTokenInfo)(slot.slot, &info, extraName);
     if (rv != CKR_OK)
         return LOGGED(rv);

@@ -253,6 +253,7 @@ CK_RV CSession::DeriveKey(CK_MECHANISM* mechanism, CK_OBJECT_HANDLE baseKey,
     CK_RV rv = CheckKeyCreation(true);
     if (rv != CKR_OK)
         return rv;
+    // Before an object is made on the card for nothing.
     CObjectTable* baseTable = nullptr;
     rv = m_slot.SelectKey(baseKey, &baseTable);
     if (rv != CKR_OK)

@@ -5,9 +5,11 @@
 #include "p11mux/step_log.h"
 
 #include <algorithm>
+#include <cstdint>
 #include <cstdlib>
 #include <initializer_list>
 #include <limits>
+#include <string>
 #include <utility>
 
 Settings g_settings;

@@ -23,11 +23,6 @@ std::string TextOf(const CK_BYTE (&buffer)[Size]) {
     return {buffer, std::find(buffer, buffer + Size - 1, 0)};
 }
 
-bool BringsStatus(CK_RV rv) {
-    return rv == CKR_OK || rv == CKR_DEVICE_REMOVED || rv == CKR_TOKEN_NOT_PRESENT ||
-           rv == CKR_TOKEN_NOT_RECOGNIZED;
-}
-
 bool IsOtherToken(const DEVICE_STATUS& known, const DEVICE_STATUS& status) {
     return known.DeviceID != 0 && status.DeviceID != 0 &&
            (known.DeviceID != status.DeviceID || known.EventsCounter != status.EventsCounter);
@@ -59,7 +54,7 @@ CK_RV CSlot::GetSlotInfo(CK_SLOT_INFO* info, std::string* applicationName) {
     *info = {};
     Blank(info->slotDescription);
     Blank(info->manufacturerID);
-    CK_BYTE name[20] = {};
+    CK_BYTE name[kApplicationNameSize] = {};
     const CK_RV rv = TOKEN_FUNCTION(m_state.module, TOK_GetSlotInfo)(m_state.slot, info, name);
     if (rv == CKR_OK)
         *applicationName = TextOf(name);
@@ -83,7 +78,7 @@ CK_RV CSlot::ReadTokenInfo(CK_TOKEN_INFO* info, std::string* extraName) {
           &info->ulFreePublicMemory, &info->ulTotalPrivateMemory, &info->ulFreePrivateMemory})
         *unknown = CK_UNAVAILABLE_INFORMATION;
 
-    CK_BYTE extra[512] = {};
+    CK_BYTE extra[kExtraNameSize] = {};
     const CK_RV rv = TOKEN_FUNCTION(m_state.module, TOK_GetTokenInfo)(m_state.slot, info, extra);
     if (rv != CKR_OK)
         return LOGGED(rv);
@@ -174,7 +169,7 @@ CK_RV CSlot::UpdateStatus() {
     TRACE("%s", "Real call to GetDeviceStatus in Token");
     DEVICE_STATUS status = {};
     const CK_RV rv = TOKEN_FUNCTION(m_state.module, TOK_GetDeviceStatus)(m_state.slot, &status);
-    if (!BringsStatus(rv))
+    if (rv != CKR_OK && !IsAboutToken(rv))
         return LOGGED(rv);
     m_statusTime = now;
     TakeStatus(status);

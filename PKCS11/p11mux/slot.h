@@ -7,6 +7,8 @@
 #include <array>
 #include <bitset>
 #include <chrono>
+#include <cstddef>
+#include <cstdint>
 #include <memory>
 #include <optional>
 #include <string>
@@ -45,11 +47,13 @@ public:
     CK_RV GetMechanismInfo(CK_MECHANISM_TYPE type, CK_MECHANISM_INFO* info);
 
     // CKR_OK with a token, CKR_TOKEN_NOT_PRESENT without one. Sessions end when their token is
-    // gone. The event may be null; otherwise it is reported once.
+    // gone, and with every event that the module reports. The event may be null; otherwise it is
+    // reported once.
     CK_RV GetDeviceStatus(DEVICE_EVENT* event);
 
     // ---- Sessions ----
 
+    // The login ends with the last session. The module isn't told.
     CK_RV OpenSession(CK_FLAGS flags, CK_SESSION_HANDLE* handle);
     CK_RV CloseSession(CK_SESSION_HANDLE handle);
     CK_RV CloseAllSessions();

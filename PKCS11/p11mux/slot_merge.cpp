@@ -9,11 +9,6 @@
 namespace {
 
 constexpr CK_ULONG kMaxModuleSlots = 15;
-constexpr std::size_t kMaxNameLength = 20;
-
-bool HasToken(const ModuleSlot& slot) {
-    return (slot.info.flags & CKF_TOKEN_PRESENT) != 0;
-}
 
 bool IsSameReader(const ModuleSlot& a, const ModuleSlot& b) {
     return std::memcmp(a.info.slotDescription, b.info.slotDescription,
@@ -42,7 +37,7 @@ const ModuleSlot& SetMergedSlot(const std::vector<ModuleSlot>& slots, std::size_
             continue;
         (*isTaken)[i] = true;
         lastModule = slot.module;
-        if (best == &first && HasToken(slot) && (!HasToken(first) || isRecognized(slot)))
+        if (best == &first && slot.HasToken() && (!first.HasToken() || isRecognized(slot)))
             best = &slot;
     }
     return *best;
@@ -60,7 +55,7 @@ std::vector<ModuleSlot> ReadModuleSlots(const std::vector<void*>& modules) {
         const auto getSlotInfo = TOKEN_FUNCTION(module, TOK_GetSlotInfo);
         for (CK_ULONG i = 0; i < std::min(count, kMaxModuleSlots); ++i) {
             CK_SLOT_INFO info = {};
-            char name[kMaxNameLength] = {};
+            char name[kApplicationNameSize] = {};
             if (getSlotInfo(ids[i], &info, reinterpret_cast<CK_BYTE*>(name)) == CKR_OK)
                 slots.push_back(
                     {module, ids[i], info, std::string(name, strnlen(name, sizeof name))});
@@ -71,7 +66,7 @@ std::vector<ModuleSlot> ReadModuleSlots(const std::vector<void*>& modules) {
 
 bool IsRecognizedByModule(const ModuleSlot& slot) {
     CK_TOKEN_INFO info = {};
-    CK_BYTE extraName[48] = {};
+    CK_BYTE extraName[kExtraNameSize] = {};
     g_ulInternalError = TOKEN_FUNCTION(slot.module, TOK_GetTokenInfo)(slot.id, &info, extraName);
     return g_ulInternalError == CKR_OK;
 }
@@ -95,7 +90,7 @@ std::vector<ModuleSlot> MergeSlots(const std::vector<ModuleSlot>& slots, MergeMo
 void AppendApplicationName(CK_SLOT_INFO* info, const std::string& name) {
     if (name.empty())
         return;
-    const std::string suffix = " - " + name.substr(0, kMaxNameLength);
+    const std::string suffix = " - " + name.substr(0, kApplicationNameSize);
     char* description = reinterpret_cast<char*>(info->slotDescription);
     constexpr std::size_t size = sizeof info->slotDescription;
     const std::size_t used = std::string_view(description, size).find_last_not_of(' ') + 1;

@@ -12,13 +12,16 @@ struct ModuleSlot {
     CK_SLOT_ID id; // the module's
     CK_SLOT_INFO info;
     std::string applicationName; // empty for the reader itself
+
+    bool HasToken() const { return (info.flags & CKF_TOKEN_PRESENT) != 0; }
 };
 
 // What the modules report now, in their order, slots without a token included. A module or slot
 // that fails is left out.
 std::vector<ModuleSlot> ReadModuleSlots(const std::vector<void*>& modules);
 
-// Whether the slot's module can work with the card that is in it.
+// Whether the slot's module can work with the card that is in it. Its answer becomes the
+// g_ulInternalError.
 using IsRecognized = std::function<bool(const ModuleSlot&)>;
 bool IsRecognizedByModule(const ModuleSlot& slot);
 

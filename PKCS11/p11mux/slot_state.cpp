@@ -13,9 +13,13 @@ void SlotState::SetLogin(unsigned char newLogin) {
         LOGGED(shared->SetLoggedState(login));
 }
 
+CObjectTable* SlotState::TableOf(CK_OBJECT_HANDLE handle) const {
+    return (handle & CObjectTable::kSessionObject) != 0 ? sessionObjects.get() : tokenObjects.get();
+}
+
 CK_RV SlotState::SelectObject(CK_OBJECT_HANDLE handle, CObjectTable** table) {
-    constexpr CK_OBJECT_HANDLE sessionObject = 0x80000000, last = 0xFFFFFFFF;
-    *table = (handle & sessionObject) != 0 ? sessionObjects.get() : tokenObjects.get();
+    constexpr CK_OBJECT_HANDLE last = 0xFFFFFFFF;
+    *table = TableOf(handle);
     if (handle > last || *table == nullptr)
         return LOGGED(CKR_OBJECT_HANDLE_INVALID);
     const CK_RV rv = (*table)->SetObjectHandle(handle);

@@ -30,8 +30,11 @@ struct SlotState {
     // Sets the login, and with it whether private objects can be seen.
     void SetLogin(unsigned char newLogin);
 
+    // The table that a handle belongs to; null when there is none.
+    CObjectTable* TableOf(CK_OBJECT_HANDLE handle) const;
+
     // Makes an object current in its table and gives the table. CKR_OBJECT_HANDLE_INVALID for a
-    // handle without one; CKR_USER_NOT_LOGGED_IN when the object is private and nobody may see it.
+    // handle without one; CKR_USER_NOT_LOGGED_IN for a private object while no user is logged in.
     CK_RV SelectObject(CK_OBJECT_HANDLE handle, CObjectTable** table);
 
     // The same for a key, whose missing handle is CKR_KEY_HANDLE_INVALID.

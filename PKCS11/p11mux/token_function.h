@@ -6,6 +6,17 @@
 #include "p11mux/internal_error.h"
 #include "p11mux/step_log.h"
 
+// Buffers for the names of TOK_GetSlotInfo and TOK_GetTokenInfo. The second has room for a module
+// that writes more than it may.
+constexpr std::size_t kApplicationNameSize = 20;
+constexpr std::size_t kExtraNameSize = 512;
+
+// Results of a slot that works, but without a usable card.
+inline bool IsAboutToken(CK_RV rv) {
+    return rv == CKR_DEVICE_REMOVED || rv == CKR_TOKEN_NOT_PRESENT ||
+           rv == CKR_TOKEN_NOT_RECOGNIZED;
+}
+
 // One function of a module, for use at once: the module may be unloaded after the current PKCS#11
 // call. False when the module lacks it, which is logged; a call then answers CKR_FUNCTION_FAILED.
 //

@@ -4,7 +4,8 @@
 #include "p11mux/token_function.h"
 
 #include <algorithm>
-#include <string>
+#include <cstdint>
+#include <utility>
 
 namespace {
 
@@ -48,7 +49,7 @@ CK_RV InitializeToken(void* module) {
         return CKR_FUNCTION_FAILED;
     const CK_RV rv = initialize(&version);
     if (rv != CKR_OK) {
-        g_ulInternalError = 0;
+        g_ulInternalError = 0; // the library itself hasn't failed
         return LOGGED(rv);
     }
     if (version.major == TOKEN_API_VERSION.major && version.minor == TOKEN_API_VERSION.minor)

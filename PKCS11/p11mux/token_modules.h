@@ -3,6 +3,7 @@
 
 #include <p11-kit/pkcs11.h>
 
+#include <cstddef>
 #include <string>
 #include <vector>
 

@@ -10,8 +10,6 @@
 #include "card.h"
 #include "shared_files.h"
 
-#include <dlfcn.h>
-
 #include <filesystem>
 #include <memory>
 #include <stdexcept>
@@ -26,25 +24,6 @@ void Check(CK_RV rv, const std::string& function, CK_RV expected = CKR_OK) {
     if (rv != expected)
         throw std::runtime_error(function + " answers " + std::to_string(rv));
 }
-
-class LoadedLibrary {
-public:
-    explicit LoadedLibrary(const std::string& path) : m_handle(dlopen(path.c_str(), RTLD_NOW)) {
-        if (m_handle == nullptr)
-            throw std::runtime_error(dlerror());
-    }
-    ~LoadedLibrary() { dlclose(m_handle); }
-    LoadedLibrary(const LoadedLibrary&) = delete;
-    LoadedLibrary& operator=(const LoadedLibrary&) = delete;
-
-    template <typename Function>
-    Function* Find(const char* name) const {
-        return reinterpret_cast<Function*>(dlsym(m_handle, name));
-    }
-
-private:
-    void* m_handle;
-};
 
 // Adds data objects to the module's card until it has that many objects.
 void FillCard(const std::string& moduleDirectory, std::size_t objectCount) {
@@ -137,8 +116,8 @@ private:
     const test::TempDir m_root;
     const test::ScopedEnv m_environment{"VC_PATH", m_root.Path()};
     test::TestModule m_module{m_root.Path()};
-    const LoadedLibrary m_library{P11MUX_LIBRARY};
-    const LoadedLibrary m_loadedModule{m_module.Directory() + "/libtesttoken.so"};
+    const test::LoadedLibrary m_library{P11MUX_LIBRARY};
+    const test::LoadedLibrary m_loadedModule{m_module.Directory() + "/libtesttoken.so"};
     decltype(TOK_SignInit)* const m_moduleSignInit =
         m_loadedModule.Find<decltype(TOK_SignInit)>("TOK_SignInit");
     decltype(TOK_Sign)* const m_moduleSign = m_loadedModule.Find<decltype(TOK_Sign)>("TOK_Sign");

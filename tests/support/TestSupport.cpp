@@ -1,5 +1,6 @@
 #include "TestSupport.h"
 
+#include <dlfcn.h>
 #include <fcntl.h>
 #include <signal.h>
 #include <sys/prctl.h>
@@ -96,6 +97,19 @@ ScopedEnv::~ScopedEnv() {
         setenv(m_name.c_str(), m_before.c_str(), 1);
     else
         unsetenv(m_name.c_str());
+}
+
+LoadedLibrary::LoadedLibrary(const std::string& path) : m_handle(dlopen(path.c_str(), RTLD_NOW)) {
+    if (m_handle == nullptr)
+        throw std::runtime_error(dlerror());
+}
+
+LoadedLibrary::~LoadedLibrary() {
+    dlclose(m_handle);
+}
+
+void* LoadedLibrary::FindSymbol(const char* name) const {
+    return dlsym(m_handle, name);
 }
 
 void ChildProcess::Parent::Report(char word) const {

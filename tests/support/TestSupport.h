@@ -1,4 +1,5 @@
-// What the tests of every library share: files of their own, other processes, readable bytes.
+// What the tests of every library share: files of their own, loaded libraries, other
+// processes, readable bytes.
 #pragma once
 
 #include <sys/types.h>
@@ -57,6 +58,26 @@ private:
     std::string m_name;
     std::string m_before;
     bool m_wasSet;
+};
+
+// Loads a shared library for the lifetime of the object; throws std::runtime_error when it can't.
+class LoadedLibrary {
+public:
+    explicit LoadedLibrary(const std::string& path);
+    ~LoadedLibrary();
+    LoadedLibrary(const LoadedLibrary&) = delete;
+    LoadedLibrary& operator=(const LoadedLibrary&) = delete;
+
+    // Null when the library has no such function.
+    template <typename Function>
+    Function* Find(const char* name) const {
+        return reinterpret_cast<Function*>(FindSymbol(name));
+    }
+
+private:
+    void* FindSymbol(const char* name) const;
+
+    void* m_handle;
 };
 
 // A second process that runs a function beside the test. The two meet through Report and Next, and

@@ -6,6 +6,7 @@
 
 #include <openssl/rand.h>
 
+#include <cstdint>
 #include <filesystem>
 #include <fstream>
 #include <stdexcept>
@@ -31,14 +32,6 @@ void WriteNewFile(const std::string& path, const std::string& content) {
         throw std::runtime_error("can't write " + path);
 }
 
-// No two cards of a machine have the same number, as with real ones.
-std::string NewSerialNumber() {
-    std::uint64_t number = 0;
-    RAND_bytes(reinterpret_cast<unsigned char*>(&number), sizeof number);
-    const std::string digits = std::to_string(number);
-    return digits.substr(0, sizeof(CK_TOKEN_INFO::serialNumber));
-}
-
 bool IsSame(const TestModule::Slot& a, const TestModule::Slot& b) {
     return a.reader == b.reader && a.application == b.application && a.card == b.card &&
            a.isRecognized == b.isRecognized;
@@ -62,6 +55,15 @@ TestModule::TestModule(const std::string& configurationRoot, const std::string& 
         SetSlots({{"Test reader " + name, "", NewSerialNumber()}});
     WriteNewFile(modules / "conf", "");
     WriteNewFile(m_directory + "/conf", "Name: " + library + "\nType: Test\nState: 1\n");
+}
+
+std::string TestModule::NewSerialNumber() {
+    std::uint32_t number = 0;
+    RAND_bytes(reinterpret_cast<unsigned char*>(&number), sizeof number);
+    const std::string digits = std::to_string(10'000'000 + number % 90'000'000);
+    // The PKCS#11 library makes a semaphore for each card, which stays on the machine. Its key is
+    // the XOR of every fourth character of a name: digits that come twice give all cards the same.
+    return digits + digits;
 }
 
 void TestModule::SetSlots(const std::vector<Slot>& slots) {

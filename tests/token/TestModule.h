@@ -29,6 +29,9 @@ public:
     // directory's other files are left alone, but for "p11mux/conf", which is made when missing.
     explicit TestModule(const std::string& configurationRoot, const std::string& name = "test");
 
+    // One that no other card has.
+    static std::string NewSerialNumber();
+
     // What is plugged in. A serial number that is new gets a new card: an RSA key of 2048 bits and
     // an EC key on P-256, each with its certificate (labels "RSA key" and "EC key").
     void SetSlots(const std::vector<Slot>& slots);

@@ -109,7 +109,7 @@ std::string PinOf(const CK_UTF8CHAR* pin, CK_ULONG length) {
     return CopyOf(&At(pin), length);
 }
 
-// Lists come with their capacity in the count, and without memory for a question.
+// The count says first how many fit, then how many there are. A null list only asks for that.
 template <typename T>
 void CopyList(const std::vector<T>& from, T* list, CK_ULONG* count) {
     const CK_ULONG capacity = std::exchange(At(count), from.size());
@@ -168,7 +168,7 @@ CK_RV TOK_Initialize(CK_VERSION* version) {
 }
 
 CK_RV TOK_Finalize(void*) {
-    // Unloaded it is in any case.
+    // Whatever the test has ordered for the function, the module ends.
     const CK_RV rv = OnModule(__func__, [](Module&) {});
     delete std::exchange(g_module, nullptr);
     return rv;

@@ -1,12 +1,10 @@
+#include "OpenSslPeer.h"
 #include "TestModule.h"
 #include "TestSupport.h"
 
-#include "CryptoTools/openssl_support.h"
 #include "TokenModule/token_module.h"
 
-#include <dlfcn.h>
 #include <gtest/gtest.h>
-#include <openssl/ecdsa.h>
 #include <openssl/evp.h>
 #include <openssl/rsa.h>
 #include <openssl/sha.h>
@@ -14,10 +12,11 @@
 
 #include <chrono>
 #include <filesystem>
-#include <memory>
 
 using test::Bytes;
+using test::Handle;
 using test::TestModule;
+using test::ToDer;
 
 namespace {
 
@@ -26,23 +25,19 @@ constexpr CK_SLOT_ID kSlot = 1;
 // A module as one process has it loaded.
 class Loaded {
 public:
-    explicit Loaded(const std::string& library) : m_handle(dlopen(library.c_str(), RTLD_NOW)) {
+    explicit Loaded(const std::string& path) : m_library(path) {
         CK_VERSION version = {};
-        EXPECT_EQ(CKR_OK, m_handle == nullptr ? CKR_GENERAL_ERROR : Initialize(&version));
+        EXPECT_EQ(CKR_OK, Initialize(&version));
     }
-    ~Loaded() {
-        EXPECT_EQ(CKR_OK, Finalize(nullptr));
-        dlclose(m_handle);
-    }
+    ~Loaded() { EXPECT_EQ(CKR_OK, Finalize(nullptr)); }
     Loaded(const Loaded&) = delete;
     Loaded& operator=(const Loaded&) = delete;
 
 #define FUNCTION(name)                                                                             \
-    decltype(&TOK_##name) const name =                                                             \
-        reinterpret_cast<decltype(&TOK_##name)>(dlsym(m_handle, "TOK_" #name))
+    decltype(TOK_##name)* const name = m_library.Find<decltype(TOK_##name)>("TOK_" #name)
 
 private:
-    void* const m_handle;
+    const test::LoadedLibrary m_library;
     FUNCTION(Initialize);
     FUNCTION(Finalize);
 
@@ -98,9 +93,6 @@ protected:
     const std::string m_library = m_module.Directory() + "/libtesttoken.so";
 };
 
-template <typename T, auto Release>
-using Handle = std::unique_ptr<T, crypto::ReleaseWith<Release>>;
-
 // For the public key of a certificate.
 Handle<EVP_PKEY_CTX, EVP_PKEY_CTX_free> MakeContext(const Bytes& certificate) {
     const unsigned char* start = certificate.data();
@@ -108,18 +100,6 @@ Handle<EVP_PKEY_CTX, EVP_PKEY_CTX_free> MakeContext(const Bytes& certificate) {
         d2i_X509(nullptr, &start, static_cast<long>(certificate.size())));
     return Handle<EVP_PKEY_CTX, EVP_PKEY_CTX_free>(
         EVP_PKEY_CTX_new(X509_get0_pubkey(x509.get()), nullptr));
-}
-
-// PKCS#11 has both numbers of an ECDSA signature side by side, OpenSSL wants them in DER.
-Bytes ToDer(const Bytes& signature) {
-    const int half = static_cast<int>(signature.size() / 2);
-    const Handle<ECDSA_SIG, ECDSA_SIG_free> numbers(ECDSA_SIG_new());
-    ECDSA_SIG_set0(numbers.get(), BN_bin2bn(signature.data(), half, nullptr),
-                   BN_bin2bn(signature.data() + half, half, nullptr));
-    Bytes der(static_cast<std::size_t>(i2d_ECDSA_SIG(numbers.get(), nullptr)));
-    unsigned char* end = der.data();
-    i2d_ECDSA_SIG(numbers.get(), &end);
-    return der;
 }
 
 } // namespace

@@ -5,13 +5,11 @@
 #include "TestModule.h"
 #include "TestSupport.h"
 
-#include <dlfcn.h>
 #include <gtest/gtest.h>
 #include <p11-kit/pkcs11.h>
 
-#include <stdexcept>
+#include <optional>
 #include <string>
-#include <utility>
 #include <vector>
 
 namespace test {
@@ -19,22 +17,14 @@ namespace test {
 class Library {
 public:
     Library() {
-        if (m_handle == nullptr)
-            throw std::runtime_error(dlerror());
         EXPECT_EQ(Find<decltype(C_GetFunctionList)>("C_GetFunctionList")(&m_functions), CKR_OK);
     }
-    ~Library() { Unload(); }
-    Library(const Library&) = delete;
-    Library& operator=(const Library&) = delete;
 
-    void Unload() {
-        if (m_handle != nullptr)
-            dlclose(std::exchange(m_handle, nullptr));
-    }
+    void Unload() { m_file.reset(); }
 
     template <typename Function>
     Function* Find(const char* name) const {
-        return reinterpret_cast<Function*>(dlsym(m_handle, name));
+        return m_file->Find<Function>(name);
     }
 
     CK_FUNCTION_LIST* operator->() const { return m_functions; }
@@ -50,7 +40,7 @@ public:
     void Start() const { EXPECT_EQ(m_functions->C_Initialize(nullptr), CKR_OK); }
 
 private:
-    void* m_handle = dlopen(P11MUX_LIBRARY, RTLD_NOW);
+    std::optional<LoadedLibrary> m_file{P11MUX_LIBRARY};
     CK_FUNCTION_LIST* m_functions = nullptr;
 };
 

@@ -3,6 +3,7 @@
 #include "TestSupport.h"
 
 #include <gtest/gtest.h>
+#include <sched.h>
 
 #include <atomic>
 #include <chrono>
@@ -17,6 +18,7 @@ TEST(CallLock, KeepsThreadsApartHoweverLongACallTakes) {
     const test::TempDir root;
     test::WriteFile(root / "sem.cnf", "TimeOutDelay : 1\n");
     const test::ScopedEnv environment("VC_SYSTEM_PATH", root.Path());
+    unshare(CLONE_NEWIPC); // where it's allowed, keeps the machine's other programs out of it
 
     std::atomic<bool> hasEntered{false};
     CallLock first("first");

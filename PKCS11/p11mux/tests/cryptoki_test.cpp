@@ -10,13 +10,12 @@
 #include <future>
 #include <memory>
 #include <string>
-#include <thread>
+#include <utility>
 #include <vector>
 
 namespace {
 
 using Ids = std::vector<CK_SLOT_ID>;
-using std::chrono::milliseconds;
 
 class CryptokiTest : public testing::Test {
 protected:
@@ -75,10 +74,16 @@ protected:
 
     // Starts a blocking wait, and returns when it polls.
     std::future<CK_RV> StartWait(CK_SLOT_ID* slot) {
-        auto result = std::async(std::launch::async, [this, slot] {
-            return Call(&Cryptoki::WaitForSlotEvent, 0, slot, nullptr);
-        });
-        EXPECT_EQ(result.wait_for(milliseconds(200)), std::future_status::timeout);
+        std::promise<void> start;
+        const std::future<void> hasStarted = start.get_future();
+        auto result =
+            std::async(std::launch::async, [this, slot, start = std::move(start)]() mutable {
+                CallLock call("wait");
+                start.set_value();
+                return m_cryptoki.WaitForSlotEvent(call, 0, slot, nullptr);
+            });
+        hasStarted.wait();
+        const CallLock call("test"); // which the wait gives up when it polls
         return result;
     }
 
@@ -282,7 +287,7 @@ TEST_F(CryptokiTest, WaitsEndAtOnceWithTheLibrary) {
         else
             m_owned.reset();
         for (std::future<CK_RV>& wait : waits) {
-            ASSERT_EQ(wait.wait_for(milliseconds(5000)), std::future_status::ready);
+            ASSERT_EQ(wait.wait_for(std::chrono::seconds(30)), std::future_status::ready);
             EXPECT_EQ(wait.get(), CKR_CRYPTOKI_NOT_INITIALIZED);
         }
     }

@@ -2,6 +2,7 @@
 #include "Platform/semaphore.h"
 #include "Program.h"
 
+#include <dlfcn.h>
 #include <unistd.h>
 
 #include <algorithm>

@@ -11,7 +11,6 @@
 #include <sys/sem.h>
 #include <unistd.h>
 
-#include <algorithm>
 #include <memory>
 #include <string>
 #include <vector>

@@ -1,19 +1,15 @@
 // What programs get from the library, with cards whose keys and results OpenSSL can check.
+#include "OpenSslPeer.h"
 #include "Program.h"
 
-#include "CryptoTools/openssl_support.h"
-
-#include <openssl/ecdsa.h>
 #include <openssl/evp.h>
 #include <openssl/rsa.h>
 #include <openssl/sha.h>
 #include <openssl/x509.h>
 #include <sched.h>
-#include <unistd.h>
 
 #include <chrono>
 #include <future>
-#include <memory>
 #include <thread>
 
 namespace {
@@ -22,13 +18,13 @@ using std::chrono::milliseconds;
 using std::chrono::steady_clock;
 using test::Bytes;
 using test::ChildProcess;
+using test::Handle;
 using test::Library;
 using test::ProgramTest;
 using test::Session;
 using test::TestModule;
+using test::ToDer;
 
-template <typename T, auto Release>
-using Handle = std::unique_ptr<T, crypto::ReleaseWith<Release>>;
 using Key = Handle<EVP_PKEY, EVP_PKEY_free>;
 
 Bytes operator+(Bytes a, const Bytes& b) {
@@ -51,18 +47,6 @@ Key ReadPublicKey(const Session& session, const std::string& label) {
     }
     const unsigned char* start = info.data();
     return Key(d2i_PUBKEY(nullptr, &start, static_cast<long>(info.size())));
-}
-
-// PKCS#11 has both numbers of an ECDSA signature side by side, OpenSSL wants them in DER.
-Bytes ToDer(const Bytes& signature) {
-    const int half = static_cast<int>(signature.size() / 2);
-    const Handle<ECDSA_SIG, ECDSA_SIG_free> numbers(ECDSA_SIG_new());
-    ECDSA_SIG_set0(numbers.get(), BN_bin2bn(signature.data(), half, nullptr),
-                   BN_bin2bn(signature.data() + half, half, nullptr));
-    Bytes der(80);
-    unsigned char* end = der.data();
-    der.resize(static_cast<std::size_t>(i2d_ECDSA_SIG(numbers.get(), &end)));
-    return der;
 }
 
 // With SHA-256. The padding is OpenSSL's, and 0 for ECDSA.
@@ -270,6 +254,8 @@ TEST_F(ProgramTest, ThreadsSignWithTheirOwnKeys) {
     std::vector<std::future<void>> threads;
     for (int i = 0; i < 4; ++i)
         threads.push_back(std::async(std::launch::async, work, i));
+    for (std::future<void>& thread : threads)
+        thread.get();
 }
 
 // ---- Cards and readers ----
@@ -285,8 +271,7 @@ TEST_F(ProgramTest, AnotherCardEndsWaitsAndSessions) {
 
     auto wait = std::async(std::launch::async,
                            [&] { return m_library->C_WaitForSlotEvent(0, &slot, nullptr); });
-    m_module.SetSlots({{"Test reader test", "", std::to_string(getpid())}});
-    ASSERT_EQ(wait.wait_for(std::chrono::seconds(10)), std::future_status::ready);
+    m_module.SetSlots({{"Test reader test", "", TestModule::NewSerialNumber()}});
     EXPECT_EQ(wait.get(), CKR_OK);
     EXPECT_EQ(slot, 1U);
 
@@ -303,7 +288,7 @@ TEST_F(ProgramTest, AnotherCardEndsWaitsAndSessions) {
 
 TEST_F(ProgramTest, OffersSlotsAsTheMergeModeSays) {
     TestModule second(m_root.Path(), "second");
-    const std::string card = std::to_string(getpid());
+    const std::string card = TestModule::NewSerialNumber();
     m_module.SetSlots({{"Card reader", "Sign", card}, {"Card reader", "Auth", card, false}});
     second.SetSlots({{"Card reader", "", card}, {"Card reader", "Auth", card}, {"Other", "", ""}});
     const struct {

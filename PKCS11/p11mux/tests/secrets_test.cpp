@@ -2,7 +2,6 @@
 #include "Program.h"
 #include "TestLog.h"
 
-#include <algorithm>
 #include <cctype>
 #include <filesystem>
 #include <string>
