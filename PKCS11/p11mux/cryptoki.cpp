@@ -131,9 +131,9 @@ void Cryptoki::MatchSlots(std::vector<ModuleSlot> found) {
     }
 }
 
-CK_RV Cryptoki::ReadSlots(const TokenModules& modules, std::vector<ModuleSlot>* found) {
-    *found =
-        MergeSlots(ReadModuleSlots(modules.Handles()), g_settings.mergeMode, IsRecognizedByModule);
+CK_RV Cryptoki::ReadSlots(std::vector<ModuleSlot>* found) const {
+    *found = MergeSlots(ReadModuleSlots(m_modules.Handles()), g_settings.mergeMode,
+                        IsRecognizedByModule);
     return found->size() > kMaxSlots ? LOGGED(CKR_HOST_MEMORY) : CKR_OK;
 }
 
@@ -145,7 +145,7 @@ CK_RV Cryptoki::GetSlotList(CK_BBOOL tokenPresent, CK_SLOT_ID* slots, CK_ULONG* 
     // Readers without a card are read in any case: their slots and sessions outlast a list that
     // leaves them out.
     std::vector<ModuleSlot> found;
-    const CK_RV rv = ReadSlots(m_modules, &found);
+    const CK_RV rv = ReadSlots(&found);
     if (rv != CKR_OK)
         return rv;
 
@@ -173,7 +173,7 @@ CK_RV Cryptoki::FindEntry(CK_SLOT_ID id, Entry** entry) {
     // A program that has its slot from a setting may never ask for the list.
     if (m_slots.empty()) {
         std::vector<ModuleSlot> slots;
-        const CK_RV rv = ReadSlots(m_modules, &slots);
+        const CK_RV rv = ReadSlots(&slots);
         if (rv != CKR_OK)
             return rv;
         MatchSlots(std::move(slots));

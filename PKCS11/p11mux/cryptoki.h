@@ -76,7 +76,7 @@ private:
         std::unique_ptr<CSlot> slot; // null until it is used
     };
 
-    static CK_RV ReadSlots(const TokenModules& modules, std::vector<ModuleSlot>* found);
+    CK_RV ReadSlots(std::vector<ModuleSlot>* found) const;
     void MatchSlots(std::vector<ModuleSlot> found);
 
     CK_RV FindEntry(CK_SLOT_ID id, Entry** entry);

@@ -110,8 +110,6 @@ CK_RV CObjectTable::AddTokenObject(CK_OBJECT_HANDLE tokenObject) {
     const CK_RV rv = ReadTokenObject(tokenObject, &attributes, &facts);
     if (rv != CKR_OK)
         return rv;
-    m_unread.erase(tokenObject);
-
     if (!facts.objectClass)
         return LOGGED(CKR_TEMPLATE_INCONSISTENT);
     CK_ULONG index = FindSlot(facts);
@@ -125,6 +123,7 @@ CK_RV CObjectTable::AddTokenObject(CK_OBJECT_HANDLE tokenObject) {
     Store(*entry->object, attributes);
     ShareCurrent(*entry);
     Place(index, std::move(entry));
+    m_unread.erase(tokenObject);
     return CKR_OK;
 }
 

@@ -40,6 +40,7 @@ CSlot::~CSlot() = default;
 
 void CSlot::SetSlotID(CK_SLOT_ID moduleSlot) {
     m_state.slot = moduleSlot;
+    m_state.moduleOperation = nullptr; // what is prepared there may be another slot's
     for (CObjectTable* table : {m_state.tokenObjects.get(), m_state.sessionObjects.get()}) {
         if (table != nullptr)
             table->SetSlotID(moduleSlot);

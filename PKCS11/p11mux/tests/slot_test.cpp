@@ -211,6 +211,17 @@ TEST_F(SlotTest, NoticesWhatHappensToTheToken) {
     }
 }
 
+TEST_F(SlotTest, PreparesOperationsAnewWhenTheModuleNumbersItsSlotsAnew) {
+    CCryptoManager& crypto = Find(Open())->Crypto();
+    CK_MECHANISM mechanism{CKM_MD2, nullptr, 0}; // for the module only
+    ASSERT_EQ(crypto.DigestInit(&mechanism), CKR_OK);
+    m_slot->SetSlotID(8);
+    CK_BYTE digest[16];
+    CK_ULONG length = sizeof digest;
+    EXPECT_EQ(crypto.Digest(nullptr, 0, digest, &length), CKR_OK);
+    EXPECT_EQ(Calls("DigestInit"), 2);
+}
+
 TEST_F(SlotTest, KeepsThePlacesOfSessionsThatEndedWithTheirToken) {
     const CK_SESSION_HANDLE old = Open(kReadOnly);
     m_token.status.bTokenPresent = CK_FALSE;
