@@ -1,0 +1,300 @@
+#include "FileCard.h"
+
+#include <algorithm>
+#include <stdexcept>
+
+namespace test {
+
+namespace {
+
+constexpr std::size_t kIdDigits = 4;
+constexpr const char* kMasterFile = "3f00";
+
+std::size_t Number(const Bytes& bytes, std::size_t offset) {
+    return bytes.at(offset) << 8 | bytes.at(offset + 1);
+}
+
+std::string Normal(const std::string& path) {
+    const std::string digits = ToHex(FromHex(path));
+    if (digits.size() % kIdDigits != 0)
+        throw std::invalid_argument("not a path of files: " + path);
+    return digits;
+}
+
+std::string FolderOf(const std::string& path) {
+    return path.substr(0, path.size() - std::min(path.size(), kIdDigits));
+}
+
+std::string IdOf(const std::string& path) {
+    return path.empty() ? kMasterFile : path.substr(path.size() - kIdDigits);
+}
+
+void Append(Bytes& target, std::uint8_t tag, const Bytes& value) {
+    target.push_back(tag);
+    target.push_back(static_cast<std::uint8_t>(value.size()));
+    target.insert(target.end(), value.begin(), value.end());
+}
+
+} // namespace
+
+FileCard::FileCard(const std::string& atr) : m_atr(FromHex(atr)) {
+    m_files[""].isFolder = true;
+}
+
+FileCard::Entry& FileCard::Add(const std::string& path) {
+    for (std::string folder = path; !folder.empty();) {
+        folder = FolderOf(folder);
+        m_files[folder].isFolder = true;
+    }
+    return m_files[path];
+}
+
+void FileCard::AddFile(const std::string& path, const Bytes& content) {
+    if (content.size() > 0xffff)
+        throw std::invalid_argument("too long for a card's file");
+    const std::lock_guard<std::mutex> lock(m_mutex);
+    Add(Normal(path)).content = content;
+}
+
+void FileCard::AddApplication(const std::string& path, const Bytes& name) {
+    const std::lock_guard<std::mutex> lock(m_mutex);
+    Entry& folder = Add(Normal(path));
+    folder.isFolder = true;
+    folder.name = name;
+}
+
+Bytes FileCard::File(const std::string& path) const {
+    const std::lock_guard<std::mutex> lock(m_mutex);
+    return m_files.at(Normal(path)).content;
+}
+
+void FileCard::SetControlInformation(const std::string& path, const Bytes& information) {
+    const std::lock_guard<std::mutex> lock(m_mutex);
+    m_files.at(Normal(path)).information = information;
+}
+
+void FileCard::SetPin(std::uint8_t reference, const std::string& pin,
+                      const std::string& unblockingCode, int tries) {
+    const std::lock_guard<std::mutex> lock(m_mutex);
+    m_pins[reference] = {{pin, tries, tries}, {unblockingCode, tries, tries}, false};
+}
+
+void FileCard::Protect(const std::string& path, std::uint8_t pinReference) {
+    const std::lock_guard<std::mutex> lock(m_mutex);
+    m_files.at(Normal(path)).pin = pinReference;
+}
+
+Bytes FileCard::Atr() const {
+    return m_atr;
+}
+
+void FileCard::Reset() {
+    const std::lock_guard<std::mutex> lock(m_mutex);
+    m_folder.clear();
+    m_file.reset();
+    for (auto& [reference, pin] : m_pins)
+        pin.isVerified = false;
+}
+
+FileCard::Command FileCard::Parse(const Bytes& bytes) {
+    Require(bytes.size() >= 4, 0x6700);
+    Command command = {bytes[0], bytes[1], bytes[2], bytes[3], {}, 0};
+    const std::size_t rest = bytes.size() - 4;
+    if (rest == 0)
+        return command;
+    const bool isExtended = rest > 1 && bytes[4] == 0;
+    const std::size_t width = isExtended ? 2 : 1;
+    const std::size_t start = isExtended ? 5 : 4;
+    const auto lengthAt = [&](std::size_t offset) {
+        return isExtended ? Number(bytes, offset) : bytes.at(offset);
+    };
+    const auto expectedAt = [&](std::size_t offset) {
+        const std::size_t length = lengthAt(offset);
+        return length != 0 ? length : isExtended ? 65536 : 256;
+    };
+    Require(bytes.size() >= start + width, 0x6700);
+    if (bytes.size() == start + width) {
+        command.expected = expectedAt(start);
+        return command;
+    }
+    const std::size_t data = start + width;
+    const std::size_t end = data + lengthAt(start);
+    Require(end > data && (bytes.size() == end || bytes.size() == end + width), 0x6700);
+    command.data.assign(bytes.begin() + data, bytes.begin() + end);
+    if (bytes.size() > end)
+        command.expected = expectedAt(end);
+    return command;
+}
+
+Bytes FileCard::Process(const Bytes& bytes) {
+    const std::lock_guard<std::mutex> lock(m_mutex);
+    Failure answer = {0x9000};
+    try {
+        answer.data = Execute(Parse(bytes));
+    } catch (const Failure& failure) {
+        answer = failure;
+    }
+    answer.data.push_back(static_cast<std::uint8_t>(answer.status >> 8));
+    answer.data.push_back(static_cast<std::uint8_t>(answer.status));
+    return answer.data;
+}
+
+Bytes FileCard::Execute(const Command& command) {
+    Require(command.cla == 0, 0x6e00);
+    switch (command.ins) {
+    case 0x20:
+        return Verify(command);
+    case 0x24:
+        return ReplacePin(command, &Pin::pin);
+    case 0x2c:
+        return ReplacePin(command, &Pin::unblockingCode);
+    case 0xa4:
+        return Select(command);
+    case 0xb0:
+        return ReadBinary(command);
+    case 0xd6:
+        return UpdateBinary(command);
+    default:
+        throw Failure{0x6d00};
+    }
+}
+
+std::string FileCard::Find(const Command& select) const {
+    const std::string id = ToHex(select.data);
+    const auto has = [this](const std::string& path) { return m_files.count(path) != 0; };
+    switch (select.p1) {
+    case 0x00:
+        if (id.empty() || id == kMasterFile)
+            return "";
+        return has(m_folder + id) ? m_folder + id : FolderOf(m_folder) + id;
+    case 0x01:
+    case 0x02:
+        Require(has(m_folder + id) && m_files.at(m_folder + id).isFolder == (select.p1 == 1),
+                0x6a82);
+        return m_folder + id;
+    case 0x04:
+        for (const auto& [path, entry] : m_files)
+            if (!id.empty() && ToHex(entry.name).rfind(id, 0) == 0)
+                return path;
+        throw Failure{0x6a82};
+    case 0x08:
+        return id;
+    case 0x09:
+        return m_folder + id;
+    default:
+        throw Failure{0x6a86};
+    }
+}
+
+Bytes FileCard::Select(const Command& command) {
+    const std::string path = Find(command);
+    const auto found = m_files.find(path);
+    Require(found != m_files.end(), 0x6a82);
+    const Entry& entry = found->second;
+    m_folder = entry.isFolder ? path : FolderOf(path);
+    m_file = entry.isFolder ? std::nullopt : std::optional(path);
+
+    constexpr std::uint8_t kKind = 0x0c;
+    if ((command.p2 & kKind) == kKind)
+        return {};
+    if (entry.information)
+        return *entry.information;
+    Bytes content;
+    if (!entry.isFolder)
+        Append(content, 0x81,
+               {static_cast<std::uint8_t>(entry.content.size() >> 8),
+                static_cast<std::uint8_t>(entry.content.size())});
+    Append(content, 0x82, {static_cast<std::uint8_t>(entry.isFolder ? 0x38 : 0x01)});
+    Append(content, 0x83, FromHex(IdOf(path)));
+    if (!entry.name.empty())
+        Append(content, 0x84, entry.name);
+    Bytes information;
+    Append(information, (command.p2 & kKind) == 0x04 ? 0x62 : 0x6f, content);
+    return information;
+}
+
+// The file that a command on its content means, and where in it.
+std::pair<FileCard::Entry&, std::size_t> FileCard::Target(const Command& command) {
+    std::size_t offset = command.p1 << 8 | command.p2;
+    if ((command.p1 & 0x80) != 0) {
+        offset = command.p2;
+        const int shortId = command.p1 & 0x1f;
+        const auto found = std::find_if(m_files.begin(), m_files.end(), [&](const auto& file) {
+            return !file.second.isFolder && FolderOf(file.first) == m_folder &&
+                   (FromHex(file.first).back() & 0x1f) == shortId;
+        });
+        Require(found != m_files.end(), 0x6a82);
+        m_file = found->first;
+    }
+    Require(m_file.has_value(), 0x6986);
+    Entry& file = m_files.at(*m_file);
+    Require(!file.pin || IsVerified(*file.pin), 0x6982);
+    Require(offset == 0 || offset < file.content.size(), 0x6b00);
+    return {file, offset};
+}
+
+Bytes FileCard::ReadBinary(const Command& command) {
+    Require(command.data.empty() && command.expected != 0, 0x6700);
+    const auto [file, offset] = Target(command);
+    const std::size_t length = std::min(command.expected, file.content.size() - offset);
+    const auto start = file.content.begin() + offset;
+    Bytes data(start, start + length);
+    if (length < command.expected && !command.WantsAll())
+        throw Failure{0x6282, data};
+    return data;
+}
+
+Bytes FileCard::UpdateBinary(const Command& command) {
+    const auto [file, offset] = Target(command);
+    Require(command.data.size() <= file.content.size() - offset, 0x6a84);
+    std::copy(command.data.begin(), command.data.end(), file.content.begin() + offset);
+    return {};
+}
+
+bool FileCard::IsVerified(std::uint8_t pinReference) const {
+    const auto pin = m_pins.find(pinReference);
+    return pin != m_pins.end() && pin->second.isVerified;
+}
+
+void FileCard::Secret::Check(const std::string& given) {
+    Require(triesLeft > 0, 0x6983);
+    if (given != value) {
+        --triesLeft;
+        throw Failure{static_cast<std::uint16_t>(0x63c0 | triesLeft)};
+    }
+    triesLeft = tries;
+}
+
+FileCard::Pin& FileCard::PinOf(const Command& command) {
+    const auto pin = m_pins.find(command.p2);
+    Require(pin != m_pins.end(), 0x6a88);
+    return pin->second;
+}
+
+Bytes FileCard::Verify(const Command& command) {
+    Require(command.p1 == 0, 0x6a86);
+    Pin& pin = PinOf(command);
+    if (command.data.empty()) {
+        Require(pin.isVerified, pin.pin.triesLeft == 0 ? 0x6983 : 0x63c0 | pin.pin.triesLeft);
+        return {};
+    }
+    pin.isVerified = false;
+    pin.pin.Check({command.data.begin(), command.data.end()});
+    pin.isVerified = true;
+    return {};
+}
+
+// The command carries the secret that allows it, then the new PIN.
+Bytes FileCard::ReplacePin(const Command& command, Secret Pin::*allowedBy) {
+    Pin& pin = PinOf(command);
+    Secret& permission = pin.*allowedBy;
+    Require(command.p1 == 0, 0x6a86);
+    const std::string data(command.data.begin(), command.data.end());
+    Require(data.size() > permission.value.size(), 0x6700);
+    permission.Check(data.substr(0, permission.value.size()));
+    pin.pin.value = data.substr(permission.value.size());
+    pin.pin.triesLeft = pin.pin.tries;
+    return {};
+}
+
+} // namespace test

@@ -1,0 +1,114 @@
+// A card with files and PINs, as ISO 7816-4 describes them.
+#pragma once
+
+#include "CardType.h"
+
+#include <cstdint>
+#include <map>
+#include <mutex>
+#include <optional>
+#include <string>
+#include <utility>
+
+namespace test {
+
+// Understands SELECT (by identifier, by path, by application name), READ and UPDATE BINARY, VERIFY,
+// CHANGE REFERENCE DATA and RESET RETRY COUNTER. Paths are those from the master file, without it,
+// in hexadecimal: "50154401". Kinds of cards derive from it and add commands.
+class FileCard : public CardType {
+public:
+    explicit FileCard(const std::string& atr = "3b8f8001804f0ca0000003060300030000000068");
+
+    // Its folders are made too.
+    void AddFile(const std::string& path, const Bytes& content);
+    // A folder that can be selected by this name as well.
+    void AddApplication(const std::string& path, const Bytes& name);
+    // The file's content now.
+    Bytes File(const std::string& path) const;
+    // What SELECT answers for that file instead of its usual control information.
+    void SetControlInformation(const std::string& path, const Bytes& information);
+    // The bytes of the PIN and of the code as the commands carry them, padding included.
+    void SetPin(std::uint8_t reference, const std::string& pin, const std::string& unblockingCode,
+                int tries = 3);
+    // The file can be read and changed only after this PIN.
+    void Protect(const std::string& path, std::uint8_t pinReference);
+
+    Bytes Atr() const override;
+    void Reset() override;
+    Bytes Process(const Bytes& command) final;
+
+protected:
+    struct Command {
+        std::uint8_t cla;
+        std::uint8_t ins;
+        std::uint8_t p1;
+        std::uint8_t p2;
+        Bytes data;
+        std::size_t expected; // how many bytes the answer may have; 0 when the command has no Le
+
+        // Whether the answer is to have all there is.
+        bool WantsAll() const { return expected == 256 || expected == 65536; }
+    };
+
+    // Thrown to answer a status word other than 9000.
+    struct Failure {
+        std::uint16_t status;
+        Bytes data = {};
+    };
+    static void Require(bool condition, std::uint16_t status) {
+        if (!condition)
+            throw Failure{status};
+    }
+
+    // The data to answer with 9000. A derived card handles the commands that it adds or changes and
+    // leaves the others to its base. m_mutex is held.
+    virtual Bytes Execute(const Command& command);
+
+    // Since the last reset.
+    bool IsVerified(std::uint8_t pinReference) const;
+
+    // Guards what a command and the test may touch at the same time.
+    mutable std::mutex m_mutex;
+
+private:
+    struct Entry {
+        bool isFolder = false;
+        Bytes content;
+        Bytes name;
+        std::optional<Bytes> information;
+        std::optional<std::uint8_t> pin;
+    };
+    struct Secret {
+        std::string value;
+        int tries;
+        int triesLeft;
+
+        // Counts a wrong one and throws.
+        void Check(const std::string& given);
+    };
+    struct Pin {
+        Secret pin;
+        Secret unblockingCode;
+        bool isVerified;
+    };
+
+    static Command Parse(const Bytes& bytes);
+    Entry& Add(const std::string& path);
+    std::string Find(const Command& select) const;
+    std::pair<Entry&, std::size_t> Target(const Command& command);
+    Pin& PinOf(const Command& command);
+
+    Bytes Select(const Command& command);
+    Bytes ReadBinary(const Command& command);
+    Bytes UpdateBinary(const Command& command);
+    Bytes Verify(const Command& command);
+    Bytes ReplacePin(const Command& command, Secret Pin::*allowedBy);
+
+    const Bytes m_atr;
+    std::map<std::string, Entry> m_files;
+    std::map<std::uint8_t, Pin> m_pins;
+    std::string m_folder;
+    std::optional<std::string> m_file;
+};
+
+} // namespace test

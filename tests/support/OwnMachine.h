@@ -1,0 +1,20 @@
+// What a machine has only once, for one test.
+#pragma once
+
+namespace test {
+
+// Gives the process shared memory, semaphores, a network and /run of its own, which go with it.
+// Where the system doesn't allow that, no other test with such an object runs during its life. The
+// process must not have other threads yet. Processes that it forks see the same as the test.
+class OwnMachine {
+public:
+    OwnMachine();
+    ~OwnMachine();
+    OwnMachine(const OwnMachine&) = delete;
+    OwnMachine& operator=(const OwnMachine&) = delete;
+
+private:
+    int m_lock;
+};
+
+} // namespace test
