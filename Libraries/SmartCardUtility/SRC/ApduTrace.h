@@ -1,0 +1,26 @@
+// What traces may show of the commands to a card and their answers: no PIN, no key and no
+// deciphered data.
+#pragma once
+
+#include "CoreLib/ByteVectorBase.h"
+
+#include <string>
+
+namespace SCU {
+
+class ApduTrace {
+public:
+    // To be called with every command, also with those that nobody traces: the answer to GET
+    // RESPONSE belongs to the command before it.
+    void Next(const VC::ByteVectorBase& command);
+
+    // The command as hexadecimal digits; one that carries a secret as "00 20 00 81 XX ...".
+    static std::string Command(const VC::ByteVectorBase& command);
+    // The answer to the last command; one that carries a secret as "XX ... 90 00 ".
+    std::string Response(const VC::ByteVectorBase& response) const;
+
+private:
+    bool m_isAnswerSecret = false;
+};
+
+} // namespace SCU

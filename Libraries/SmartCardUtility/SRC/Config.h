@@ -1,0 +1,51 @@
+// The settings of the card-utility library, from the section "SCU" of the configuration.
+#pragma once
+
+#include <cstdint>
+#include <string>
+
+namespace SCU {
+
+// Every call reads the settings file, so a changed setting counts at once; code on a frequent path
+// keeps what it read. A missing or senseless setting gives its default. Nothing here fails.
+class Config {
+public:
+    enum Security { SecurityNone = 0, MacSign = 1, MacEncryption = 2 };
+    enum SerialNumberMode { SerialNumberDefault = 0, Chip = 1, CardGp92 = 2 };
+
+    // The value of a key in a section, cut to 255 characters; false, and an unchanged `value`, when
+    // there is none.
+    static bool GetValue(const std::string& section, const std::string& key, std::string& value);
+    // The same in the library's own section, empty when there is none.
+    static std::string GetOverrideValue(const std::string& key);
+
+    // The library's own log files, see Logger::Init.
+    static std::string LogFile();
+    static int LogLevel(); // a Logger::Level
+    static bool LogByPid();
+    static bool LogByThread();
+    static bool LogVerbose();
+    static bool LogDebug();
+    static bool LogInfo();
+    static bool LogWarning();
+    static bool LogError();
+
+    // The cache of card files: on unless switched off, 640 KiB.
+    static bool CacheEnabled();
+    static std::int32_t CacheSize();
+    // The card file whose change tells that cached files are out of date.
+    static std::string CacheCounterPath(const std::string& otherwise);
+    static std::uint16_t CacheCounterOffset(std::uint16_t otherwise);
+    static std::uint16_t CacheCounterLength(std::uint16_t otherwise);
+
+    static Security SecurityLevel();
+    static SerialNumberMode CardSerialNumberMode();
+
+    // The PC/SC service. Polling is on unless switched off, once in 1,000 milliseconds.
+    static std::int32_t PCSCStatusValidityTime(); // 10
+    static bool PCSCCheckIfStarted();             // true
+    static bool PCSCPoolingEnabled();
+    static std::int32_t PCSCPoolingTimeout();
+};
+
+} // namespace SCU

@@ -1,0 +1,228 @@
+#include "SmartCardUtility/SRC/SCUFactory.h"
+
+#include "SmartCardUtility/SRC/CacheManager.h"
+#include "SmartCardUtility/SRC/Config.h"
+#include "SmartCardUtility/SRC/ContextStore.h"
+#include "SmartCardUtility/SRC/Log.h"
+#include "SmartCardUtility/SRC/PCSCWrapperMicrosoftRegulator.h"
+#include "SmartCardUtility/SRC/PerfCounter.h"
+#include "SmartCardUtility/SRC/PoolingThread.h"
+#include "SmartCardUtility/SRC/SCardCommException.h"
+#include "SmartCardUtility/SRC/ThreadSynchronize.h"
+
+#include <unistd.h>
+
+#include <atomic>
+#include <exception>
+#include <memory>
+#include <vector>
+
+namespace SCU {
+
+namespace {
+
+struct Hub {
+    const pid_t process = getpid();
+    ThreadSynchronize calls; // on the access object
+    PCSCWrapperMicrosoftRegulator access;
+    std::unique_ptr<PoolingThread> pooling;
+};
+
+std::atomic<Hub*> s_hub = nullptr;
+std::atomic<bool> s_areReadersEnabled = true;
+
+// A forked process starts anew: the connection and the thread are its parent's, and the lock may
+// have been taken.
+Hub& GetHub() {
+    Hub* hub = s_hub;
+    while (hub == nullptr || hub->process != getpid()) {
+        auto fresh = std::make_unique<Hub>();
+        if (s_hub.compare_exchange_strong(hub, fresh.get()))
+            hub = fresh.release();
+    }
+    return *hub;
+}
+
+// The first and the last part of a call's trace.
+std::string CallStart(const char* operation) {
+    std::ostringstream text;
+    text << " " << logprocess << operation << "\n{";
+    return text.str();
+}
+
+std::string CallEnd(const PerfCounter& time) {
+    PerfMonitor::Add(PerfMonitor::Operations, time);
+    std::ostringstream text;
+    text << "}\n(" << PerfMonitor::Query(PerfMonitor::Operations) << " ms, "
+         << PerfMonitor::Total(PerfMonitor::Operations) << " s)";
+    return text.str();
+}
+
+std::string StatesToString(const std::list<SCUFactory::PCSCStatus>& statuses, const char* arrow) {
+    std::ostringstream text;
+    int number = 0;
+    for (const SCUFactory::PCSCStatus& status : statuses)
+        text << "#" << number++ << arrow << status.StateToString() << "\n";
+    return text.str();
+}
+
+// Asks the access object about one reader.
+template <typename Query>
+void GetStatus(const char* operation, const std::string& readerName, SCUFactory::PCSCStatus& status,
+               const Query& query) {
+    const PerfCounter time(IsLogActivated());
+    SCU_TRACE(DEBUG, CallStart(operation) << "\n\treaderName [in]\t= " << readerName);
+    status.strReader = readerName;
+    {
+        Hub& hub = GetHub();
+        const ThreadLock hold(hub.calls);
+        query(hub.access);
+    }
+    SCUFactory::CheckDeleteContext(status);
+    SCU_TRACE(DEBUG, "\treaderStatus [out]:\n" << status.StateToString() << "\n" << CallEnd(time));
+}
+
+// Raises an event for each reader with a card, with the given state or else the real one. False
+// when that fails on the way.
+bool RaiseForEachCard(unsigned long simulatedState) {
+    try {
+        StringList readers;
+        SCUFactory::GetReaderList(readers);
+        for (const std::string& reader : readers) {
+            SCUFactory::PCSCStatus status;
+            SCUFactory::GetReaderStatusChange(reader, status);
+            if ((status.dwState & SCARD_STATE_PRESENT) == 0)
+                continue;
+            if (simulatedState != 0)
+                status.dwState = simulatedState;
+            SCUFactory::RaisePCSCStatusEvent(status);
+        }
+        return true;
+    } catch (const VC::CardFrameworkException&) {
+    } catch (const std::exception&) {
+    }
+    return false;
+}
+
+const struct ReleaseAtUnload {
+    ~ReleaseAtUnload() { SCUFactory::releaseIt(); }
+} s_releaseAtUnload;
+
+} // namespace
+
+void SCUFactory::GetReaderList(StringList& list) {
+    const PerfCounter time(IsLogActivated());
+    SCU_TRACE(DEBUG, CallStart("GetReaderList"));
+    {
+        Hub& hub = GetHub();
+        const ThreadLock hold(hub.calls);
+        hub.access.GetReaderList(list);
+    }
+    SCU_TRACE(DEBUG, "\tReader(s) count = " << list.GetCount() << "\n" << CallEnd(time));
+}
+
+void SCUFactory::GetReaderStatusChange(const std::string& readerName, PCSCStatus& status) {
+    GetStatus("GetReaderStatusChange", readerName, status,
+              [&](PCSCWrapper& access) { access.GetReaderStatusChange(status); });
+}
+
+void SCUFactory::LocateCards(const std::string& readerName, const std::string& cardNames,
+                             PCSCStatus& status) {
+    GetStatus("LocateCards", readerName, status,
+              [&](PCSCWrapper& access) { access.LocateCards(cardNames, status); });
+}
+
+bool SCUFactory::GetReaderStatusChange(const std::list<PCSCStatus>& in, std::list<PCSCStatus>& out,
+                                       int timeoutMs) {
+    const PerfCounter time(IsLogActivated());
+    SCU_TRACE(DEBUG, CallStart("GetReaderStatusChange"));
+    SCU_TRACE(DEBUG, StatesToString(in, ":-->\n"));
+    std::vector<PCSCStatus> statuses(in.begin(), in.end());
+    // This wait has a context of its own, so it needs no lock.
+    const long code = GetHub().access.GetReaderStatusChange(statuses.data(), statuses.size(),
+                                                            static_cast<unsigned>(timeoutMs));
+    const bool hasChanged = code != SCARD_E_TIMEOUT;
+    if (hasChanged)
+        ThrowIfFailed(code);
+    out.assign(statuses.begin(), statuses.end());
+    if (hasChanged) {
+        for (const PCSCStatus& status : out)
+            CheckDeleteContext(status);
+    }
+    SCU_TRACE(DEBUG, StatesToString(out, ":<--\n"));
+    SCU_TRACE(DEBUG, "\treturn: " << (hasChanged ? "true" : "false") << "\n" << CallEnd(time));
+    return hasChanged;
+}
+
+void SCUFactory::CheckDeleteContext(const PCSCStatus& status) {
+    if ((status.dwState & SCARD_STATE_PRESENT) == 0)
+        ContextStore::InvalidateContext(ContextStore::MakeUniqueId(status.strReader));
+}
+
+void SCUFactory::RaisePCSCStatusEvent(const PCSCStatus& status) {
+    SCU_TRACE(INFO, "!! Raising Event:\n" << status.StateToString());
+    CheckDeleteContext(status);
+}
+
+void SCUFactory::FlushAllCaches() {
+    CacheManager().FlushAllCaches();
+}
+
+void SCUFactory::DisableAllReaders() {
+    if (s_areReadersEnabled.exchange(false) &&
+        !RaiseForEachCard(SCARD_STATE_CHANGED | SCARD_STATE_EMPTY))
+        SCU_TRACE(ERROR, "A exception occurs while simulating card removed event.");
+}
+
+void SCUFactory::EnableAllReaders() {
+    if (!s_areReadersEnabled.exchange(true) && !RaiseForEachCard(0))
+        SCU_TRACE(ERROR, "A exception occurs while simulating card inserted event.");
+}
+
+bool SCUFactory::AreReadersEnabled() {
+    return s_areReadersEnabled;
+}
+
+void SCUFactory::Start() {
+    Hub& hub = GetHub();
+    if (hub.pooling != nullptr)
+        return;
+    if (!Config::PCSCPoolingEnabled()) {
+        SCU_TRACE(INFO, "PCSC pooling disabled by config.");
+        return;
+    }
+    try {
+        hub.pooling = std::make_unique<PoolingThread>(Config::PCSCPoolingTimeout());
+    } catch (const VC::CardFrameworkException& e) {
+        SCU_TRACE(ERROR, e.GetDebugMessage());
+    }
+}
+
+void SCUFactory::Stop(bool force) {
+    Hub& hub = GetHub();
+    if (hub.pooling == nullptr)
+        return;
+    hub.pooling.reset();
+    if (force) {
+        const ThreadLock hold(hub.calls);
+        hub.access.Detach(true);
+    }
+}
+
+void SCUFactory::releaseIt() noexcept {
+    try {
+        ContextStore::ReleaseAll();
+    } catch (...) {
+        // The rest is to be given back all the same.
+    }
+    Hub* const hub = s_hub;
+    if (hub != nullptr && hub->process == getpid()) {
+        if (hub->pooling != nullptr) // still uses everything, and can't be waited for here
+            return hub->pooling->AskToEnd();
+        s_hub = nullptr;
+        delete hub;
+    }
+    Logger::Finalize();
+}
+
+} // namespace SCU

@@ -1,0 +1,89 @@
+#include "FileCard.h"
+#include "PcscService.h"
+#include "SmartCardUtility/SRC/PCSCWrapperMicrosoft.h"
+#include "SmartCardUtility/SRC/SCardCommException.h"
+
+#include <gtest/gtest.h>
+
+using test::PcscService;
+
+namespace {
+
+class AccessServiceTest : public testing::Test {
+protected:
+    // Selects the master file.
+    static VC::ByteVector Select(SCU::PCSCWrapper& access) {
+        VC::ByteVector response;
+        access.Transmit(VC::ByteVector("00A4000C023F00"), response, 300);
+        return response;
+    }
+
+    PcscService m_service;
+    test::InsertedCard m_card{std::make_shared<test::FileCard>()};
+    SCU::PCSCWrapperMicrosoft m_access;
+};
+
+} // namespace
+
+TEST_F(AccessServiceTest, TalksToACard) {
+    m_access.AttachByReader(PcscService::kReader, SCARD_SHARE_SHARED, SCARD_PROTOCOL_ANY);
+    m_access.BeginTransaction();
+    EXPECT_EQ(Select(m_access), VC::ByteVector("9000"));
+    m_access.EndTransaction();
+    m_access.WarmReset();
+    m_access.ColdReset();
+    m_access.Reconnect();
+    EXPECT_EQ(Select(m_access), VC::ByteVector("9000"));
+
+    SCU::PCSCWrapper::PCSCStatus status;
+    m_access.Status(status);
+    EXPECT_EQ(status.strReader, PcscService::kReader);
+    EXPECT_EQ(status.dwActiveProtocol, m_access.GetActiveProtocol());
+    const VC::ByteVector atr = status.bufAtr;
+    m_access.GetReaderStatusChange(status);
+    EXPECT_NE(status.dwState & SCARD_STATE_PRESENT, 0U);
+    EXPECT_EQ(status.bufAtr, atr);
+
+    const std::list<SCU::PCSCWrapper::PCSCStatus> in = {status};
+    std::list<SCU::PCSCWrapper::PCSCStatus> out;
+    EXPECT_FALSE(m_access.GetReaderStatusChange(in, out, 0));
+    EXPECT_EQ(out.front().bufAtr, atr);
+    m_card.Pull();
+    EXPECT_EQ(m_access.GetReaderStatusChange(&status, 1, 10'000), 0);
+    EXPECT_NE(status.dwState & SCARD_STATE_EMPTY, 0U);
+    EXPECT_THROW(Select(m_access), SCU::PCSCException);
+}
+
+TEST_F(AccessServiceTest, StaysUsableWhenAForkedProcessUsesAndDestroysItsCopy) {
+    m_access.AttachByReader(PcscService::kReader, SCARD_SHARE_SHARED, SCARD_PROTOCOL_ANY);
+    test::ChildProcess child([&](const auto&) {
+        EXPECT_THROW(Select(m_access), SCU::PCSCException);
+        m_access.Detach(true);
+        m_access.AttachByReader(PcscService::kReader, SCARD_SHARE_SHARED, SCARD_PROTOCOL_ANY);
+        EXPECT_EQ(Select(m_access), VC::ByteVector("9000"));
+        m_access.~PCSCWrapperMicrosoft();
+        return HasFailure() ? 1 : 0;
+    });
+    EXPECT_EQ(child.Join(), 0);
+    EXPECT_EQ(Select(m_access), VC::ByteVector("9000"));
+}
+
+TEST_F(AccessServiceTest, WorksAgainAfterTheServiceWasRestarted) {
+    SCU::PCSCWrapperMicrosoft attached;
+    attached.AttachByReader(PcscService::kReader, SCARD_SHARE_SHARED, SCARD_PROTOCOL_ANY);
+    SCU::StringList readers;
+    EXPECT_EQ(m_access.GetReaderList(readers), 0);
+    m_service.Stop();
+    EXPECT_THROW(m_access.GetReaderList(readers), SCU::PCSCResetException);
+    m_service.Start();
+    EXPECT_EQ(m_access.GetReaderList(readers), 0);
+    EXPECT_TRUE(readers.ContainsString(PcscService::kReader));
+    m_service.Stop();
+    m_service.Start();
+    EXPECT_EQ(m_access.GetReaderList(readers), 0);
+
+    EXPECT_THROW(Select(attached), SCU::PCSCResetException);
+    attached.Detach(true);
+    attached.AttachByReader(PcscService::kReader, SCARD_SHARE_SHARED, SCARD_PROTOCOL_ANY);
+    EXPECT_EQ(Select(attached), VC::ByteVector("9000"));
+}

@@ -1,0 +1,79 @@
+#include "SmartCardUtility/SRC/SCUFactory.h"
+
+#include "FileCard.h"
+#include "PcscService.h"
+#include "SmartCardUtility/SRC/ContextStore.h"
+#include "SmartCardUtility/SRC/SCardCommException.h"
+
+#include <gtest/gtest.h>
+#include <winscard.h>
+
+#include <chrono>
+#include <thread>
+
+namespace {
+
+using SCU::SCUFactory;
+using StatusList = std::list<SCUFactory::PCSCStatus>;
+
+const std::string kReader = test::PcscService::kReader;
+
+SCU::SharedContext& OpenContext(const std::string& reader = kReader) {
+    SCU::SharedContext& context =
+        SCU::ContextStore::GetContext(SCU::ContextStore::CreateContext(reader));
+    context.SetState(SCU::State_Connected);
+    return context;
+}
+
+TEST(HubServiceTest, QueriesFollowCardAndService) {
+    test::PcscService service;
+    const auto state = [] {
+        SCUFactory::PCSCStatus status;
+        SCUFactory::GetReaderStatusChange(kReader, status);
+        return status.dwState;
+    };
+    SCU::StringList readers;
+    SCUFactory::GetReaderList(readers);
+    EXPECT_TRUE(readers.ContainsString(kReader));
+    EXPECT_TRUE(readers.ContainsString(test::PcscService::kSecondReader));
+
+    test::InsertedCard inserted(std::make_shared<test::FileCard>());
+    EXPECT_TRUE(state() & SCARD_STATE_PRESENT);
+    const SCU::SharedContext& context = OpenContext();
+    StatusList statuses{{kReader}};
+    EXPECT_TRUE(SCUFactory::GetReaderStatusChange(statuses, statuses, 0));
+    EXPECT_FALSE(SCUFactory::GetReaderStatusChange(statuses, statuses, 0));
+    EXPECT_EQ(context.GetState(), SCU::State_Connected);
+    inserted.Pull();
+    EXPECT_TRUE(SCUFactory::GetReaderStatusChange(statuses, statuses, 0));
+    EXPECT_EQ(context.GetState(), SCU::State_Disconnected);
+
+    service.Stop();
+    EXPECT_THROW(SCUFactory::GetReaderList(readers), SCU::SCardCommException);
+    service.Start();
+    EXPECT_TRUE(state() & SCARD_STATE_EMPTY);
+}
+
+TEST(HubServiceTest, PollingNoticesARestartAndAPulledCard) {
+    test::PcscService service;
+    const auto ends = [](const SCU::SharedContext& context) {
+        const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(20);
+        while (context.GetState() != 0 && std::chrono::steady_clock::now() < end)
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        return context.GetState() == 0;
+    };
+    test::InsertedCard inserted(std::make_shared<test::FileCard>());
+    const SCU::SharedContext& context = OpenContext();
+    SCUFactory::Start();
+    EXPECT_TRUE(ends(OpenContext(test::PcscService::kSecondReader))) << "it is empty";
+    EXPECT_EQ(context.GetState(), SCU::State_Connected);
+    service.Stop();
+    service.Start();
+    EXPECT_TRUE(ends(context));
+    OpenContext();
+    inserted.Pull();
+    EXPECT_TRUE(ends(context));
+    SCUFactory::Stop(true);
+}
+
+} // namespace
