@@ -21,3 +21,10 @@ int SYS_ThreadJoin(const pthread_t* thread, void** result);
 [[noreturn]] void SYS_ThreadExit(void* result);
 
 } // extern "C"
+
+namespace VC {
+
+// Starts a joinable thread in which none of the host's signal handlers runs: 0 or an error number.
+int CreateThreadWithoutSignals(pthread_t& thread, void* (*function)(void*), void* argument);
+
+} // namespace VC

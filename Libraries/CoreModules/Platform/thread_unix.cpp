@@ -1,5 +1,7 @@
 #include "Platform/thread.h"
 
+#include <signal.h>
+
 int SYS_ThreadCreate(pthread_t* thread, unsigned flags, void* (*function)(void*), void* argument) {
     pthread_attr_t attributes;
     if (pthread_attr_init(&attributes) != 0)
@@ -21,4 +23,15 @@ int SYS_ThreadJoin(const pthread_t* thread, void** result) {
 
 void SYS_ThreadExit(void* result) {
     pthread_exit(result);
+}
+
+int VC::CreateThreadWithoutSignals(pthread_t& thread, void* (*function)(void*), void* argument) {
+    // New threads inherit the mask.
+    sigset_t all;
+    sigset_t before;
+    sigfillset(&all);
+    pthread_sigmask(SIG_SETMASK, &all, &before);
+    const int error = pthread_create(&thread, nullptr, function, argument);
+    pthread_sigmask(SIG_SETMASK, &before, nullptr);
+    return error;
 }

@@ -1,9 +1,9 @@
 #include "Platform/timer.h"
 
+#include "Platform/thread.h"
 #include "Platform/time_value.h"
 
 #include <pthread.h>
-#include <signal.h>
 #include <time.h>
 #include <unistd.h>
 
@@ -45,18 +45,6 @@ void* Run(void* argument) {
     return nullptr;
 }
 
-// New threads inherit the mask.
-bool StartWithoutSignals(SYS_TimerHandle& timer) {
-    sigset_t all;
-    sigset_t before;
-    sigfillset(&all);
-    if (pthread_sigmask(SIG_SETMASK, &all, &before) != 0)
-        return false;
-    const int error = pthread_create(&timer.thread, nullptr, Run, &timer);
-    pthread_sigmask(SIG_SETMASK, &before, nullptr);
-    return error == 0;
-}
-
 timespec Deadline(std::int32_t period) {
     timespec deadline;
     clock_gettime(CLOCK_MONOTONIC, &deadline);
@@ -69,7 +57,7 @@ timespec Deadline(std::int32_t period) {
 SYS_TimerHandle* SYS_SetTimer(std::int32_t milliseconds, void (*callback)()) {
     std::unique_ptr<SYS_TimerHandle> timer(new (std::nothrow)
                                                SYS_TimerHandle{milliseconds, callback});
-    if (!timer || !StartWithoutSignals(*timer))
+    if (!timer || VC::CreateThreadWithoutSignals(timer->thread, Run, timer.get()) != 0)
         return nullptr;
     return timer.release();
 }

@@ -1,10 +1,10 @@
 #include "SmartCardUtility/SRC/PoolingThread.h"
 
+#include "Platform/thread.h"
 #include "SmartCardUtility/SRC/Log.h"
 #include "SmartCardUtility/SRC/SCUFactory.h"
 #include "SmartCardUtility/SRC/SCardCommException.h"
 
-#include <signal.h>
 #include <winscard.h>
 
 #include <algorithm>
@@ -36,18 +36,11 @@ bool IsOtherCard(unsigned long before, unsigned long now) {
 } // namespace
 
 PoolingThread::PoolingThread(int periodMs) : m_periodMs(std::min(periodMs, kLongestPeriodMs)) {
-    // The new thread inherits the mask: the program's signal handlers aren't for it.
-    sigset_t all;
-    sigset_t before;
-    sigfillset(&all);
-    pthread_sigmask(SIG_SETMASK, &all, &before);
     const auto run = [](void* thread) -> void* {
         static_cast<PoolingThread*>(thread)->Run();
         return nullptr;
     };
-    const int error = pthread_create(&m_thread, nullptr, run, this);
-    pthread_sigmask(SIG_SETMASK, &before, nullptr);
-    if (error != 0)
+    if (VC::CreateThreadWithoutSignals(m_thread, run, this) != 0)
         throw VC::CardFrameworkException("Impossible to create PC/SC pooling thread.");
 }
 

@@ -1,0 +1,31 @@
+#include "CardTracker/SCard.h"
+
+#include <winscard.h>
+
+#include <chrono>
+#include <thread>
+
+long SCard::WaitForResourceAndGetContext(unsigned long totalMs, unsigned long periodMs,
+                                         unsigned long scope) {
+    for (unsigned long retries = periodMs != 0 ? totalMs / periodMs : 0;; --retries) {
+        SCARDCONTEXT context = 0;
+        if (SCardEstablishContext(scope, nullptr, nullptr, &context) == SCARD_S_SUCCESS)
+            return context;
+        if (retries == 0)
+            return 0;
+        std::this_thread::sleep_for(std::chrono::milliseconds(periodMs));
+    }
+}
+
+bool SCard::WaitForSCManager(unsigned long totalMs, unsigned long periodMs, unsigned long scope) {
+    const long context = WaitForResourceAndGetContext(totalMs, periodMs, scope);
+    if (context == 0)
+        return false;
+    ReleaseContext(context);
+    return true;
+}
+
+long SCard::ReleaseContext(long context) {
+    constexpr long kInvalidHandle = 0x80070006;
+    return context != 0 ? SCardReleaseContext(context) : kInvalidHandle;
+}

@@ -1,0 +1,21 @@
+// Contexts of the PC/SC service for callers that wait for it.
+#pragma once
+
+namespace SCard {
+
+constexpr unsigned long kTotalMs = 10000;
+constexpr unsigned long kPeriodMs = 500;
+
+// Tries again and again until the service answers or the total time is over; with 0, 0 it tries
+// once. The caller ends the context with ReleaseContext; 0 when the service didn't answer.
+long WaitForResourceAndGetContext(unsigned long totalMs = kTotalMs,
+                                  unsigned long periodMs = kPeriodMs, unsigned long scope = 0);
+
+// The same without keeping a context: whether the service answered.
+bool WaitForSCManager(unsigned long totalMs = kTotalMs, unsigned long periodMs = kPeriodMs,
+                      unsigned long scope = 0);
+
+// The code of the service; 0x80070006 for no context.
+long ReleaseContext(long context);
+
+} // namespace SCard
