@@ -278,6 +278,10 @@ void PCSCWrapperMicrosoft::Transmit(const VC::ByteVector& command, VC::ByteVecto
     if (LeavesPin(command))
         OverwritePin(card, protocol, command[4]);
     ThrowIfFailed(code);
+    // The service may call it a success when the card is pulled meanwhile.
+    constexpr DWORD kStatusWord = 2;
+    if (length < kStatusWord)
+        throw PCSCException(SCARD_E_NOT_TRANSACTED);
     response.resize(static_cast<int>(length), 0);
     SCU_TRACE(INFO, "\t\tApdu " << ExchangeTime() << " <- " << m_apduTrace.Response(response));
 }

@@ -229,6 +229,19 @@ TEST_F(AccessTest, OverwritesThePinAlsoWhenTheCommandFailed) {
     EXPECT_EQ(m_commands.size(), 2U);
 }
 
+TEST_F(AccessTest, AnswerWithoutStatusIsAFailure) {
+    g_scard.Transmit = [](SCARDHANDLE, const SCARD_IO_REQUEST*, const BYTE*, DWORD,
+                          SCARD_IO_REQUEST*, BYTE*, DWORD* length) -> LONG {
+        *length = 0;
+        return SCARD_S_SUCCESS;
+    };
+    PCSCWrapperMicrosoft access;
+    access.AttachByReader("Reader", 2, 3);
+    VC::ByteVector response;
+    EXPECT_EQ(CodeOf([&] { access.Transmit(VC::ByteVector("00B0000004"), response, 300); }),
+              SCARD_E_NOT_TRANSACTED);
+}
+
 TEST_F(AccessTest, ListsReaders) {
     PCSCWrapperMicrosoft access;
     SCU::StringList list;
