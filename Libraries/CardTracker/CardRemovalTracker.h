@@ -22,7 +22,8 @@ public:
 
     // Starts watching, unless that goes on already. isRunning tells whether it could.
     void start();
-    // Ends the watch within a second; the callback has run when it returns.
+    // Ends the watch within a second; the callback has run when it returns. The caller holds no
+    // lock that the callback takes.
     void stop();
     bool isRunning() const;
 

@@ -24,7 +24,7 @@ public:
     // start are reported only on request. Throws os_error when there is no thread to be had.
     void start(bool notifyOnStart);
     // Ends the watch within a second, or when a running callback has returned; nothing is reported
-    // any more then.
+    // any more then. The caller holds no lock that a callback takes.
     void stop();
 
     int state() const; // 0: stopped, 1: waiting for the service, 3: watching

@@ -7,7 +7,6 @@
 #include <algorithm>
 #include <atomic>
 #include <cstring>
-#include <optional>
 #include <utility>
 #include <vector>
 
@@ -23,9 +22,6 @@ constexpr int kFirstArea = 8;
 constexpr int kIdentifierOffset = 4;
 constexpr int kPathOffset = 12;
 constexpr int kHeadLength = 16;
-
-constexpr char kNotConnected[] =
-    "CacheManager: not initialized. Exception in constructor certainly";
 
 struct Key {
     std::uint64_t identifier = 0; // 0 for what can't be in the cache
@@ -223,26 +219,19 @@ bool CacheManager::IsCacheExist(const VC::ByteVectorBase& path,
     return exists;
 }
 
-SharedCache CacheManager::GetCache(const VC::ByteVectorBase& path,
-                                   const VC::ByteVectorBase& identifier) {
-    if (!m_memory.IsOpen())
-        throw VC::CardFrameworkException(kNotConnected);
+std::optional<SharedCache> CacheManager::GetCache(const VC::ByteVectorBase& path,
+                                                  const VC::ByteVectorBase& identifier) {
     auto lock = std::make_unique<Lock>(m_synchronize);
     std::optional<SharedCache> file = Find(Segment(m_memory), ToKey(path, identifier));
-    if (!file)
-        throw VC::CardFrameworkException(
-            ("CacheManager: Cache not found. \"" + identifier.ToString() + path.ToString() + "\"")
-                .c_str());
-    file->Keep(std::move(lock));
-    return std::move(*file);
+    if (file)
+        file->Keep(std::move(lock));
+    return file;
 }
 
 bool CacheManager::AddCache(const VC::ByteVectorBase& path, const VC::ByteVectorBase& identifier,
                             const FCI& fci) {
-    if (!m_memory.IsOpen())
-        throw VC::CardFrameworkException(kNotConnected);
     const Key key = ToKey(path, identifier);
-    if (key.identifier == 0)
+    if (!m_memory.IsOpen() || key.identifier == 0)
         return false;
     VC::ByteVector block(0);
     try {

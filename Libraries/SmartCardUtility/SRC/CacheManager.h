@@ -9,20 +9,22 @@
 #include "SmartCardUtility/SRC/SharedMemory.h"
 #include "SmartCardUtility/SRC/Synchronize.h"
 
+#include <optional>
+
 namespace SCU {
 
 // Each operation holds the cache's lock, and so does the view of a file that GetCache gives: while
 // a thread has one, it must not call the cache again, nor talk to the card.
 class CacheManager {
 public:
-    // Without shared memory nothing is cached: IsCacheExist answers false, GetCache and AddCache
-    // throw.
+    // Without shared memory nothing is cached.
     CacheManager();
     ~CacheManager();
 
     bool IsCacheExist(const VC::ByteVectorBase& path, const VC::ByteVectorBase& identifier);
-    // Throws VC::CardFrameworkException "CacheManager: Cache not found. ..." when there is none.
-    SharedCache GetCache(const VC::ByteVectorBase& path, const VC::ByteVectorBase& identifier);
+    // Nothing when there is none; another process may have needed the room.
+    std::optional<SharedCache> GetCache(const VC::ByteVectorBase& path,
+                                        const VC::ByteVectorBase& identifier);
     // Makes room for a file, at the cost of the oldest ones; a file that is there stays as it is.
     // False when it isn't one to be cached: its path is too long, what the card says about it can't
     // be read, or the file is larger than the whole cache.

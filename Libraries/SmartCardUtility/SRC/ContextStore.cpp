@@ -50,7 +50,6 @@ SharedContext& ContextStore::Open(const std::string& key) {
     } else if (!context->IsValid()) {
         context->Attach();
     }
-    ++context->m_localConnections;
     SCU_TRACE(DEBUG, kPrefix << "<- CreateContext(\"" << key
                              << "\") current ref count=" << context->ConnectionCount()
                              << " isContextAlreadyExist: " << std::boolalpha << known);
@@ -65,7 +64,7 @@ std::string ContextStore::CreateContext(const std::string& name) {
     const VC::SemaphoreHold lock(SharedContext::Semaphore());
     Require(lock);
     std::string key = MakeUniqueId(name);
-    Open(key);
+    ++Open(key).m_localConnections;
     return key;
 }
 
@@ -99,7 +98,8 @@ void ContextStore::ReleaseContext(const std::string& key) {
         return;
     }
     context->ReleaseRefCount();
-    if (--context->m_localConnections > 0) {
+    if (context->m_localConnections > 1) {
+        --context->m_localConnections;
         SCU_TRACE(DEBUG, kPrefix << "-> ReleaseContext(\"" << key
                                  << "\") at least one remaining local connection exists: ("
                                  << context->m_localConnections << ")");

@@ -21,9 +21,9 @@ public:
     // Opens one connection of this process to the reader's context; gives its key.
     static std::string CreateContext(const std::string& name);
 
-    // The context of a key, opened once more when this process has left it. The reference holds
-    // until ReleaseAll; the context may become invalid meanwhile. An invalid context for an empty
-    // key, and for a new key whose memory can't be had.
+    // The context of a key, joined again when this process has left it, which opens no connection.
+    // The reference holds until ReleaseAll; the context may become invalid meanwhile. An invalid
+    // context for an empty key, and for a new key whose memory can't be had.
     static SharedContext& GetContext(const std::string& key);
 
     // Closes one connection. With the last one of all processes the context is wiped.
@@ -41,7 +41,7 @@ private:
     struct Entry;
 
     static SharedContext* Find(const std::string& key);
-    static SharedContext& Open(const std::string& key); // adds a local connection
+    static SharedContext& Open(const std::string& key);
 
     static Entry* s_first;
 };

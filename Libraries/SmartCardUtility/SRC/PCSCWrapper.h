@@ -83,14 +83,10 @@ public:
     // multi-string.
     virtual void LocateCards(const std::string& cardNames, PCSCStatus& status) = 0;
     // Waits until a reader differs from its state in `in`; `out` gets the states of all of them.
-    // False when the time is over: then nothing has changed.
+    // False when the time is over: then nothing has changed. Has a context of its own, so that
+    // another thread may use the object meanwhile.
     virtual bool GetReaderStatusChange(const std::list<PCSCStatus>& in, std::list<PCSCStatus>& out,
                                        int timeoutMs) = 0;
-    // The same in place, with a context of its own, so that another thread may use the object
-    // meanwhile. Gives the code of the service, SCARD_E_TIMEOUT included; the records only change
-    // for 0.
-    virtual long GetReaderStatusChange(PCSCStatus* statuses, unsigned long count,
-                                       unsigned long timeoutMs) = 0;
 
     // The entry of a reader in a list; one with only its name when the list has none.
     static PCSCStatus GetPCSCStatus(const std::list<PCSCStatus>& list, const std::string& reader);

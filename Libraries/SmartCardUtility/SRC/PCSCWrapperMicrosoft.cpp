@@ -78,6 +78,18 @@ void Store(const SCARD_READERSTATE& state, unsigned long protocol,
                                 static_cast<long>(std::min(state.cbAtr, sizeof state.rgbAtr)));
 }
 
+// The service gives several of these bits at once, below an event counter, and none for a protocol
+// that is settled.
+unsigned long CardState(unsigned long bits, unsigned long protocol) {
+    if (protocol != SCARD_PROTOCOL_UNDEFINED)
+        bits |= SCARD_SPECIFIC;
+    for (const unsigned long state : {SCARD_ABSENT, SCARD_SPECIFIC, SCARD_NEGOTIABLE, SCARD_POWERED,
+                                      SCARD_SWALLOWED, SCARD_PRESENT})
+        if ((bits & state) != 0)
+            return state;
+    return SCARD_UNKNOWN;
+}
+
 // Whether the card now has a PIN in its buffer that the next command would overwrite. Not within a
 // chain, which another command would break, and not for lengths of three bytes.
 bool LeavesPin(const VC::ByteVector& command) {
@@ -128,8 +140,7 @@ void PCSCWrapperMicrosoft::EstablishContext() {
         return;
     if (m_context != 0)
         SCardReleaseContext(std::exchange(m_context, 0));
-    if (!PCSCWrapperMicrosoftRegulator::CheckPCSCStartedEvent(500, true))
-        throw PCSCResetException(SCARD_E_SERVICE_STOPPED);
+    PCSCWrapperMicrosoftRegulator::CheckPCSCStartedEvent(500, true);
     ThrowIfFailed(SCardEstablishContext(SCARD_SCOPE_USER, nullptr, nullptr, &m_context));
 }
 
@@ -255,6 +266,7 @@ void PCSCWrapperMicrosoft::Status(PCSCStatus& status) {
                            atr, &atrLength);
     });
     status.strReader = reader;
+    status.dwState = CardState(status.dwState, status.dwActiveProtocol);
     status.bufAtr.SetByteBuffer(atr, static_cast<long>(std::min(atrLength, sizeof atr)));
     SCU_TRACE(DEBUG, "Reader = " << status.strReader);
     SCU_TRACE(DEBUG, "Done");
@@ -321,34 +333,21 @@ void PCSCWrapperMicrosoft::GetReaderStatusChange(PCSCStatus& status) {
 
 bool PCSCWrapperMicrosoft::GetReaderStatusChange(const std::list<PCSCStatus>& in,
                                                  std::list<PCSCStatus>& out, int timeoutMs) {
-    EstablishContext();
+    const TemporaryContext context;
     out = in;
     std::vector<SCARD_READERSTATE> states;
     std::transform(out.begin(), out.end(), std::back_inserter(states), ReaderState);
-    const long code = SCardGetStatusChange(m_context, static_cast<unsigned>(timeoutMs),
+    const long code = SCardGetStatusChange(context.Get(), static_cast<unsigned>(timeoutMs),
                                            states.data(), states.size());
-    if (code != SCARD_S_SUCCESS && code != SCARD_E_TIMEOUT)
+    if (code == SCARD_E_TIMEOUT)
+        return false;
+    if (code != SCARD_S_SUCCESS)
         throw SCardCommException(SCardCommException::FrameworkPCSC, code,
                                  "PCSC error during SCardGetStatusChange");
     auto state = states.begin();
     for (PCSCStatus& status : out)
         Store(*state++, 0, status);
-    return code == SCARD_S_SUCCESS;
-}
-
-long PCSCWrapperMicrosoft::GetReaderStatusChange(PCSCStatus* statuses, unsigned long count,
-                                                 unsigned long timeoutMs) {
-    const TemporaryContext context;
-    std::vector<SCARD_READERSTATE> states;
-    std::transform(statuses, statuses + count, std::back_inserter(states), ReaderState);
-    const long code = SCardGetStatusChange(context.Get(), timeoutMs, states.data(), count);
-    for (unsigned long i = 0; code == SCARD_S_SUCCESS && i < count; ++i) {
-        SCU_TRACE(DEBUG, "Reader num #" << i << ":  " << statuses[i].strReader
-                                        << " old state:" << statuses[i].dwState
-                                        << "   new state:" << states[i].dwEventState);
-        Store(states[i], m_activeProtocol, statuses[i]);
-    }
-    return code;
+    return true;
 }
 
 } // namespace SCU

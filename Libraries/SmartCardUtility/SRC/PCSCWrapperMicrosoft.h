@@ -49,8 +49,6 @@ public:
     void LocateCards(const std::string& cardNames, PCSCStatus& status) override;
     bool GetReaderStatusChange(const std::list<PCSCStatus>& in, std::list<PCSCStatus>& out,
                                int timeoutMs) override;
-    long GetReaderStatusChange(PCSCStatus* statuses, unsigned long count,
-                               unsigned long timeoutMs) override;
 
     // Makes sure that there is a context which the service still knows.
     void EstablishContext();

@@ -1,5 +1,6 @@
 #include "SmartCardUtility/SRC/SCUFactory.h"
 
+#include "CoreLib/CardFrameworkException.h"
 #include "SmartCardUtility/SRC/CacheManager.h"
 #include "SmartCardUtility/SRC/Config.h"
 #include "SmartCardUtility/SRC/ContextStore.h"
@@ -7,7 +8,6 @@
 #include "SmartCardUtility/SRC/PCSCWrapperMicrosoftRegulator.h"
 #include "SmartCardUtility/SRC/PerfCounter.h"
 #include "SmartCardUtility/SRC/PoolingThread.h"
-#include "SmartCardUtility/SRC/SCardCommException.h"
 #include "SmartCardUtility/SRC/ThreadSynchronize.h"
 
 #include <unistd.h>
@@ -15,7 +15,6 @@
 #include <atomic>
 #include <exception>
 #include <memory>
-#include <vector>
 
 namespace SCU {
 
@@ -137,14 +136,8 @@ bool SCUFactory::GetReaderStatusChange(const std::list<PCSCStatus>& in, std::lis
     const PerfCounter time(IsLogActivated());
     SCU_TRACE(DEBUG, CallStart("GetReaderStatusChange"));
     SCU_TRACE(DEBUG, StatesToString(in, ":-->\n"));
-    std::vector<PCSCStatus> statuses(in.begin(), in.end());
-    // This wait has a context of its own, so it needs no lock.
-    const long code = GetHub().access.GetReaderStatusChange(statuses.data(), statuses.size(),
-                                                            static_cast<unsigned>(timeoutMs));
-    const bool hasChanged = code != SCARD_E_TIMEOUT;
-    if (hasChanged)
-        ThrowIfFailed(code);
-    out.assign(statuses.begin(), statuses.end());
+    // The only call that needs no lock.
+    const bool hasChanged = GetHub().access.GetReaderStatusChange(in, out, timeoutMs);
     if (hasChanged) {
         for (const PCSCStatus& status : out)
             CheckDeleteContext(status);

@@ -9,27 +9,23 @@ namespace SCU {
 
 namespace {
 
-void TraceCode(long code) {
-    SCU_TRACE(ERROR, "PCSCException error code = 0x" << std::hex << code);
-}
-
 std::string Message(const char* name, const char* words, long code) {
     return VC::FormatText("%s%s0x%.8X", name, words, static_cast<unsigned>(code));
 }
 
 } // namespace
 
-SCardCommException::SCardCommException(FRAMEWORK_ID id, long code, const char* name)
-    : CardFrameworkException(Message(name, ". Error code = ", code).c_str()), m_code(code),
-      m_id(id) {
-    TraceCode(code);
+SCardCommException::SCardCommException(const std::string& message, long code, FRAMEWORK_ID id)
+    : CardFrameworkException(message.c_str()), m_code(code), m_id(id) {
+    SCU_TRACE(ERROR, "PCSCException error code = 0x" << std::hex << code);
 }
 
+SCardCommException::SCardCommException(FRAMEWORK_ID id, long code, const char* name)
+    : SCardCommException(Message(name, ". Error code = ", code), code, id) {}
+
 SCardCommException::SCardCommException(long code)
-    : CardFrameworkException(Message("SCardCommException", " with error code = ", code).c_str()),
-      m_code(code), m_id(FrameworkNone) {
-    TraceCode(code);
-}
+    : SCardCommException(Message("SCardCommException", " with error code = ", code), code,
+                         FrameworkNone) {}
 
 void ThrowIfFailed(long code) {
     switch (code) {

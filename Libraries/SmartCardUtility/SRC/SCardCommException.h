@@ -3,6 +3,8 @@
 
 #include "CoreLib/CardFrameworkException.h"
 
+#include <string>
+
 namespace SCU {
 
 // Carries the code that the call returned. Codes are 64-bit numbers, as in PC/SC's LONG: 0x80100068
@@ -23,6 +25,8 @@ protected:
     long m_code;
 
 private:
+    SCardCommException(const std::string& message, long code, FRAMEWORK_ID id);
+
     FRAMEWORK_ID m_id;
 };
 

@@ -10,7 +10,6 @@
 #include <unistd.h>
 
 #include <cstring>
-#include <memory>
 #include <random>
 #include <vector>
 
@@ -36,15 +35,6 @@ ByteVector Filled(unsigned char value, int size) {
     return ByteVector(value, size);
 }
 
-std::string ErrorOf(const std::function<void()>& action) {
-    try {
-        action();
-    } catch (const VC::CardFrameworkException& e) {
-        return e.GetDebugMessage();
-    }
-    return "none";
-}
-
 // The cache in a segment of 1,024 bytes, which has room for one file of 500 bytes.
 class CacheTest : public testing::Test {
 protected:
@@ -68,7 +58,7 @@ TEST_F(CacheTest, Layout) {
                           "000000000000000000000000"
                           "00000000");
     ASSERT_TRUE(m_cache.AddCache(ByteVector("EF01"), kCard, FileOf(3)));
-    m_cache.GetCache(ByteVector("EF01"), kCard).AddToCache(1, ByteVector("AABB"));
+    m_cache.GetCache(ByteVector("EF01"), kCard)->AddToCache(1, ByteVector("AABB"));
     const std::string head = "00040000"
                              "28000000"
                              "20000000"
@@ -79,7 +69,7 @@ TEST_F(CacheTest, Layout) {
     const std::string freeArea = "d8030000"
                                  "000000000000000000000000";
     EXPECT_EQ(Hex(0, 56), head + "510100" + "520300aabb" + freeArea);
-    m_cache.GetCache(ByteVector("EF01"), kCard).AddToCache(0, ByteVector("998877"));
+    m_cache.GetCache(ByteVector("EF01"), kCard)->AddToCache(0, ByteVector("998877"));
     EXPECT_EQ(Hex(0, 56), head + "510101" + "5203998877" + freeArea);
     m_cache.FlushAllCaches();
     EXPECT_FALSE(m_cache.IsCacheExist(ByteVector("EF01"), kCard));
@@ -120,7 +110,7 @@ TEST_F(CacheTest, BlocksThatAreKnown) {
         m_cache.FlushAllCaches();
         ASSERT_TRUE(m_cache.AddCache(kFile, kCard, FileOf(c.size)));
         const auto offset = static_cast<std::uint16_t>(c.offset);
-        SharedCache file = m_cache.GetCache(kFile, kCard);
+        SharedCache file = *m_cache.GetCache(kFile, kCard);
         EXPECT_EQ(file.GetLength(), c.size);
         file.AddToCache(offset, Filled('a', c.length));
         std::string known;
@@ -135,7 +125,7 @@ TEST_F(CacheTest, BlocksThatAreKnown) {
 
 TEST_F(CacheTest, Reads) {
     ASSERT_TRUE(m_cache.AddCache(kFile, kCard, FileOf(500)));
-    SharedCache file = m_cache.GetCache(kFile, kCard);
+    SharedCache file = *m_cache.GetCache(kFile, kCard);
     file.AddToCache(238, Filled('a', 262));
     struct Case {
         std::uint16_t offset, length;
@@ -164,7 +154,7 @@ TEST_F(CacheTest, ControlInformationComesBackAsTheCardGaveIt) {
          {"", "6F0481020003", "620481020003", "6F048102000351015252025151", "85020102"}) {
         m_cache.FlushAllCaches();
         ASSERT_TRUE(m_cache.AddCache(kFile, kCard, FCI(ByteVector(information))));
-        EXPECT_EQ(m_cache.GetCache(kFile, kCard).GetFileCtrlInfo(), ByteVector(information));
+        EXPECT_EQ(m_cache.GetCache(kFile, kCard)->GetFileCtrlInfo(), ByteVector(information));
     }
 }
 
@@ -182,8 +172,7 @@ TEST_F(CacheTest, WhatIsNotCached) {
     }
     ASSERT_TRUE(m_cache.AddCache(ByteVector("DF01DF02"), kCard, FileOf(3)));
     EXPECT_FALSE(m_cache.IsCacheExist(ByteVector("DF01DF02EF03"), kCard));
-    EXPECT_EQ(ErrorOf([&] { m_cache.GetCache(kFile, kCard); }),
-              "CacheManager: Cache not found. \"01 02 03 04 05 06 07 08 DF 01 EF 02 \"");
+    EXPECT_FALSE(m_cache.GetCache(kFile, kCard));
 }
 
 TEST_F(CacheTest, OldestFilesMakeRoom) {
@@ -213,22 +202,22 @@ TEST_F(CacheTest, ProcessesShareFilesAndCardsDoNot) {
         CacheManager cache;
         for (const ByteVector& card : {kCard, kOtherCard}) {
             cache.AddCache(kFile, card, FileOf(3));
-            cache.GetCache(kFile, card).AddToCache(0, card);
+            cache.GetCache(kFile, card)->AddToCache(0, card);
         }
         return 0;
     });
     ASSERT_EQ(other.Join(), 0);
     EXPECT_TRUE(m_cache.AddCache(kFile, kCard, FileOf(3)));
-    EXPECT_TRUE(m_cache.GetCache(kFile, kCard).IsCacheInit(0, 3)) << "added once more";
+    EXPECT_TRUE(m_cache.GetCache(kFile, kCard)->IsCacheInit(0, 3)) << "added once more";
     m_cache.FlushCache(kCard);
-    EXPECT_FALSE(m_cache.GetCache(kFile, kCard).IsCacheInit(0, 3));
-    EXPECT_TRUE(m_cache.GetCache(kFile, kOtherCard).IsCacheInit(0, 3));
-    EXPECT_EQ(m_cache.GetCache(kFile, kOtherCard).GetCache(0, 0), ByteVector("010203"));
+    EXPECT_FALSE(m_cache.GetCache(kFile, kCard)->IsCacheInit(0, 3));
+    EXPECT_TRUE(m_cache.GetCache(kFile, kOtherCard)->IsCacheInit(0, 3));
+    EXPECT_EQ(m_cache.GetCache(kFile, kOtherCard)->GetCache(0, 0), ByteVector("010203"));
 }
 
 TEST_F(CacheTest, ViewKeepsOthersOut) {
     ASSERT_TRUE(m_cache.AddCache(kFile, kCard, FileOf(3)));
-    auto file = std::make_unique<SharedCache>(m_cache.GetCache(kFile, kCard));
+    auto file = m_cache.GetCache(kFile, kCard);
     test::ChildProcess other([this](const test::ChildProcess::Parent& parent) {
         parent.Report('s');
         m_cache.FlushAllCaches();
@@ -253,7 +242,7 @@ TEST_F(CacheTest, BrokenSegment) {
                     1 + random() % 4);
         m_cache.FlushCache(kCard);
         ASSERT_TRUE(m_cache.AddCache(kFile, kCard, FileOf(300)));
-        SharedCache file = m_cache.GetCache(kFile, kCard);
+        SharedCache file = *m_cache.GetCache(kFile, kCard);
         file.AddToCache(0, Filled('a', 300));
         ASSERT_EQ(file.GetCache(0, 300), Filled('a', file.GetLength()));
     }
@@ -320,12 +309,12 @@ TEST_F(CacheTest, ProcessKilledAtAnyMomentLeavesUsableCache) {
     GTEST_SKIP() << "ten times the instructions take too long";
 #endif
     ASSERT_TRUE(m_cache.AddCache(kFile, kCard, FileOf(500)));
-    m_cache.GetCache(kFile, kCard).AddToCache(0, Filled('a', 500));
+    m_cache.GetCache(kFile, kCard)->AddToCache(0, Filled('a', 500));
     const pid_t child = fork();
     if (child == 0) {
         ptrace(PTRACE_TRACEME, 0, nullptr, nullptr);
         raise(SIGSTOP);
-        m_cache.GetCache(kFile, kCard).AddToCache(0, Filled('b', 500));
+        m_cache.GetCache(kFile, kCard)->AddToCache(0, Filled('b', 500));
         m_cache.AddCache(kFile, kOtherCard, FileOf(500));
         m_cache.FlushAllCaches();
         _exit(0);

@@ -139,7 +139,11 @@ TEST_F(ContextTest, ConnectionsOfOneProcess) {
     EXPECT_TRUE(IsGone());
     ContextStore::ReleaseContext(m_key);
     ContextStore::ReleaseContext("unknown");
+
+    EXPECT_EQ(Context().GetState(), 0u); // opens no connection
     EXPECT_EQ(Connect(), 1);
+    ContextStore::ReleaseContext(m_key);
+    EXPECT_TRUE(IsGone());
 }
 
 TEST_F(ContextTest, InvalidContexts) {

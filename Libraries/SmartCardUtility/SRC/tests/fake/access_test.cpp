@@ -269,7 +269,7 @@ TEST_F(AccessTest, TellsTheCardsStatus) {
         if (*length <= name.size() || *atrLength < MAX_ATR_SIZE)
             return SCARD_E_INSUFFICIENT_BUFFER;
         name.copy(reader, name.size());
-        *state = SCARD_SPECIFIC;
+        *state = 0x10000 | SCARD_PRESENT | SCARD_POWERED | SCARD_NEGOTIABLE;
         *protocol = SCARD_PROTOCOL_T0;
         std::memset(atr, 0x3B, *atrLength);
         return 0;
@@ -297,10 +297,9 @@ TEST_F(AccessTest, WaitsForReaders) {
         }
         return result;
     };
-    std::vector<PCSCWrapper::PCSCStatus> statuses;
+    StatusList in;
     for (unsigned long i = 0; i < 20; ++i)
-        statuses.push_back(MakeStatus(std::to_string(i), i));
-    const StatusList in(statuses.begin(), statuses.end());
+        in.push_back(MakeStatus(std::to_string(i), i));
     StatusList out;
     PCSCWrapperMicrosoft access;
 
@@ -309,15 +308,12 @@ TEST_F(AccessTest, WaitsForReaders) {
     EXPECT_EQ(out.back().strReader, "19");
     EXPECT_EQ(out.back().dwState, 0x10013U);
     EXPECT_EQ(out.back().bufAtr, VC::ByteVector("3B"));
-    EXPECT_EQ(access.GetReaderStatusChange(statuses.data(), 20, INFINITE), 0);
-    EXPECT_EQ(statuses.back().dwState, 0x10013U);
 
     result = SCARD_E_TIMEOUT;
     EXPECT_FALSE(access.GetReaderStatusChange(in, out, -1));
-    EXPECT_EQ(access.GetReaderStatusChange(statuses.data(), 20, INFINITE), SCARD_E_TIMEOUT);
-    EXPECT_EQ(statuses.back().dwState, 0x10013U);
+    EXPECT_EQ(out.back().dwState, 0x13U);
 
     result = SCARD_E_UNKNOWN_READER;
     EXPECT_EQ(CodeOf([&] { access.GetReaderStatusChange(in, out, -1); }), SCARD_E_UNKNOWN_READER);
-    EXPECT_EQ(m_openContexts, 1); // the object's own
+    EXPECT_EQ(m_openContexts, 0);
 }

@@ -39,6 +39,7 @@ TEST_F(AccessServiceTest, TalksToACard) {
     m_access.Status(status);
     EXPECT_EQ(status.strReader, PcscService::kReader);
     EXPECT_EQ(status.dwActiveProtocol, m_access.GetActiveProtocol());
+    EXPECT_EQ(status.dwState, DWORD{SCARD_SPECIFIC});
     const VC::ByteVector atr = status.bufAtr;
     m_access.GetReaderStatusChange(status);
     EXPECT_NE(status.dwState & SCARD_STATE_PRESENT, 0U);
@@ -49,8 +50,8 @@ TEST_F(AccessServiceTest, TalksToACard) {
     EXPECT_FALSE(m_access.GetReaderStatusChange(in, out, 0));
     EXPECT_EQ(out.front().bufAtr, atr);
     m_card.Pull();
-    EXPECT_EQ(m_access.GetReaderStatusChange(&status, 1, 10'000), 0);
-    EXPECT_NE(status.dwState & SCARD_STATE_EMPTY, 0U);
+    EXPECT_TRUE(m_access.GetReaderStatusChange(in, out, 10'000));
+    EXPECT_NE(out.front().dwState & SCARD_STATE_EMPTY, 0U);
     EXPECT_THROW(Select(m_access), SCU::PCSCException);
 }
 

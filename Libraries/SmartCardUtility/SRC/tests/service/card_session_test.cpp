@@ -80,8 +80,8 @@ private:
     ByteVector Select(const ByteVector& path) { return Data({0x00, 0xA4, 0x08, 0x00, path, 0}); }
 
     SCU::FCI Information(const ByteVector& path) {
-        if (m_cache.IsCacheExist(path, kCard))
-            return SCU::FCI(m_cache.GetCache(path, kCard).GetFileCtrlInfo());
+        if (const auto file = m_cache.GetCache(path, kCard))
+            return SCU::FCI(file->GetFileCtrlInfo());
         const SCU::FCI information(Select(path));
         m_cache.AddCache(path, kCard, information);
         return information;
@@ -89,17 +89,14 @@ private:
 
     ByteVector Block(const ByteVector& path, int start, int length) {
         const auto offset = static_cast<std::uint16_t>(start);
-        const bool isCached = m_cache.IsCacheExist(path, kCard);
-        if (isCached) {
-            const SCU::SharedCache file = m_cache.GetCache(path, kCard);
-            if (file.IsCacheInit(offset, static_cast<std::uint16_t>(length)))
-                return file.GetCache(offset, static_cast<std::uint16_t>(length));
-        }
+        if (const auto file = m_cache.GetCache(path, kCard);
+            file && file->IsCacheInit(offset, static_cast<std::uint16_t>(length)))
+            return file->GetCache(offset, static_cast<std::uint16_t>(length));
         Select(path);
         const ByteVector block =
             Data(SCU::CommandApdu(0x00, 0xB0, offset >> 8, offset & 0xFF, {}, length));
-        if (isCached)
-            m_cache.GetCache(path, kCard).AddToCache(offset, block);
+        if (auto file = m_cache.GetCache(path, kCard))
+            file->AddToCache(offset, block);
         return block;
     }
 
@@ -216,7 +213,7 @@ TEST(CardSessionTest, KilledProcessHoldsNobodyUp) {
         Program other;
         other.Read(kFile);
         other.Access().BeginTransaction();
-        const SCU::SharedCache file = other.Cache().GetCache(ByteVector(kFile), kCard);
+        const auto file = other.Cache().GetCache(ByteVector(kFile), kCard);
         parent.Report('h');
         parent.Wait();
         return 0;
