@@ -1,10 +1,57 @@
 // A library that carries the shared code and uses what could tie it to its host process.
+#include "CardTracker/CardRemovalTracker.h"
+#include "CardTracker/CardTracker.h"
 #include "CoreLib/ByteVector.h"
 #include "CoreLib/CardFrameworkException.h"
 #include "CryptoTools/crypto_openssl.h"
 #include "Platform/semaphore.h"
+#include "SmartCardUtility/SRC/CacheManager.h"
+#include "SmartCardUtility/SRC/ContextStore.h"
+#include "SmartCardUtility/SRC/SCUFactory.h"
+#include "SmartCardUtility/SRC/SCardCommException.h"
 
 #define EXPORT extern "C" __attribute__((visibility("default")))
+
+namespace {
+
+// The machine needn't have a PC/SC service.
+template <typename Call>
+void Try(Call call) {
+    try {
+        call();
+    } catch (const SCU::SCardCommException&) {
+    }
+}
+
+void UseCards(const std::string& reader) {
+    using SCU::ContextStore;
+    using SCU::SCUFactory;
+    ContextStore::GetContext(ContextStore::CreateContext(reader)).AddRefCount();
+    SCU::CacheManager cache;
+    const VC::ByteVector path("EF01"), card("0102030405060708");
+    cache.AddCache(path, card, SCU::FCI());
+    cache.GetCache(path, card);
+
+    Try([] {
+        SCU::StringList readers;
+        SCUFactory::GetReaderList(readers);
+    });
+    Try([&] {
+        SCUFactory::PCSCStatus status;
+        SCUFactory::LocateCards(reader, "card type", status);
+    });
+    SCUFactory::Start();
+    SCUFactory::Stop();
+    CCardTracker tracker;
+    tracker.start(true);
+    tracker.stop();
+    CCardRemovalTracker removalTracker(reader);
+    removalTracker.start();
+    removalTracker.stop();
+    ContextStore::ReleaseAll();
+}
+
+} // namespace
 
 EXPORT const void* ProbeStatics() {
     return &g_ppCorelibLogger;
@@ -21,6 +68,7 @@ EXPORT int ProbeUse(const char* semaphoreName) {
     unsigned int length = sizeof out;
     if (SYS_Secure_Memory(secret.begin(), 1, out, &length, 1) != 0)
         return -1;
+    UseCards(semaphoreName);
     const int semaphore = SYS_SemaphoreInit(semaphoreName);
     return SYS_SemaphoreLock(semaphore) == 0 && SYS_SemaphoreUnLock(semaphore) == 0 ? semaphore
                                                                                     : -1;

@@ -6,11 +6,14 @@
 #include "Platform/text_signature.h"
 #include "logger_signature_key.h"
 
+#include <pthread.h>
+
 #include <algorithm>
 #include <cstring>
 #include <iterator>
 #include <memory>
 #include <mutex>
+#include <new>
 #include <string>
 #include <string_view>
 #include <utility>
@@ -70,6 +73,10 @@ using SharedObject = std::unique_ptr<SYS_ShmHandle, crypto::ReleaseWith<SYS_shm_
 // library is unloaded.
 std::mutex g_keptMutex;
 SYS_ShmHandle* g_kept = nullptr;
+
+// A forked process may have inherited the lock of a thread that it doesn't have.
+[[maybe_unused]] const int g_forkHandler =
+    pthread_atfork(nullptr, nullptr, [] { new (&g_keptMutex) std::mutex; });
 
 } // namespace
 

@@ -13,9 +13,10 @@
 
 extern "C" {
 
-// Opens the lock of that name, or creates it free. The result needs no closing; -1 for an empty
-// name or when the system refuses. Two names may stand for one lock: a thread that holds it under
-// one name and takes it under the other waits for itself.
+// Opens the lock of that name, or creates it free. The result needs no closing, and stays good when
+// the lock is removed from the system; -1 for an empty name or when the system refuses. Two names
+// may stand for one lock: a thread that holds it under one name and takes it under the other waits
+// for itself.
 int SYS_SemaphoreInit(const char* name);
 int SYS_SemaphoreInitUnique(const char* name);
 

@@ -11,6 +11,7 @@
 #include <atomic>
 #include <cerrno>
 #include <chrono>
+#include <cstdint>
 #include <cstring>
 #include <fstream>
 #include <memory>
@@ -40,7 +41,8 @@ constexpr short kLastHoldNumber = 32000; // far enough from the system's limit f
 // What a thread holds. The kernel's undo record isn't inherited by a forked child, so the entry
 // isn't either. The list is a plain pointer: an object with a destructor would pin the library.
 struct Hold {
-    int semaphore;
+    int semaphore; // as the caller names it
+    int opened;
     short number;
     pid_t process;
     Hold* next;
@@ -125,6 +127,27 @@ int OpenOrCreate(key_t key) {
     return -1;
 }
 
+// The identifiers that this process was given, each with its key in the lower half: with the key a
+// lock is found again after it was removed from the system.
+std::atomic<std::uint64_t> g_known[64];
+
+void Remember(int semaphore, key_t key) {
+    const std::uint64_t entry = std::uint64_t{static_cast<std::uint32_t>(semaphore)} << 32 |
+                                static_cast<std::uint32_t>(key);
+    for (std::atomic<std::uint64_t>& place : g_known) {
+        std::uint64_t found = 0;
+        if (place.compare_exchange_strong(found, entry) || found == entry)
+            return;
+    }
+}
+
+int OpenAgain(int semaphore) {
+    for (const std::uint64_t entry : g_known)
+        if (entry != 0 && static_cast<int>(entry >> 32) == semaphore)
+            return OpenOrCreate(static_cast<key_t>(entry));
+    return -1;
+}
+
 sembuf Step(Member member, int change, int flags = 0) {
     return {member, static_cast<short>(change), static_cast<short>(flags)};
 }
@@ -171,20 +194,21 @@ void ForceRelease(int semaphore, int holdNumber) {
     semop(semaphore, &end, 1);
 }
 
-bool Wait(int semaphore) {
+// 0, or the error number.
+int Wait(int semaphore) {
     int error = WaitForLock(semaphore, std::chrono::nanoseconds(0));
     for (int forced = 0; error == EAGAIN; ++forced) {
         const int holdNumber = HoldNumber(semaphore);
         if (holdNumber == -1)
-            return false;
+            return errno;
         error = WaitForLock(semaphore, std::chrono::seconds(iTimeOutValue));
         if (error != EAGAIN)
             break;
         if (forced > iSem_Max_Attempt)
-            return false;
+            break;
         ForceRelease(semaphore, holdNumber);
     }
-    return error == 0;
+    return error;
 }
 
 } // namespace
@@ -197,7 +221,11 @@ int SYS_SemaphoreInit(const char* name) {
     } catch (const std::exception&) {
         return -1;
     }
-    return OpenOrCreate(KeyOf(name));
+    const key_t key = KeyOf(name);
+    const int semaphore = OpenOrCreate(key);
+    if (semaphore != -1)
+        Remember(semaphore, key);
+    return semaphore;
 }
 
 int SYS_SemaphoreInitUnique(const char* name) {
@@ -205,10 +233,16 @@ int SYS_SemaphoreInitUnique(const char* name) {
 }
 
 int SYS_SemaphoreLock(int semaphore) {
-    std::unique_ptr<Hold> hold(new (std::nothrow) Hold{semaphore, 0, getpid(), nullptr});
-    if (hold == nullptr || !Wait(semaphore))
+    std::unique_ptr<Hold> hold(new (std::nothrow) Hold{semaphore, semaphore, 0, getpid(), nullptr});
+    if (hold == nullptr)
         return -1;
-    hold->number = static_cast<short>(HoldNumber(semaphore));
+    int error = Wait(semaphore);
+    // When a user logs out, the system may remove what that user's processes created.
+    if (error == EINVAL || error == EIDRM)
+        error = Wait(hold->opened = OpenAgain(semaphore));
+    if (error != 0)
+        return -1;
+    hold->number = static_cast<short>(HoldNumber(hold->opened));
     hold->next = t_holds;
     t_holds = hold.release();
     return 0;
@@ -222,7 +256,7 @@ int SYS_SemaphoreUnLock(int semaphore) {
     std::array<sembuf, 5> release{Step(kHoldNumber, -hold->number, IPC_NOWAIT),
                                   Step(kHoldNumber, 0, IPC_NOWAIT), Step(kHoldNumber, nextNumber),
                                   Step(kLock, 0, IPC_NOWAIT), Step(kLock, 1, SEM_UNDO)};
-    if (semop(semaphore, release.data(), release.size()) == 0 || errno == EAGAIN)
+    if (semop(hold->opened, release.data(), release.size()) == 0 || errno == EAGAIN)
         return 0;
     return -1;
 }

@@ -122,17 +122,19 @@ void ContextStore::InvalidateContext(const std::string& key) {
                              << "\") remove context from the contextStore.");
 }
 
-void ContextStore::ReleaseAll() {
+void ContextStore::LeaveAll() {
     const VC::SemaphoreHold lock(SharedContext::Semaphore());
-    if (!lock)
-        return;
-    while (s_first != nullptr) {
-        const std::unique_ptr<Entry> entry(s_first);
-        s_first = entry->next;
+    for (Entry* entry = lock ? s_first : nullptr; entry != nullptr; entry = entry->next) {
         if (entry->context.IsValid())
             entry->context.Leave();
         entry->context.Detach();
     }
+}
+
+void ContextStore::ReleaseAll() {
+    LeaveAll();
+    while (s_first != nullptr)
+        delete std::exchange(s_first, s_first->next);
 }
 
 } // namespace SCU

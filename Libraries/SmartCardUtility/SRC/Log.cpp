@@ -4,12 +4,14 @@
 #include "Platform/VexLoggerFactory.h"
 #include "SmartCardUtility/SRC/Config.h"
 
+#include <pthread.h>
 #include <unistd.h>
 
 #include <climits>
 #include <fstream>
 #include <memory>
 #include <mutex>
+#include <new>
 #include <ostream>
 #include <utility>
 
@@ -22,6 +24,10 @@ namespace {
 std::mutex s_creation;
 std::atomic<Logger*> s_pLogger = nullptr;
 std::atomic<bool> s_isFinalized = false;
+
+// A process forked while another thread makes the log would wait for it for ever.
+[[maybe_unused]] const int s_forkHandler =
+    pthread_atfork(nullptr, nullptr, [] { new (&s_creation) std::mutex; });
 
 struct LevelWords {
     const char* function;

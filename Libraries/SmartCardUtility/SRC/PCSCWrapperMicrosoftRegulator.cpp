@@ -29,12 +29,15 @@ std::atomic<bool> s_PCSCStarted = false;
 } // namespace
 
 void PCSCWrapperMicrosoftRegulator::LocateCards(const std::string& cardNames, PCSCStatus& status) {
-    static const Synchronize s_synchronize("Sem_PTX50_SCU_LocateCards");
-    const Lock lock(s_synchronize);
+    // Not static: a process forked during the construction would wait for its end.
+    const Synchronize synchronize("Sem_PTX50_SCU_LocateCards");
+    const Lock lock(synchronize);
 
     SCU_TRACE(DEBUG, "Trying to Locate cards in reader:'" << status.strReader << "'");
     const auto known = s_PCSCStatusMap.Find(status.strReader);
-    if (known && known->cardNames == cardNames && known->timer.Query() <= kValidMilliseconds) {
+    // An old "no card" would end the session of a card that has come since.
+    if (known && (known->status.dwState & SCARD_STATE_PRESENT) != 0 &&
+        known->cardNames == cardNames && known->timer.Query() <= kValidMilliseconds) {
         SCU_TRACE(DEBUG, "\t--> NO call to LocateCards: return previous Cached status");
         status = known->status;
         status.dwActiveProtocol = GetActiveProtocol(); // another object may have asked

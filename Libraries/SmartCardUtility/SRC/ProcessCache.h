@@ -11,26 +11,30 @@ namespace SCU {
 
 // Made for statics: any thread may use it at any time, also one that still runs while the process
 // ends. A static FreeAtUnload next to it gives the memory back.
+//
+// While another thread uses it, nothing is found and nothing stored: a forked process may have
+// inherited the lock of a thread that it doesn't have.
 template <typename Value>
 class ProcessCache {
 public:
     std::optional<Value> Find(const std::string& name) {
-        const std::lock_guard hold(m_mutex);
-        if (m_values == nullptr)
+        const std::unique_lock hold(m_mutex, std::try_to_lock);
+        if (!hold || m_values == nullptr)
             return std::nullopt;
         const auto found = m_values->find(name);
         return found != m_values->end() ? std::optional(found->second) : std::nullopt;
     }
 
     void Store(const std::string& name, Value value) {
-        const std::lock_guard hold(m_mutex);
+        const std::unique_lock hold(m_mutex, std::try_to_lock);
+        if (!hold)
+            return;
         if (m_values == nullptr)
             m_values = new std::map<std::string, Value>;
         m_values->insert_or_assign(name, std::move(value));
     }
 
     void Free() {
-        // A forked process may have inherited the lock of a thread that it doesn't have.
         const std::unique_lock hold(m_mutex, std::try_to_lock);
         if (hold)
             delete std::exchange(m_values, nullptr);

@@ -8,7 +8,6 @@
 #include "SmartCardUtility/SRC/PCSCWrapperMicrosoftRegulator.h"
 #include "SmartCardUtility/SRC/PerfCounter.h"
 #include "SmartCardUtility/SRC/PoolingThread.h"
-#include "SmartCardUtility/SRC/ThreadSynchronize.h"
 
 #include <unistd.h>
 
@@ -22,16 +21,13 @@ namespace {
 
 struct Hub {
     const pid_t process = getpid();
-    ThreadSynchronize calls; // on the access object
-    PCSCWrapperMicrosoftRegulator access;
     std::unique_ptr<PoolingThread> pooling;
 };
 
 std::atomic<Hub*> s_hub = nullptr;
 std::atomic<bool> s_areReadersEnabled = true;
 
-// A forked process starts anew: the connection and the thread are its parent's, and the lock may
-// have been taken.
+// A forked process starts anew: the thread is its parent's.
 Hub& GetHub() {
     Hub* hub = s_hub;
     while (hub == nullptr || hub->process != getpid()) {
@@ -65,18 +61,16 @@ std::string StatesToString(const std::list<SCUFactory::PCSCStatus>& statuses, co
     return text.str();
 }
 
-// Asks the access object about one reader.
+// Asks about one reader. Every call has an access object of its own: one that is kept would have to
+// be given back when the program exits, while other threads use it or the service hangs.
 template <typename Query>
 void GetStatus(const char* operation, const std::string& readerName, SCUFactory::PCSCStatus& status,
                const Query& query) {
     const PerfCounter time(IsLogActivated());
     SCU_TRACE(DEBUG, CallStart(operation) << "\n\treaderName [in]\t= " << readerName);
     status.strReader = readerName;
-    {
-        Hub& hub = GetHub();
-        const ThreadLock hold(hub.calls);
-        query(hub.access);
-    }
+    PCSCWrapperMicrosoftRegulator access;
+    query(access);
     SCUFactory::CheckDeleteContext(status);
     SCU_TRACE(DEBUG, "\treaderStatus [out]:\n" << status.StateToString() << "\n" << CallEnd(time));
 }
@@ -112,11 +106,7 @@ const struct ReleaseAtUnload {
 void SCUFactory::GetReaderList(StringList& list) {
     const PerfCounter time(IsLogActivated());
     SCU_TRACE(DEBUG, CallStart("GetReaderList"));
-    {
-        Hub& hub = GetHub();
-        const ThreadLock hold(hub.calls);
-        hub.access.GetReaderList(list);
-    }
+    PCSCWrapperMicrosoft().GetReaderList(list);
     SCU_TRACE(DEBUG, "\tReader(s) count = " << list.GetCount() << "\n" << CallEnd(time));
 }
 
@@ -136,8 +126,7 @@ bool SCUFactory::GetReaderStatusChange(const std::list<PCSCStatus>& in, std::lis
     const PerfCounter time(IsLogActivated());
     SCU_TRACE(DEBUG, CallStart("GetReaderStatusChange"));
     SCU_TRACE(DEBUG, StatesToString(in, ":-->\n"));
-    // The only call that needs no lock.
-    const bool hasChanged = GetHub().access.GetReaderStatusChange(in, out, timeoutMs);
+    const bool hasChanged = PCSCWrapperMicrosoft().GetReaderStatusChange(in, out, timeoutMs);
     if (hasChanged) {
         for (const PCSCStatus& status : out)
             CheckDeleteContext(status);
@@ -191,20 +180,13 @@ void SCUFactory::Start() {
     }
 }
 
-void SCUFactory::Stop(bool force) {
-    Hub& hub = GetHub();
-    if (hub.pooling == nullptr)
-        return;
-    hub.pooling.reset();
-    if (force) {
-        const ThreadLock hold(hub.calls);
-        hub.access.Detach(true);
-    }
+void SCUFactory::Stop() {
+    GetHub().pooling.reset();
 }
 
 void SCUFactory::releaseIt() noexcept {
     try {
-        ContextStore::ReleaseAll();
+        ContextStore::LeaveAll();
     } catch (...) {
         // The rest is to be given back all the same.
     }

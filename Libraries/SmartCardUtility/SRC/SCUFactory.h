@@ -57,15 +57,13 @@ public:
     static bool AreReadersEnabled();
 
     // Start a thread that raises an event for every card that comes or goes, unless the settings
-    // forbid it, and end it, which takes up to a second. With `force` the hub's connection to the
-    // service ends too. Whoever starts the thread stops it before the library is unloaded. Not from
-    // two threads at once.
+    // forbid it, and end it, which takes up to a second. Whoever starts the thread stops it before
+    // the library is unloaded. Not from two threads at once.
     static void Start();
-    static void Stop(bool force);
+    static void Stop();
 
-    // Gives back what the process holds: its connection to the service, its shared contexts, the
-    // log. For the unloading of the library, which also does it by itself; no other thread may use
-    // the library any more.
+    // Gives back what the process holds: its shared contexts and the log. For the unloading of the
+    // library, which also does it by itself; at the end of the program other threads may still run.
     static void releaseIt() noexcept;
 };
 

@@ -182,6 +182,27 @@ TEST_F(SemaphoreTest, WaitersThatTimeOutTogetherGetInOneByOne) {
     EXPECT_EQ(Value(), 1);
 }
 
+// As when the user logs out whose process created it.
+TEST_F(SemaphoreTest, WorksOnAfterItsRemoval) {
+    const int removed = m_semaphore;
+    semctl(removed, 0, IPC_RMID);
+    ASSERT_EQ(SYS_SemaphoreLock(removed), 0);
+    m_semaphore = SYS_SemaphoreInit(m_name.c_str());
+    EXPECT_EQ(Value(), 0);
+    EXPECT_EQ(SYS_SemaphoreUnLock(removed), 0);
+    EXPECT_EQ(Value(), 1);
+
+    const auto holder = Holder();
+    std::thread remover([this] {
+        std::this_thread::sleep_for(milliseconds(100));
+        semctl(m_semaphore, 0, IPC_RMID);
+    });
+    EXPECT_EQ(SYS_SemaphoreLock(m_semaphore), 0);
+    remover.join();
+    EXPECT_EQ(SYS_SemaphoreUnLock(m_semaphore), 0);
+    m_semaphore = SYS_SemaphoreInit(m_name.c_str());
+}
+
 TEST_F(SemaphoreTest, SignalDoesNotEndTheWait) {
     struct sigaction action {};
     action.sa_handler = [](int) {};

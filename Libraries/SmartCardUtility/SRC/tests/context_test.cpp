@@ -11,6 +11,7 @@
 
 #include <csignal>
 #include <cstring>
+#include <fstream>
 #include <memory>
 #include <random>
 #include <vector>
@@ -187,11 +188,13 @@ TEST_F(ContextTest, WithoutLock) {
         Connect();
         SharedContext& context = Context();
         context.SetState(SCU::State_Connected);
-        if (unshare(CLONE_NEWIPC) != 0) // the lock isn't there any more
+        // The lock isn't there any more, nor can there be another one.
+        if (unshare(CLONE_NEWIPC) != 0 ||
+            !(std::ofstream("/proc/sys/kernel/sem") << "0 0 0 0" << std::flush))
             return kNotPossible;
         const std::string before = Record();
         context.SetState(SCU::State_Authenticated);
-        ContextStore::ReleaseAll();
+        ContextStore::LeaveAll();
         if (context.GetState() != 0 || Record() != before)
             return 1;
         return CanOpen(m_reader) ? 2 : 0;

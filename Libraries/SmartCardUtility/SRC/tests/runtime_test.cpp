@@ -82,9 +82,8 @@ TEST(Synchronize, GuardHoldsTheNamedLock) {
     }
     EXPECT_EQ(semctl(semaphore, 0, GETVAL), 1);
     EXPECT_EQ(Failure([&] { synchronize.Unlock(); }), "Semaphore unlocking error.");
-    semctl(semaphore, 0, IPC_RMID);
-    EXPECT_EQ(Failure([&] { synchronize.Lock(); }), "Semaphore locking error.");
     EXPECT_EQ(Failure([] { SCU::Synchronize(""); }), "Unable to initialize semaphore.");
+    semctl(semaphore, 0, IPC_RMID);
 }
 
 TEST(SharedMemory, LastsUntilTheLastOneLeaves) {

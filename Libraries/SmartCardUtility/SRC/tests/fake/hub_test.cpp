@@ -51,7 +51,7 @@ protected:
             return code;
         };
     }
-    ~HubTest() override { SCUFactory::Stop(true); }
+    ~HubTest() override { SCUFactory::Stop(); }
 
     void Change(const std::function<void()>& change) {
         const std::lock_guard hold(m_mutex);
@@ -192,28 +192,26 @@ TEST_F(HubTest, OtherCallsGoOnDuringAWait) {
     EXPECT_TRUE(wait.get());
 }
 
-TEST_F(HubTest, CallsReachTheServiceOneByOne) {
+// As when the program exits while one of its threads is in a call.
+TEST_F(HubTest, ReleaseLeavesAloneWhatOtherThreadsUse) {
     Set(m_reader, kCard);
-    std::atomic<int> inside = 0;
-    const auto list = test::g_scard.ListReaders;
-    test::g_scard.ListReaders = [&](SCARDCONTEXT context, LPCSTR groups, LPSTR names,
-                                    DWORD* length) {
-        EXPECT_EQ(++inside, 1);
-        std::this_thread::sleep_for(milliseconds(1));
-        --inside;
-        return list(context, groups, names, length);
+    const SharedContext& context = Open(m_reader);
+    std::promise<void> isInside;
+    std::promise<void> isReleased;
+    test::g_scard.GetStatusChange = [&](auto...) -> LONG {
+        isInside.set_value();
+        isReleased.get_future().wait();
+        return SCARD_E_TIMEOUT;
     };
-    const auto query = [this] {
-        for (int i = 0; i < 5; ++i) {
-            SCU::StringList readers;
-            SCUFactory::GetReaderList(readers);
-            SCUFactory::PCSCStatus status;
-            SCUFactory::GetReaderStatusChange(m_reader, status);
-        }
-    };
-    std::thread other(query);
-    query();
-    other.join();
+    auto call = std::async(std::launch::async, [this] {
+        SCUFactory::PCSCStatus status;
+        EXPECT_THROW(SCUFactory::GetReaderStatusChange(m_reader, status), SCU::SCardCommException);
+    });
+    isInside.get_future().wait();
+    SCUFactory::releaseIt();
+    isReleased.set_value();
+    call.get();
+    EXPECT_FALSE(IsOpen(context));
 }
 
 // The polling thread is in the middle of a call when the program forks.
@@ -233,7 +231,7 @@ TEST_F(HubTest, ForkedProcessStartsAnew) {
     isInside.get_future().wait();
     test::ChildProcess child([&](const auto&) {
         test::g_scard.ListReaders = list;
-        SCUFactory::Stop(true);
+        SCUFactory::Stop();
         SCU::StringList readers;
         SCUFactory::GetReaderList(readers);
         SCUFactory::releaseIt();
@@ -241,7 +239,7 @@ TEST_F(HubTest, ForkedProcessStartsAnew) {
     });
     EXPECT_EQ(child.Join(), 1);
     hasForked.set_value();
-    SCUFactory::Stop(true);
+    SCUFactory::Stop();
 }
 
 TEST_F(HubTest, DisablingReadersEndsTheContextsOfTheirCards) {
@@ -273,17 +271,14 @@ TEST_F(HubTest, ReleaseIsHarmlessTwiceAndDuringPolling) {
         return SCARD_S_SUCCESS;
     };
     SCU::StringList readers;
-    for (int i = 0; i < 2; ++i) {
-        SCUFactory::GetReaderList(readers);
-        EXPECT_EQ(contexts, 1);
-        SCUFactory::releaseIt();
-        SCUFactory::releaseIt();
-        EXPECT_EQ(contexts, 0);
-    }
+    SCUFactory::GetReaderList(readers);
+    EXPECT_EQ(contexts, 0) << "to end a connection could hang when the program exits";
+    SCUFactory::releaseIt();
+    SCUFactory::releaseIt();
     SCUFactory::Start();
     AwaitWaits(1);
     SCUFactory::releaseIt();
-    SCUFactory::Stop(true);
+    SCUFactory::Stop();
     EXPECT_EQ(contexts, 0);
 }
 
@@ -311,7 +306,7 @@ TEST_F(HubTest, PollingNoticesEveryCardThatGoes) {
         EXPECT_TRUE(IsOpen(context));
         change();
         EXPECT_TRUE(Ends(context));
-        SCUFactory::Stop(true);
+        SCUFactory::Stop();
         Fail(0);
         Change([this] { m_readers.erase(m_other); });
     }

@@ -1,9 +1,13 @@
 #include "FakeSCard.h"
 #include "SmartCardUtility/SRC/PCSCWrapperMicrosoftRegulator.h"
+#include "SmartCardUtility/SRC/ProcessCache.h"
 #include "SmartCardUtility/SRC/SCardCommException.h"
 #include "TestSupport.h"
 
+#include <fcntl.h>
 #include <gtest/gtest.h>
+#include <sys/stat.h>
+#include <unistd.h>
 
 #include <atomic>
 #include <chrono>
@@ -119,6 +123,14 @@ TEST_F(Location, YoungAnswersServeAllObjectsForTheSameNames) {
     EXPECT_EQ(queries, (std::vector<int>{1, 2, 2, 2, 3, 4}));
 }
 
+TEST_F(Location, SeesANewCardAtOnce) {
+    SCU::PCSCWrapperMicrosoftRegulator access;
+    m_state = SCARD_STATE_EMPTY;
+    EXPECT_EQ(Locate(access, "A").dwState, m_state);
+    m_state = SCARD_STATE_PRESENT;
+    EXPECT_NE(Locate(access, "A").dwState & SCARD_STATE_PRESENT, 0U);
+}
+
 TEST_F(Location, OldAnswersAreRenewed) {
     SCU::PCSCWrapperMicrosoftRegulator access;
     Locate(access, "A");
@@ -160,6 +172,46 @@ TEST_F(Location, OneQueryAtATime) {
     locate("R");
     other.join();
     EXPECT_FALSE(overlap);
+}
+
+// A thread is in the midst of its first call, which reads a settings file, when the program forks.
+TEST_F(Location, ForkedProcessDoesNotWaitForItsParentsThreads) {
+    const test::ScopedEnv system("VC_SYSTEM_PATH", m_root.Path());
+    for (const char* file : {"LOG", "sem.cnf"}) {
+        const std::string path = m_root / file;
+        ASSERT_EQ(mkfifo(path.c_str(), 0600), 0);
+        std::thread call([] {
+            SCU::PCSCWrapperMicrosoftRegulator access;
+            Locate(access, "A");
+        });
+        const int writer = open(path.c_str(), O_WRONLY); // waits for the thread
+        test::ChildProcess child([&](const auto&) {
+            unlink(path.c_str());
+            SCU::PCSCWrapperMicrosoftRegulator access;
+            return (Locate(access, "A").dwState & SCARD_STATE_ATRMATCH) != 0 ? 0 : 1;
+        });
+        EXPECT_EQ(child.Join(), 0) << file;
+        close(writer);
+        call.join();
+    }
+}
+
+TEST(ProcessCache, FindsNothingWhileAnotherThreadUsesIt) {
+    struct Value {
+        Value() = default;
+        Value(const Value& other) : onCopy(other.onCopy) {
+            if (onCopy)
+                onCopy();
+        }
+        std::function<void()> onCopy;
+    };
+    SCU::ProcessCache<Value> cache;
+    Value value;
+    bool isFound = true;
+    value.onCopy = [&] { std::thread([&] { isFound = cache.Find("a").has_value(); }).join(); };
+    cache.Store("a", value);
+    EXPECT_FALSE(isFound);
+    cache.Free();
 }
 
 } // namespace

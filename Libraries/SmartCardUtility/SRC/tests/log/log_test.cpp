@@ -121,7 +121,7 @@ TEST_F(LogTest, PollingRaisesAnEventForEachCard) {
     SCU::SCUFactory::Start();
     while (step < std::size(steps))
         std::this_thread::sleep_for(std::chrono::milliseconds(1));
-    SCU::SCUFactory::Stop(true);
+    SCU::SCUFactory::Stop();
 
     std::string expected;
     for (const auto& [state, events] : steps)

@@ -73,7 +73,7 @@ TEST(HubServiceTest, PollingNoticesARestartAndAPulledCard) {
     OpenContext();
     inserted.Pull();
     EXPECT_TRUE(ends(context));
-    SCUFactory::Stop(true);
+    SCUFactory::Stop();
 }
 
 } // namespace
