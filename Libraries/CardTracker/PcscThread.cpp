@@ -180,6 +180,8 @@ int PcscThread::Start(Function function) {
         return 0;
     State& state = FindOrMake();
     const std::lock_guard<std::mutex> lock(state.control);
+    if (m_state != &state) // a stop has just left it to a service that hangs
+        return Start(std::move(function));
     if (state.session.m_isRunning)
         return 0;
     state.Join();

@@ -6,6 +6,9 @@
 
 namespace {
 
+// The pseudo-reader that tells of readers plugged in and out.
+constexpr char kPnPNotification[] = "\\\\?PnP?\\Notification";
+
 SCARD_READERSTATE NewState(const char* reader) {
     SCARD_READERSTATE state = {};
     state.szReader = reader;

@@ -6,9 +6,6 @@
 #include <string>
 #include <vector>
 
-// An entry names the pseudo-reader that tells of readers plugged in and out.
-inline constexpr char kPnPNotification[] = "\\\\?PnP?\\Notification";
-
 class CReaderList {
 public:
     CReaderList();

@@ -202,9 +202,7 @@ int Wait(int semaphore) {
         if (holdNumber == -1)
             return errno;
         error = WaitForLock(semaphore, std::chrono::seconds(iTimeOutValue));
-        if (error != EAGAIN)
-            break;
-        if (forced > iSem_Max_Attempt)
+        if (error != EAGAIN || forced > iSem_Max_Attempt)
             break;
         ForceRelease(semaphore, holdNumber);
     }

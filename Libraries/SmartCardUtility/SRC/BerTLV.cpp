@@ -20,8 +20,9 @@ int LengthSize(int length) {
     return VC::CDerOctet::LengthOctets(static_cast<unsigned long>(length)).size();
 }
 
-// The length at `pos`, of a value that lies within the bytes. A long form without bytes is 0.
-int ReadLength(const VC::ByteVectorBase& bytes, int& pos) {
+} // namespace
+
+int BerTLV::ReadLength(const VC::ByteVectorBase& bytes, int& pos) {
     const auto next = [&] {
         if (pos >= bytes.size())
             FailDecoding();
@@ -41,8 +42,6 @@ int ReadLength(const VC::ByteVectorBase& bytes, int& pos) {
         FailDecoding();
     return static_cast<int>(length);
 }
-
-} // namespace
 
 BerTLV::BerTLV(const VC::ByteVectorBase& bytes) {
     int pos = 0;

@@ -21,6 +21,9 @@ class BerTLV {
 public:
     static constexpr int kMaxDepth = 32;
 
+    // Reads the length at `pos` and moves `pos` to the value, which lies within the bytes.
+    static int ReadLength(const VC::ByteVectorBase& bytes, int& pos);
+
     BerTLV() = default;
     // Reads the first element of the bytes; there is none in no bytes.
     explicit BerTLV(const VC::ByteVectorBase& bytes);

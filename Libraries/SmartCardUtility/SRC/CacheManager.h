@@ -14,7 +14,8 @@
 namespace SCU {
 
 // Each operation holds the cache's lock, and so does the view of a file that GetCache gives: while
-// a thread has one, it must not call the cache again, nor talk to the card.
+// a thread has one, it must not call the cache again, nor talk to the card. They throw
+// VC::CardFrameworkException when the system refuses the lock.
 class CacheManager {
 public:
     // Without shared memory nothing is cached.

@@ -9,7 +9,6 @@
 #include <algorithm>
 #include <sstream>
 #include <string_view>
-#include <utility>
 
 namespace SCU {
 

@@ -17,7 +17,7 @@ struct CardType {
     std::optional<VC::ByteVector> atr;
     std::optional<VC::ByteVector> mask;
 
-    // Only such an entry fits any card.
+    // An entry that isn't usable fits no card.
     bool IsUsable() const { return atr && mask && atr->size() == mask->size(); }
     // Whether the ATR starts with the type's bytes, in all bits that the mask has set.
     bool FitsStartOf(const VC::ByteVectorBase& cardAtr) const;

@@ -7,7 +7,8 @@
 namespace SCU {
 
 // Every call reads the settings file, so a changed setting counts at once; code on a frequent path
-// keeps what it read. A missing or senseless setting gives its default. Nothing here fails.
+// keeps what it read. A missing or senseless setting gives its default; only the counter's offset
+// and length take any text as a number, 0 without digits. Nothing here fails.
 class Config {
 public:
     enum Security { SecurityNone = 0, MacSign = 1, MacEncryption = 2 };

@@ -127,7 +127,8 @@ void ContextStore::LeaveAll() {
     for (Entry* entry = lock ? s_first : nullptr; entry != nullptr; entry = entry->next) {
         if (entry->context.IsValid())
             entry->context.Leave();
-        entry->context.Detach();
+        else
+            entry->context.Detach();
     }
 }
 

@@ -33,7 +33,8 @@ public:
     // process has no context of that key.
     static void InvalidateContext(const std::string& key);
 
-    // Closes all connections of this process; throws nothing. References still hold.
+    // Closes all connections of this process, unless the system refuses the lock. References still
+    // hold.
     static void LeaveAll();
     // The same, and frees the contexts. To be called before the library is unloaded, when no other
     // thread uses them any more.

@@ -9,7 +9,6 @@
 
 #include <climits>
 #include <fstream>
-#include <memory>
 #include <mutex>
 #include <new>
 #include <ostream>

@@ -18,7 +18,7 @@ public:
     // Looks for new readers once in that time. Throws VC::CardFrameworkException when the system
     // gives no thread.
     explicit PoolingThread(int periodMs);
-    // Waits for the end of the thread, at most a second.
+    // Waits for the end of the thread, at most a second unless the PC/SC service hangs.
     ~PoolingThread();
     PoolingThread(const PoolingThread&) = delete;
     PoolingThread& operator=(const PoolingThread&) = delete;

@@ -11,8 +11,8 @@
 
 namespace SCU {
 
-// Any thread may call at any time, unless said otherwise. Failures of the PC/SC service arrive as
-// SCardCommException.
+// Any thread may call at any time, unless said otherwise. Failures arrive as
+// VC::CardFrameworkException, those of the PC/SC service as SCardCommException.
 class SCUFactory {
 public:
     using PCSCStatus = PCSCWrapper::PCSCStatus;
@@ -57,13 +57,14 @@ public:
     static bool AreReadersEnabled();
 
     // Start a thread that raises an event for every card that comes or goes, unless the settings
-    // forbid it, and end it, which takes up to a second. Whoever starts the thread stops it before
-    // the library is unloaded. Not from two threads at once.
+    // forbid it, and end it, which takes up to a second, or as long as the service hangs. Whoever
+    // starts the thread stops it before the library is unloaded. Not from two threads at once.
     static void Start();
     static void Stop();
 
-    // Gives back what the process holds: its shared contexts and the log. For the unloading of the
-    // library, which also does it by itself; at the end of the program other threads may still run.
+    // Leaves the shared contexts and ends the log. For the unloading of the library, which also
+    // does it by itself; at the end of the program other threads may still run. So the memory of
+    // the contexts stays: ContextStore::ReleaseAll frees it.
     static void releaseIt() noexcept;
 };
 

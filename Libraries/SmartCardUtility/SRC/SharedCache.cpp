@@ -19,7 +19,6 @@ namespace {
 constexpr unsigned char kFileTag = 0x20;
 constexpr unsigned char kFlagsTag = 0x51;
 constexpr unsigned char kDataTag = 0x52;
-constexpr char kInvalidData[] = "Invalid Cached data in shared memory.";
 
 struct Element {
     int start = 0;
@@ -31,20 +30,8 @@ struct Element {
 Element ElementAt(const VC::ByteVectorBase& bytes, int start) {
     int pos = start;
     const Tag tag(bytes, pos);
-    const auto next = [&] {
-        if (pos >= bytes.size())
-            throw VC::CardFrameworkException(kInvalidData);
-        return bytes[pos++];
-    };
-    long length = next();
-    if (length >= 0x80) {
-        long count = length - 0x80;
-        for (length = 0; count > 0 && length <= bytes.size(); --count)
-            length = length << 8 | next();
-    }
-    if (length > bytes.size() - pos)
-        throw VC::CardFrameworkException(kInvalidData);
-    return {start, pos, pos + static_cast<int>(length)};
+    const int length = BerTLV::ReadLength(bytes, pos);
+    return {start, pos, pos + length};
 }
 
 // An empty file has one block too.
@@ -83,7 +70,7 @@ SharedCache::SharedCache(unsigned char* block, int size) {
     if (block[0] != kFileTag || block[flags.start] != kFlagsTag || block[data.start] != kDataTag ||
         data.end != size || m_length > UINT16_MAX ||
         flags.end - flags.value != BlockCount(m_length))
-        throw VC::CardFrameworkException(kInvalidData);
+        throw VC::CardFrameworkException("Invalid Cached data in shared memory.");
     m_controlInformation.SetView(block + file.value, flags.start - file.value);
     m_flags = block + flags.value;
     m_data = block + data.value;

@@ -75,6 +75,7 @@ private:
     // The lock of the store and all records; -1 when the system refuses it. Not recursive.
     static int Semaphore();
 
+    // `operation` is the letter that stands for the caller in traces.
     template <typename Use>
     bool Access(char operation, Use use, int value = 0) const;
     template <std::size_t Size>

@@ -27,10 +27,6 @@ void SharedMemory::Connect(const std::string& name, int length) {
         throw VC::CardFrameworkException(
             "Unable to get shared memory. SYS_shm_create()/SYS_shm_get() failed.");
     m_data = static_cast<unsigned char*>(SYS_shm_open(m_handle.get()));
-    if (m_data == nullptr) {
-        m_handle.reset();
-        throw VC::CardFrameworkException("Unable to open shared memory. SYS_shm_open() returns 0.");
-    }
     m_length = SYS_shm_length(m_handle.get());
 }
 
