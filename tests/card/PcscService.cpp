@@ -167,6 +167,14 @@ public:
                 execle("/usr/sbin/pcscd", "pcscd", "--foreground", nullptr, kEnvironment);
             _exit(127);
         }
+        while (!IsServiceThere()) {
+            if (waitpid(m_pid, nullptr, WNOHANG) == m_pid) {
+                m_pid = -1;
+                throw std::runtime_error("the PC/SC service doesn't start; it needs root, or the "
+                                         "right to make user namespaces");
+            }
+            std::this_thread::sleep_for(1ms);
+        }
         // The readers are numbered in the order in which they appear.
         Await(kReader);
         Await(kSecondReader);

@@ -1,18 +1,17 @@
 // Libraries that carry the same code must not share its statics, and must leave the process when
 // closed.
+#include "OwnMachine.h"
+
 #include <dlfcn.h>
 #include <gtest/gtest.h>
-#include <sys/sem.h>
-#include <unistd.h>
 
-#include <string>
 #include <thread>
 #include <vector>
 
 namespace {
 
 TEST(Isolation, EachLibraryHasItsOwnStaticsAndUnloads) {
-    const std::string semaphoreName = "isolation test " + std::to_string(getpid());
+    const test::OwnMachine machine;
     std::vector<void*> libraries;
     std::vector<const void*> statics;
     for (const char* path : {PROBES}) {
@@ -24,10 +23,9 @@ TEST(Isolation, EachLibraryHasItsOwnStaticsAndUnloads) {
 
         const auto use = reinterpret_cast<int (*)(const char*)>(dlsym(library, "ProbeUse"));
         int semaphore = -1;
-        std::thread([&] { semaphore = use(semaphoreName.c_str()); }).join();
+        std::thread([&] { semaphore = use("isolation test"); }).join();
         EXPECT_NE(semaphore, -1);
-        EXPECT_EQ(use(semaphoreName.c_str()), semaphore);
-        semctl(semaphore, 0, IPC_RMID);
+        EXPECT_EQ(use("isolation test"), semaphore);
     }
     EXPECT_NE(statics[0], statics[1]);
 

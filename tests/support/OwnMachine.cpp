@@ -13,7 +13,6 @@
 
 #include <cerrno>
 #include <cstring>
-#include <filesystem>
 #include <string>
 #include <system_error>
 
@@ -63,12 +62,13 @@ bool HaveOwnMachine() {
     return isOwn("/run") && isOwn("/dev/shm");
 }
 
+// Every user can lock the directory itself, and no lock file stays behind.
 int LockMachine() {
-    const auto path = std::filesystem::temp_directory_path() / "machine-of-tests.lock";
-    const int lock = open(path.c_str(), O_RDONLY | O_CREAT | O_CLOEXEC, 0666);
-    Require(lock != -1, path.c_str());
+    constexpr const char* kShared = "/dev/shm";
+    const int lock = open(kShared, O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+    Require(lock != -1, kShared);
     while (flock(lock, LOCK_EX) != 0)
-        Require(errno == EINTR, path.c_str());
+        Require(errno == EINTR, kShared);
     return lock;
 }
 

@@ -302,14 +302,15 @@ void PCSCWrapperMicrosoft::Control(unsigned long controlCode, const VC::ByteVect
                                    VC::ByteVector& output, int maxOutputLength) {
     output.resize(maxOutputLength, 0);
     DWORD length = 0;
-    SCU_TRACE(DEBUG, "\t\tReader            -> " << input);
+    // Without the bytes: a reader with a keypad gets and gives secrets.
+    SCU_TRACE(DEBUG, "\t\tReader            -> " << input.size() << " bytes");
     const PerfCounter time(IsLogActivated());
     ThrowIfFailed(SCardControl(GetCardHandle(), controlCode, input.begin(),
                                static_cast<DWORD>(input.size()), output.begin(),
                                static_cast<DWORD>(output.size()), &length));
     PerfMonitor::Add(PerfMonitor::Apdus, time);
     output.resize(static_cast<int>(length), 0);
-    SCU_TRACE(DEBUG, "\t\tReader " << ExchangeTime() << " <- " << output);
+    SCU_TRACE(DEBUG, "\t\tReader " << ExchangeTime() << " <- " << output.size() << " bytes");
 }
 
 long PCSCWrapperMicrosoft::GetReaderList(StringList& list) {

@@ -77,20 +77,26 @@ TEST(CardTracker, WatchesAsManyReadersAsTheServiceAllows) {
 TEST(CardTracker, TellsALostServiceFromAFailedWait) {
     FakeService service;
     service.Set("A", kCard);
+    std::atomic<bool> isListLost{false};
+    test::g_scard.ListReaders = [&, list = test::g_scard.ListReaders](auto... arguments) -> LONG {
+        return isListLost.exchange(false) ? SCARD_E_NO_SERVICE : list(arguments...);
+    };
     RecordingTracker tracker;
     tracker.setTimeoutWaitSCRM(0);
     tracker.start(true);
     EXPECT_EQ(tracker.Take(2), Events({"reader+ A", "card+ A"}));
+    const Events lostAndFound = {"card- A", "reader- A", "reader+ A", "card+ A"};
     for (const LONG lost : {SCARD_E_NO_SERVICE, SCARD_E_SERVICE_STOPPED, SCARD_E_SYSTEM_CANCELLED,
                             SCARD_F_COMM_ERROR}) {
-        service.AwaitWait();
         service.EndWait(lost);
-        EXPECT_EQ(tracker.Take(4), Events({"card- A", "reader- A", "reader+ A", "card+ A"}));
+        EXPECT_EQ(tracker.Take(4), lostAndFound);
     }
-    for (const LONG harmless : {SCARD_E_UNKNOWN_READER, SCARD_E_CANCELLED, SCARD_E_NO_MEMORY}) {
-        service.AwaitWait();
+    isListLost = true;
+    service.EndWait(SCARD_E_CANCELLED);
+    EXPECT_EQ(tracker.Take(4), lostAndFound);
+    for (const LONG harmless : {SCARD_E_UNKNOWN_READER, SCARD_E_CANCELLED, SCARD_E_NO_MEMORY})
         service.EndWait(harmless);
-    }
+    service.AwaitWait();
     service.Set("A", kEmpty);
     EXPECT_EQ(tracker.Take(1), Events{"card- A"});
 }

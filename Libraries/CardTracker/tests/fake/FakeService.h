@@ -25,7 +25,9 @@ public:
         test::g_scard.GetStatusChange = [this](SCARDCONTEXT, DWORD ms, SCARD_READERSTATE* states,
                                                DWORD count) { return Wait(ms, states, count); };
         test::g_scard.Cancel = [this](SCARDCONTEXT) -> LONG {
-            EndWait(SCARD_E_CANCELLED);
+            const std::lock_guard<std::mutex> lock(m_mutex);
+            if (m_isWaiting)
+                End(SCARD_E_CANCELLED);
             return SCARD_S_SUCCESS;
         };
     }
@@ -53,12 +55,11 @@ public:
         m_changed.notify_all();
     }
 
-    // Lets the wait that goes on end with that code; without one nothing happens.
+    // Lets a wait end with that code, the next one when none goes on.
     void EndWait(LONG result) {
-        const std::lock_guard<std::mutex> lock(m_mutex);
-        if (m_isWaiting)
-            m_result = result;
-        m_changed.notify_all();
+        std::unique_lock<std::mutex> lock(m_mutex);
+        m_changed.wait(lock, [this] { return m_isWaiting; });
+        End(result);
     }
 
     void AwaitWait() {
@@ -67,6 +68,12 @@ public:
     }
 
 private:
+    void End(LONG result) {
+        m_result = result;
+        m_isWaiting = false;
+        m_changed.notify_all();
+    }
+
     LONG List(LPSTR out, DWORD* length) {
         const std::lock_guard<std::mutex> lock(m_mutex);
         std::string list;
@@ -95,7 +102,8 @@ private:
         m_changed.notify_all();
         LONG result = SCARD_S_SUCCESS;
         while (!Update(states, count, plugged) && (result = m_result) == SCARD_S_SUCCESS)
-            if (m_changed.wait_until(lock, end) == std::cv_status::timeout)
+            if (m_changed.wait_until(lock, end) == std::cv_status::timeout &&
+                m_result == SCARD_S_SUCCESS)
                 m_result = SCARD_E_TIMEOUT;
         m_isWaiting = false;
         return result;

@@ -6,6 +6,7 @@
 #include "SmartCardUtility/SRC/StringList.h"
 #include "SmartCardUtility/SRC/Synchronize.h"
 
+#include "CoreLib/tests/FailureOf.h"
 #include "Platform/semaphore.h"
 #include "TestSupport.h"
 
@@ -21,17 +22,7 @@ namespace {
 
 using SCU::Config;
 using SCU::SharedMemory;
-
-// The text of the exception that the operation throws.
-template <typename Operation>
-std::string Failure(const Operation& operation) {
-    try {
-        operation();
-    } catch (const VC::CardFrameworkException& e) {
-        return e.GetDebugMessage();
-    }
-    return "";
-}
+using test::FailureOf;
 
 TEST(Config, ReadsEachSettingAnew) {
     const test::TempDir root;
@@ -81,8 +72,8 @@ TEST(Synchronize, GuardHoldsTheNamedLock) {
         EXPECT_EQ(semctl(semaphore, 0, GETVAL), 0);
     }
     EXPECT_EQ(semctl(semaphore, 0, GETVAL), 1);
-    EXPECT_EQ(Failure([&] { synchronize.Unlock(); }), "Semaphore unlocking error.");
-    EXPECT_EQ(Failure([] { SCU::Synchronize(""); }), "Unable to initialize semaphore.");
+    EXPECT_EQ(FailureOf([&] { synchronize.Unlock(); }), "Semaphore unlocking error.");
+    EXPECT_EQ(FailureOf([] { SCU::Synchronize(""); }), "Unable to initialize semaphore.");
     semctl(semaphore, 0, IPC_RMID);
 }
 
@@ -102,7 +93,7 @@ TEST(SharedMemory, LastsUntilTheLastOneLeaves) {
         EXPECT_TRUE(SharedMemory::IsExist(name));
     }
     EXPECT_FALSE(SharedMemory::IsExist(name));
-    EXPECT_EQ(Failure([&] { first.GetBuffer(0); }), "Shared memory is not opened.");
+    EXPECT_EQ(FailureOf([&] { first.GetBuffer(0); }), "Shared memory is not opened.");
     EXPECT_FALSE(SharedMemory(name, -1).IsOpen());
 }
 
@@ -122,8 +113,8 @@ TEST(StringList, ReadsAndWritesMultiStrings) {
         SCU::StringList list;
         list.AddMultiString(text);
         EXPECT_EQ(list.ToMultiString(), written);
-        EXPECT_EQ(Failure([&] { list.GetString(list.GetCount()); }), "Index out of bound.");
-        EXPECT_EQ(Failure([&] { list.GetString(-1); }), "Index out of bound.");
+        EXPECT_EQ(FailureOf([&] { list.GetString(list.GetCount()); }), "Index out of bound.");
+        EXPECT_EQ(FailureOf([&] { list.GetString(-1); }), "Index out of bound.");
     }
 }
 

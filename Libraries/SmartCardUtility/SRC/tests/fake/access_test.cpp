@@ -4,6 +4,7 @@
 #include "TestSupport.h"
 
 #include <gtest/gtest.h>
+#include <reader.h>
 
 #include <cstring>
 
@@ -153,6 +154,11 @@ TEST_F(AccessTest, ClosesWhatItOwns) {
     EXPECT_EQ(access.GetCardContext(), 0);
     EXPECT_EQ(access.GetActiveProtocol(), 0U);
     EXPECT_EQ(m_openContexts, -1);
+    access.AttachByReader(1, "Reader", SCARD_SHARE_SHARED, SCARD_PROTOCOL_T1);
+    EXPECT_EQ(m_openCards, 1);
+    access.Detach(true);
+    EXPECT_EQ(m_openCards, 0);
+    EXPECT_EQ(m_openContexts, -2);
 }
 
 TEST_F(AccessTest, AttachesAfterAFailureOnlyWhenDetached) {
@@ -240,6 +246,30 @@ TEST_F(AccessTest, AnswerWithoutStatusIsAFailure) {
     VC::ByteVector response;
     EXPECT_EQ(CodeOf([&] { access.Transmit(VC::ByteVector("00B0000004"), response, 300); }),
               SCARD_E_NOT_TRANSACTED);
+}
+
+TEST_F(AccessTest, ControlsTheReader) {
+    LONG result = SCARD_S_SUCCESS;
+    g_scard.Control = [&](SCARDHANDLE card, DWORD code, LPCVOID in, DWORD inLength, LPVOID out,
+                          DWORD outLength, DWORD* length) -> LONG {
+        EXPECT_EQ(card, 7);
+        EXPECT_EQ(code, DWORD{SCARD_CTL_CODE(3400)});
+        EXPECT_EQ(test::ToHex(static_cast<const BYTE*>(in), inLength), "0102");
+        EXPECT_EQ(outLength, 300U);
+        std::memcpy(out, "\xAA\xBB\xCC", 3);
+        *length = 3;
+        return result;
+    };
+    PCSCWrapperMicrosoft access;
+    access.AttachByReader("Reader", 2, 3);
+    VC::ByteVector answer;
+    const auto control = [&] {
+        access.Control(SCARD_CTL_CODE(3400), VC::ByteVector("0102"), answer, 300);
+    };
+    control();
+    EXPECT_EQ(answer, VC::ByteVector("AABBCC"));
+    result = SCARD_E_UNSUPPORTED_FEATURE;
+    EXPECT_EQ(CodeOf(control), SCARD_E_UNSUPPORTED_FEATURE);
 }
 
 TEST_F(AccessTest, ListsReaders) {

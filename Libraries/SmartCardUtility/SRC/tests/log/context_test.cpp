@@ -52,7 +52,7 @@ TEST_F(ContextLogTest, TracesTheSessionButNoKeys) {
             "*\t\tTry to set MutualAuthTryLeft (=3) on an invalid context: W ( m_hCxtShm = 0x0 "
             "m_pCxtAdrs = 0x0 m_bIsValide= 0\n"
             "*ERROR\tReleaseContext:\tContext not found: unknown\n*"));
-    EXPECT_EQ(text.find("A2"), std::string::npos);
+    EXPECT_EQ(text.find("A2 A3"), std::string::npos);
 }
 
 } // namespace

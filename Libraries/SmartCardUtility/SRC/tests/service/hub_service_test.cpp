@@ -64,8 +64,9 @@ TEST(HubServiceTest, PollingNoticesARestartAndAPulledCard) {
     };
     test::InsertedCard inserted(std::make_shared<test::FileCard>());
     const SCU::SharedContext& context = OpenContext();
+    const SCU::SharedContext& withoutCard = OpenContext(test::PcscService::kSecondReader);
     SCUFactory::Start();
-    EXPECT_TRUE(ends(OpenContext(test::PcscService::kSecondReader))) << "it is empty";
+    EXPECT_TRUE(ends(withoutCard));
     EXPECT_EQ(context.GetState(), SCU::State_Connected);
     service.Stop();
     service.Start();
