@@ -85,15 +85,21 @@ TEST(CardTrackerService, OutlivesTheService) {
 
     tracker.setTimeoutWaitSCRM(0);
     tracker.start(false);
-    const Events found = {"reader+ " + kReader, "card+ " + kReader, "reader+ " + kSecondReader};
+    // The card may get its power before or after the second reader appears.
+    const Events found = {"card+ " + kReader, "reader+ " + kReader, "reader+ " + kSecondReader};
+    const auto takeSorted = [&] {
+        Events events = tracker.Take(3);
+        std::sort(events.begin(), events.end());
+        return events;
+    };
     const Events lost = {"card- " + kReader, "reader- " + kReader, "reader- " + kSecondReader};
     service.Start();
-    EXPECT_EQ(tracker.Take(3), found);
+    EXPECT_EQ(takeSorted(), found);
     EXPECT_EQ(tracker.state(), 3);
     service.Stop();
     EXPECT_EQ(tracker.Take(3), lost);
     service.Start();
-    EXPECT_EQ(tracker.Take(3), found);
+    EXPECT_EQ(takeSorted(), found);
     tracker.stop();
     EXPECT_EQ(tracker.Rest(), Events{});
 }
