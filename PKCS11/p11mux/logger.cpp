@@ -4,11 +4,9 @@
 #include "Platform/IVexLogger.h"
 #include "Platform/VexLoggerFactory.h"
 #include "Platform/format_text.h"
-
-#include <unistd.h>
+#include "Platform/program.h"
 
 #include <chrono>
-#include <climits>
 #include <utility>
 
 IVexLogger* g_pLoggerDefaultLogger = nullptr;
@@ -19,12 +17,6 @@ using Clock = std::chrono::steady_clock;
 
 // Of the thread's call that is being traced. A call that waits lets others run meanwhile.
 thread_local Clock::time_point t_start;
-
-std::string ExecutablePath() {
-    char path[PATH_MAX];
-    const ssize_t length = readlink("/proc/self/exe", path, sizeof path);
-    return std::string(path, length > 0 ? static_cast<std::size_t>(length) : 0);
-}
 
 // How long the thread's call took; 0 when its start wasn't traced.
 long long EndCall() {
@@ -37,8 +29,7 @@ long long EndCall() {
 } // namespace
 
 CLogger::CLogger() {
-    const std::string path = ExecutablePath();
-    m_application = path.substr(path.find_last_of("/\\") + 1);
+    m_application = VC::ProgramName();
     g_pLoggerDefaultLogger = CVexLoggerFactory::CreateVexLogger("LOG", "p11mux");
     g_ppCorelibLogger = &g_pLoggerDefaultLogger;
     if (g_pLoggerDefaultLogger == nullptr)
@@ -51,7 +42,7 @@ CLogger::CLogger() {
         VEX_LOG_INFO,
         "[%s@%d(%s())] \n\nDYNAMIC LOADING OF KESTREL CRYPTOKI LIBRARIES: PKCS#11 v%d.%d\n"
         "Calling DLL Name: %s\nCalling Module Name: %s\n\n",
-        __FILE_NAME__, __LINE__, __func__, 2, 1, path.c_str(), m_application.c_str());
+        __FILE_NAME__, __LINE__, __func__, 2, 1, VC::ProgramPath().c_str(), m_application.c_str());
 }
 
 CLogger::~CLogger() {

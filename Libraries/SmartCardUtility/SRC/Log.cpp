@@ -2,12 +2,12 @@
 
 #include "CoreLib/CardFrameworkException.h"
 #include "Platform/VexLoggerFactory.h"
+#include "Platform/program.h"
 #include "SmartCardUtility/SRC/Config.h"
 
 #include <pthread.h>
 #include <unistd.h>
 
-#include <climits>
 #include <fstream>
 #include <mutex>
 #include <new>
@@ -53,13 +53,6 @@ std::string WithSuffix(std::string path, const std::string& suffix) {
     const std::size_t dot = path.find_last_of('.');
     path.insert(dot == std::string::npos || dot < name ? path.size() : dot, suffix);
     return path;
-}
-
-std::string ProgramName() {
-    char path[PATH_MAX];
-    const ssize_t length = readlink("/proc/self/exe", path, sizeof path);
-    const std::string program(path, length > 0 ? static_cast<std::size_t>(length) : 0);
-    return program.substr(program.find_last_of("/\\") + 1);
 }
 
 } // namespace
@@ -154,7 +147,7 @@ void Logger::ForcedLog(const std::string& text) {
 }
 
 std::ostream& logprocess(std::ostream& stream) {
-    return stream << "[" << ProgramName() << " pid:" << getpid() << " th:-1]";
+    return stream << "[" << VC::ProgramName() << " pid:" << getpid() << " th:-1]";
 }
 
 } // namespace SCU
