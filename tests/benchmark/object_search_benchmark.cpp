@@ -1,8 +1,8 @@
 #include "Benchmark.h"
 #include "FakeToken.h"
-#include "p11mux/memshare.h"
-#include "p11mux/object_search.h"
-#include "p11mux/objtable.h"
+#include "p11mux/objects/memshare.h"
+#include "p11mux/objects/object_search.h"
+#include "p11mux/objects/objtable.h"
 
 #include <memory>
 #include <stdexcept>

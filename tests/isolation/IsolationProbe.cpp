@@ -5,10 +5,10 @@
 #include "CoreLib/CardFrameworkException.h"
 #include "CryptoTools/crypto_openssl.h"
 #include "Platform/semaphore.h"
-#include "SmartCardUtility/SRC/CacheManager.h"
-#include "SmartCardUtility/SRC/ContextStore.h"
-#include "SmartCardUtility/SRC/SCUFactory.h"
-#include "SmartCardUtility/SRC/SCardCommException.h"
+#include "SmartCardUtility/SRC/Readers/SCUFactory.h"
+#include "SmartCardUtility/SRC/Readers/SCardCommException.h"
+#include "SmartCardUtility/SRC/SharedState/CacheManager.h"
+#include "SmartCardUtility/SRC/SharedState/ContextStore.h"
 
 #define EXPORT extern "C" __attribute__((visibility("default")))
 

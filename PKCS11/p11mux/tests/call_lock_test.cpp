@@ -1,4 +1,4 @@
-#include "p11mux/call_lock.h"
+#include "p11mux/base/call_lock.h"
 
 #include "TestSupport.h"
 

@@ -1,4 +1,4 @@
-#include "p11mux/call_trace.h"
+#include "p11mux/calls/call_trace.h"
 
 #include "TestLog.h"
 
@@ -55,7 +55,7 @@ struct Samples {
         return {
 #define EXPORT(name, operation, labelWidth, ...)                                                   \
     {{#name, labelWidth, {__VA_ARGS__}}, For(static_cast<decltype(name)*>(nullptr))},
-#include "p11mux/exported_functions.inc"
+#include "p11mux/calls/exported_functions.inc"
         };
     }
 };

@@ -1,4 +1,4 @@
-#include "p11mux/cryptengine.h"
+#include "p11mux/crypto/cryptengine.h"
 
 #include "CryptLib/EcCrypto.h"
 #include "CryptoTools/crypto_openssl.h"

@@ -1,8 +1,8 @@
-#include "p11mux/cryptoki.h"
+#include "p11mux/slots/cryptoki.h"
 
 #include "TestModule.h"
 #include "TestSupport.h"
-#include "p11mux/internal_error.h"
+#include "p11mux/base/internal_error.h"
 
 #include <gtest/gtest.h>
 

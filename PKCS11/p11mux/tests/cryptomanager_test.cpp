@@ -1,11 +1,11 @@
-#include "p11mux/cryptomanager.h"
+#include "p11mux/crypto/cryptomanager.h"
 
 #include "CryptoTools/openssl_support.h"
 #include "FakeToken.h"
 #include "TestSupport.h"
-#include "p11mux/object_search.h"
-#include "p11mux/objects.h"
-#include "p11mux/settings.h"
+#include "p11mux/base/settings.h"
+#include "p11mux/objects/object_search.h"
+#include "p11mux/objects/objects.h"
 
 #include <gtest/gtest.h>
 #include <openssl/bn.h>

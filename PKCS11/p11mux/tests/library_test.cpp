@@ -24,7 +24,7 @@ using test::ProgramTest;
 
 constexpr const char* kNames[] = {
 #define EXPORT(name, ...) #name,
-#include "p11mux/exported_functions.inc"
+#include "p11mux/calls/exported_functions.inc"
 #undef EXPORT
     "C_VEX_LockUnlock",
 };

@@ -1,4 +1,4 @@
-#include "p11mux/logger.h"
+#include "p11mux/base/logger.h"
 
 #include "CoreLib/CardFrameworkException.h"
 #include "TestLog.h"

@@ -1,9 +1,9 @@
-#include "p11mux/memshare.h"
+#include "p11mux/objects/memshare.h"
 
 #include "Platform/semaphore.h"
 #include "Platform/shared_memory.h"
 #include "TestSupport.h"
-#include "p11mux/SemaphoreLocker.h"
+#include "p11mux/base/SemaphoreLocker.h"
 
 #include <gtest/gtest.h>
 #include <sys/sem.h>

@@ -1,4 +1,4 @@
-#include "p11mux/objects.h"
+#include "p11mux/objects/objects.h"
 
 #include <gtest/gtest.h>
 

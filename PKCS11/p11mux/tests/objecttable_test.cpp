@@ -1,11 +1,11 @@
-#include "p11mux/objtable.h"
+#include "p11mux/objects/objtable.h"
 
 #include "FakeToken.h"
 #include "Platform/semaphore.h"
 #include "TestSupport.h"
-#include "p11mux/memshare.h"
-#include "p11mux/object_search.h"
-#include "p11mux/objects.h"
+#include "p11mux/objects/memshare.h"
+#include "p11mux/objects/object_search.h"
+#include "p11mux/objects/objects.h"
 
 #include <gtest/gtest.h>
 #include <sys/sem.h>

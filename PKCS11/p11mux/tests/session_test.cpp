@@ -1,8 +1,8 @@
-#include "p11mux/session.h"
+#include "p11mux/slots/session.h"
 
 #include "FakeToken.h"
 #include "Platform/semaphore.h"
-#include "p11mux/settings.h"
+#include "p11mux/base/settings.h"
 
 #include <gtest/gtest.h>
 #include <sys/sem.h>

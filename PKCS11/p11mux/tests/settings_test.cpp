@@ -1,5 +1,5 @@
 #include "TestSupport.h"
-#include "p11mux/settings.h"
+#include "p11mux/base/settings.h"
 
 #include <gtest/gtest.h>
 

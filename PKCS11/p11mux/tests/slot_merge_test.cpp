@@ -1,6 +1,6 @@
 #include "TokenModule/token_module.h"
-#include "p11mux/internal_error.h"
-#include "p11mux/slot_merge.h"
+#include "p11mux/base/internal_error.h"
+#include "p11mux/slots/slot_merge.h"
 
 #include <dlfcn.h>
 #include <gtest/gtest.h>

@@ -1,10 +1,10 @@
-#include "p11mux/slot.h"
+#include "p11mux/slots/slot.h"
 
 #include "FakeToken.h"
 #include "Platform/semaphore.h"
 #include "Platform/shared_memory.h"
-#include "p11mux/session.h"
-#include "p11mux/settings.h"
+#include "p11mux/base/settings.h"
+#include "p11mux/slots/session.h"
 
 #include <gtest/gtest.h>
 #include <sys/sem.h>

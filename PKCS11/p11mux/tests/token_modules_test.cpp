@@ -1,7 +1,7 @@
 #include "TestSupport.h"
 #include "TokenModule/token_module.h"
-#include "p11mux/internal_error.h"
-#include "p11mux/token_modules.h"
+#include "p11mux/base/internal_error.h"
+#include "p11mux/slots/token_modules.h"
 
 #include <dlfcn.h>
 #include <gtest/gtest.h>

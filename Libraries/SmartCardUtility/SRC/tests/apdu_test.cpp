@@ -1,8 +1,8 @@
-#include "SmartCardUtility/SRC/Apdu.h"
+#include "SmartCardUtility/SRC/Values/Apdu.h"
 
-#include "SmartCardUtility/SRC/Atr.h"
-#include "SmartCardUtility/SRC/CardServiceException.h"
-#include "SmartCardUtility/SRC/PathInfo.h"
+#include "SmartCardUtility/SRC/Values/Atr.h"
+#include "SmartCardUtility/SRC/Values/CardServiceException.h"
+#include "SmartCardUtility/SRC/Values/PathInfo.h"
 
 #include <gtest/gtest.h>
 

@@ -1,4 +1,4 @@
-#include "SmartCardUtility/SRC/ApduTrace.h"
+#include "SmartCardUtility/SRC/Readers/ApduTrace.h"
 
 #include "CoreLib/ByteVector.h"
 

@@ -1,4 +1,4 @@
-#include "SmartCardUtility/SRC/CacheManager.h"
+#include "SmartCardUtility/SRC/SharedState/CacheManager.h"
 
 #include "CoreLib/CardFrameworkException.h"
 #include "OwnMachine.h"

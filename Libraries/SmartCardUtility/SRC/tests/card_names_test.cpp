@@ -1,5 +1,5 @@
-#include "SmartCardUtility/SRC/CardNames.h"
-#include "SmartCardUtility/SRC/Vxcard.h"
+#include "SmartCardUtility/SRC/Readers/CardNames.h"
+#include "SmartCardUtility/SRC/Readers/Vxcard.h"
 #include "TestSupport.h"
 
 #include <gtest/gtest.h>

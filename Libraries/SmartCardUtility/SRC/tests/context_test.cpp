@@ -1,7 +1,7 @@
 #include "CoreLib/CardFrameworkException.h"
 #include "Platform/semaphore.h"
 #include "Platform/shared_memory.h"
-#include "SmartCardUtility/SRC/ContextStore.h"
+#include "SmartCardUtility/SRC/SharedState/ContextStore.h"
 #include "TestSupport.h"
 
 #include <gtest/gtest.h>

@@ -1,7 +1,7 @@
-#include "SmartCardUtility/SRC/BerTLV.h"
+#include "SmartCardUtility/SRC/Values/BerTLV.h"
 
 #include "CoreLib/CardFrameworkException.h"
-#include "SmartCardUtility/SRC/FCI.h"
+#include "SmartCardUtility/SRC/Values/FCI.h"
 
 #include <gtest/gtest.h>
 

@@ -1,6 +1,6 @@
 #include "FakeSCard.h"
-#include "SmartCardUtility/SRC/PCSCWrapperMicrosoft.h"
-#include "SmartCardUtility/SRC/SCardCommException.h"
+#include "SmartCardUtility/SRC/Readers/PCSCWrapperMicrosoft.h"
+#include "SmartCardUtility/SRC/Readers/SCardCommException.h"
 #include "TestSupport.h"
 
 #include <gtest/gtest.h>

@@ -1,8 +1,8 @@
-#include "SmartCardUtility/SRC/SCUFactory.h"
+#include "SmartCardUtility/SRC/Readers/SCUFactory.h"
 
 #include "FakeSCard.h"
-#include "SmartCardUtility/SRC/ContextStore.h"
-#include "SmartCardUtility/SRC/SCardCommException.h"
+#include "SmartCardUtility/SRC/Readers/SCardCommException.h"
+#include "SmartCardUtility/SRC/SharedState/ContextStore.h"
 #include "TestSupport.h"
 
 #include <gtest/gtest.h>

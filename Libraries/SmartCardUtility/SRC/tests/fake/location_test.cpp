@@ -1,7 +1,7 @@
 #include "FakeSCard.h"
-#include "SmartCardUtility/SRC/PCSCWrapperMicrosoftRegulator.h"
-#include "SmartCardUtility/SRC/ProcessCache.h"
-#include "SmartCardUtility/SRC/SCardCommException.h"
+#include "SmartCardUtility/SRC/Readers/PCSCWrapperMicrosoftRegulator.h"
+#include "SmartCardUtility/SRC/Readers/SCardCommException.h"
+#include "SmartCardUtility/SRC/Runtime/ProcessCache.h"
 #include "TestSupport.h"
 
 #include <fcntl.h>

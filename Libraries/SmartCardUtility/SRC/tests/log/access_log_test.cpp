@@ -1,5 +1,5 @@
 #include "FakeSCard.h"
-#include "SmartCardUtility/SRC/PCSCWrapperMicrosoft.h"
+#include "SmartCardUtility/SRC/Readers/PCSCWrapperMicrosoft.h"
 #include "TestLog.h"
 
 #include <gtest/gtest.h>

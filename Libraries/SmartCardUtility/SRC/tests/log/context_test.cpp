@@ -1,5 +1,5 @@
 #include "Platform/tests/support/TestLog.h"
-#include "SmartCardUtility/SRC/ContextStore.h"
+#include "SmartCardUtility/SRC/SharedState/ContextStore.h"
 
 #include <random>
 

@@ -1,8 +1,8 @@
-#include "SmartCardUtility/SRC/Log.h"
+#include "SmartCardUtility/SRC/Runtime/Log.h"
 
 #include "FakeSCard.h"
-#include "SmartCardUtility/SRC/SCUFactory.h"
-#include "SmartCardUtility/SRC/ThreadSynchronize.h"
+#include "SmartCardUtility/SRC/Readers/SCUFactory.h"
+#include "SmartCardUtility/SRC/Runtime/ThreadSynchronize.h"
 #include "TestLog.h"
 
 #include <atomic>

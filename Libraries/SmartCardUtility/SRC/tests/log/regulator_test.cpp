@@ -1,4 +1,4 @@
-#include "SmartCardUtility/SRC/PCSCWrapperMicrosoftRegulator.h"
+#include "SmartCardUtility/SRC/Readers/PCSCWrapperMicrosoftRegulator.h"
 #include "TestLog.h"
 
 namespace {

@@ -1,7 +1,7 @@
 #include "FileCard.h"
 #include "PcscService.h"
-#include "SmartCardUtility/SRC/PCSCWrapperMicrosoft.h"
-#include "SmartCardUtility/SRC/SCardCommException.h"
+#include "SmartCardUtility/SRC/Readers/PCSCWrapperMicrosoft.h"
+#include "SmartCardUtility/SRC/Readers/SCardCommException.h"
 
 #include <gtest/gtest.h>
 

@@ -2,12 +2,12 @@
 #include "FileCard.h"
 #include "OwnMachine.h"
 #include "PcscService.h"
-#include "SmartCardUtility/SRC/Apdu.h"
-#include "SmartCardUtility/SRC/CacheManager.h"
-#include "SmartCardUtility/SRC/ContextStore.h"
-#include "SmartCardUtility/SRC/PCSCWrapperMicrosoft.h"
-#include "SmartCardUtility/SRC/SCUFactory.h"
-#include "SmartCardUtility/SRC/SCardCommException.h"
+#include "SmartCardUtility/SRC/Readers/PCSCWrapperMicrosoft.h"
+#include "SmartCardUtility/SRC/Readers/SCUFactory.h"
+#include "SmartCardUtility/SRC/Readers/SCardCommException.h"
+#include "SmartCardUtility/SRC/SharedState/CacheManager.h"
+#include "SmartCardUtility/SRC/SharedState/ContextStore.h"
+#include "SmartCardUtility/SRC/Values/Apdu.h"
 
 #include <fcntl.h>
 #include <gtest/gtest.h>

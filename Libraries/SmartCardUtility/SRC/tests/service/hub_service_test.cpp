@@ -1,9 +1,9 @@
-#include "SmartCardUtility/SRC/SCUFactory.h"
+#include "SmartCardUtility/SRC/Readers/SCUFactory.h"
 
 #include "FileCard.h"
 #include "PcscService.h"
-#include "SmartCardUtility/SRC/ContextStore.h"
-#include "SmartCardUtility/SRC/SCardCommException.h"
+#include "SmartCardUtility/SRC/Readers/SCardCommException.h"
+#include "SmartCardUtility/SRC/SharedState/ContextStore.h"
 
 #include <gtest/gtest.h>
 #include <winscard.h>

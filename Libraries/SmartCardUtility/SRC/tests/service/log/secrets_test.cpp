@@ -1,9 +1,9 @@
 #include "CoreLib/CardFrameworkException.h"
 #include "FileCard.h"
 #include "PcscService.h"
-#include "SmartCardUtility/SRC/Apdu.h"
-#include "SmartCardUtility/SRC/Log.h"
-#include "SmartCardUtility/SRC/PCSCWrapperMicrosoft.h"
+#include "SmartCardUtility/SRC/Readers/PCSCWrapperMicrosoft.h"
+#include "SmartCardUtility/SRC/Runtime/Log.h"
+#include "SmartCardUtility/SRC/Values/Apdu.h"
 #include "TestLog.h"
 
 #include <algorithm>

@@ -1,0 +1,98 @@
+#include "SmartCardUtility/SRC/Readers/CardNames.h"
+
+#include "Platform/config_file.h"
+#include "Platform/text_signature.h"
+#include "SmartCardUtility/SRC/Runtime/Log.h"
+#include "SmartCardUtility/SRC/Runtime/ProcessCache.h"
+#include "SmartCardUtility/SRC/Values/StringList.h"
+
+#include <algorithm>
+#include <sstream>
+#include <string_view>
+
+namespace SCU {
+
+namespace {
+
+ProcessCache<CardType> g_atrCache;
+const FreeAtUnload s_free(g_atrCache);
+
+std::optional<VC::ByteVector> FromHex(std::string_view digits) {
+    VC::ByteVector bytes(0);
+    bytes.resize(static_cast<int>(digits.size() / 2), 0);
+    if (digits.size() % 2 != 0 || !VC::DecodeHex(digits, bytes.begin()))
+        return std::nullopt;
+    return bytes;
+}
+
+std::vector<CardType> ParseCardTypes(const std::string& text) {
+    std::vector<CardType> types;
+    std::istringstream lines(text);
+    for (std::string line; std::getline(lines, line);) {
+        if (!line.empty() && line.back() == '\r')
+            line.pop_back();
+        const std::size_t colon = line.find(": ");
+        if (colon == line.npos)
+            continue;
+        const std::string_view key = std::string_view(line).substr(0, colon);
+        const std::string_view value = std::string_view(line).substr(colon + 2);
+        if (key == "Card")
+            types.push_back({std::string(value), {}, {}});
+        else if (key == "ATR" && !types.empty())
+            types.back().atr = FromHex(value);
+        else if (key == "ATRMASK" && !types.empty())
+            types.back().mask = FromHex(value);
+    }
+    return types;
+}
+
+std::optional<CardType> FindCardType(const std::string& name) {
+    if (auto known = g_atrCache.Find(name))
+        return known;
+    const auto types = ReadCardTypes();
+    if (!types)
+        return std::nullopt;
+    const auto type = std::find_if(types->begin(), types->end(),
+                                   [&](const CardType& each) { return each.name == name; });
+    if (type == types->end() || !type->IsUsable())
+        return std::nullopt;
+    SCU_TRACE(DEBUG, "Found ATRMASK for : " << name);
+    g_atrCache.Store(name, *type);
+    return *type;
+}
+
+} // namespace
+
+bool CardType::FitsStartOf(const VC::ByteVectorBase& cardAtr) const {
+    if (!IsUsable() || mask->size() > cardAtr.size())
+        return false;
+    for (int i = 0; i < mask->size(); ++i)
+        if (((cardAtr[i] ^ (*atr)[i]) & (*mask)[i]) != 0)
+            return false;
+    return true;
+}
+
+std::optional<std::vector<CardType>> ReadCardTypes() {
+    if (!VC::ConfigHandle(SYS_ConfigOpen("atr.cnf")))
+        return std::nullopt;
+    // The searches of a settings file can't tell which card a line belongs to.
+    std::vector<CardType> types;
+    VC::OpenCheckedConfig("atr.cnf", [&](const std::string& text) {
+        types = ParseCardTypes(text);
+        return true;
+    });
+    return types;
+}
+
+bool IsCardMatchAtr(const std::string& cardNames, const VC::ByteVectorBase& atr) {
+    StringList names;
+    names.AddMultiString(cardNames);
+    const bool matches = std::any_of(names.begin(), names.end(), [&](const std::string& name) {
+        const auto type = FindCardType(name);
+        return type && type->mask->size() == atr.size() && type->FitsStartOf(atr);
+    });
+    SCU_TRACE(DEBUG, "IsCardMatchAtr End with " << (matches ? "TRUE" : "FALSE"));
+    return matches;
+}
+
+} // namespace SCU

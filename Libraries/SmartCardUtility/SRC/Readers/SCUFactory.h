@@ -1,0 +1,71 @@
+// The hub of the card-utility library: what a process asks about the machine's readers.
+//
+// A reader's shared context belongs to the card in it. So every status that passes through here and
+// shows no card ends the reader's context, for all processes.
+#pragma once
+
+#include "SmartCardUtility/SRC/Readers/PCSCWrapper.h"
+
+#include <list>
+#include <string>
+
+namespace SCU {
+
+// Any thread may call at any time, unless said otherwise. Failures arrive as
+// VC::CardFrameworkException, those of the PC/SC service as SCardCommException.
+class SCUFactory {
+public:
+    using PCSCStatus = PCSCWrapper::PCSCStatus;
+
+    SCUFactory() = delete;
+
+    // The names of the readers; none is no failure.
+    static void GetReaderList(StringList& list);
+    // The state of a reader, now.
+    static void GetReaderStatusChange(const std::string& readerName, PCSCStatus& status);
+    // The same, with SCARD_STATE_ATRMATCH when the card is one of the named types. The names are a
+    // multi-string. The answer may be a moment old.
+    static void LocateCards(const std::string& readerName, const std::string& cardNames,
+                            PCSCStatus& status);
+    // Waits until a reader differs from its state in `in`; `out` gets the states of all of them, in
+    // the same order. False when the time is over: then nothing has changed. Other calls go on
+    // meanwhile.
+    static bool GetReaderStatusChange(const std::list<PCSCStatus>& in, std::list<PCSCStatus>& out,
+                                      int timeoutMs);
+
+    // See PCSCWrapper.
+    static PCSCStatus GetPCSCStatus(const std::list<PCSCStatus>& list, const std::string& reader) {
+        return PCSCWrapper::GetPCSCStatus(list, reader);
+    }
+    static bool SetPCSCStatus(const PCSCStatus& status, std::list<PCSCStatus>& list) {
+        return PCSCWrapper::SetPCSCStatus(status, list);
+    }
+
+    // Ends the reader's shared context unless the status shows a card.
+    static void CheckDeleteContext(const PCSCStatus& status);
+    // The same, and traces the status as an event.
+    static void RaisePCSCStatusEvent(const PCSCStatus& status);
+
+    // Forgets all card files that any process has read.
+    static void FlushAllCaches();
+
+    // Readers start enabled. Disabling them raises an event for each card as if it had been pulled,
+    // and silences the polling; enabling them raises one as if it had been inserted. The queries
+    // work all the same. Neither fails.
+    static void DisableAllReaders();
+    static void EnableAllReaders();
+    static bool AreReadersEnabled();
+
+    // Start a thread that raises an event for every card that comes or goes, unless the settings
+    // forbid it, and end it, which takes up to a second, or as long as the service hangs. Whoever
+    // starts the thread stops it before the library is unloaded. Not from two threads at once.
+    static void Start();
+    static void Stop();
+
+    // Leaves the shared contexts and ends the log. For the unloading of the library, which also
+    // does it by itself; at the end of the program other threads may still run. So the memory of
+    // the contexts stays: ContextStore::ReleaseAll frees it.
+    static void releaseIt() noexcept;
+};
+
+} // namespace SCU

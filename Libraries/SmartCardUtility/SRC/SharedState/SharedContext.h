@@ -1,0 +1,106 @@
+// The state of the card in a reader, as all processes of the user see it: what is selected, and the
+// keys of the secure channel.
+#pragma once
+
+#include "CoreLib/ByteVector.h"
+#include "SmartCardUtility/SRC/Values/AID.h"
+#include "SmartCardUtility/SRC/Values/SCUState.h"
+
+#include <sys/types.h>
+
+#include <cstddef>
+#include <cstdint>
+
+struct SYS_ShmHandle;
+
+namespace SCU {
+
+struct SharedContextRecord;
+
+// Comes from ContextStore. Each operation is one step for all threads and processes. On an invalid
+// context nothing is stored, and what is read is empty or 0; a context is invalid once its process
+// has left it, in a forked child until the child opens it itself, and while the system refuses the
+// lock. Everything starts as zeros, and becomes zeros again when a process invalidates the context.
+class SharedContext {
+public:
+    static SharedContext DefaultContext; // always invalid
+
+    // An invalid context. The name is for traces and must outlive it.
+    explicit constexpr SharedContext(const char* name) : m_name(name) {}
+    SharedContext(const SharedContext&) = delete;
+    SharedContext& operator=(const SharedContext&) = delete;
+
+    // The connections of all processes to the card. Adding one gives the new number: 1 tells that
+    // there was no card session before. ContextStore takes them back.
+    std::uint16_t GetRefCount() const;
+    std::uint16_t AddRefCount();
+
+    SCUState GetState() const;
+    void SetState(SCUState state) { ChangeState(0, state); }
+    // Drops all bits but those to keep, then sets those to add.
+    void ChangeState(SCUState keep, SCUState add);
+
+    // An identifier of more than 32 bytes is stored as none.
+    AID GetAppletID() const;
+    void SetAppletID(const AID& aid);
+
+    // The path of the selected file: at most 4 bytes, and it ends before a byte FF. Empty when the
+    // file isn't known, which is also what a longer path is stored as.
+    VC::ByteVector GetSharedPath() const;
+    void SetSharedPath(const VC::ByteVectorBase& path);
+
+    // 8 bytes each, and 16 for a key. Of a longer value the first bytes are stored, and a shorter
+    // one is filled up with zeros.
+    VC::ByteVector GetCardSerialNumber() const;
+    VC::ByteVector GetChipSerialNumber() const;
+    VC::ByteVector GetCardIdentifier() const;
+    VC::ByteVector GetSessionKeyEnc() const;
+    VC::ByteVector GetSessionKeyMac() const;
+    VC::ByteVector GetSSC() const;
+    void SetCardSerialNumber(const VC::ByteVectorBase& value);
+    void SetChipSerialNumber(const VC::ByteVectorBase& value);
+    void SetCardIdentifier(const VC::ByteVectorBase& value);
+    void SetSessionKeyEnc(const VC::ByteVectorBase& value);
+    void SetSessionKeyMac(const VC::ByteVectorBase& value);
+    void SetSSC(const VC::ByteVectorBase& value);
+
+    // Not 0 after a mutual authentication that failed.
+    std::uint8_t GetMutualAuthTryLeft() const;
+    void SetMutualAuthTryLeft(std::uint8_t tries);
+    void ResetMutualAuthTryLeft();
+
+private:
+    friend class ContextStore;
+
+    // The lock of the store and all records; -1 when the system refuses it. Not recursive.
+    static int Semaphore();
+
+    // `operation` is the letter that stands for the caller in traces.
+    template <typename Use>
+    bool Access(char operation, Use use, int value = 0) const;
+    template <std::size_t Size>
+    VC::ByteVector Get(char operation, unsigned char (SharedContextRecord::*field)[Size]) const;
+    template <std::size_t Size>
+    void Set(char operation, unsigned char (SharedContextRecord::*field)[Size],
+             const VC::ByteVectorBase& value);
+    void TraceInvalid(char operation, int value) const;
+
+    // For the store, which holds the lock. All but the first three need a valid context.
+    bool IsValid() const;
+    void Attach(); // throws VC::CardFrameworkException
+    void Detach();
+    std::uint16_t ConnectionCount() const;
+    std::uint16_t OwnCount() const;
+    void ReleaseRefCount();
+    void ResetRefCount(); // wipes the record
+    void Leave();         // gives back what is still counted, and detaches
+
+    const char* m_name;
+    SYS_ShmHandle* m_hCxtShm = nullptr;
+    SharedContextRecord* m_pCxtAdrs = nullptr;
+    pid_t m_process = 0;             // a forked child has no part in its parent's connections
+    unsigned m_localConnections = 0; // opened by this process in the store
+    std::uint16_t m_ownCount = 0;    // added by this process to the count of all
+};
+
+} // namespace SCU

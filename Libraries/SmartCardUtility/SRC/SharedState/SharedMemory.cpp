@@ -1,0 +1,56 @@
+#include "SmartCardUtility/SRC/SharedState/SharedMemory.h"
+
+#include "CoreLib/CardFrameworkException.h"
+#include "SmartCardUtility/SRC/Runtime/Log.h"
+
+namespace SCU {
+
+SharedMemory::SharedMemory(const std::string& name, int length) {
+    try {
+        Connect(name, length);
+    } catch (const VC::CardFrameworkException&) {
+    }
+}
+
+void SharedMemory::Connect(const std::string& name, int length) {
+    Disconnect();
+    m_name = name;
+    if (IsExist(name)) {
+        m_handle.reset(SYS_shm_get(name.c_str()));
+        SCU_TRACE(DEBUG, "\t\tSharedMemory                 -> SYS_shm_get(\"" << name << "\")");
+    } else {
+        m_handle.reset(SYS_shm_create(name.c_str(), length));
+        SCU_TRACE(DEBUG, "\t\tSharedMemory                 -> SYS_shm_create(\""
+                             << name << "\", size=0x" << std::hex << length << ")");
+    }
+    if (m_handle == nullptr)
+        throw VC::CardFrameworkException(
+            "Unable to get shared memory. SYS_shm_create()/SYS_shm_get() failed.");
+    m_data = static_cast<unsigned char*>(SYS_shm_open(m_handle.get()));
+    m_length = SYS_shm_length(m_handle.get());
+}
+
+void SharedMemory::Disconnect() {
+    if (!IsOpen())
+        return;
+    m_data = nullptr;
+    m_length = 0;
+    m_handle.reset();
+    SCU_TRACE(DEBUG, "\t\tSharedMemory                 -> SYS_shm_delete(\"" << m_name << "\")");
+}
+
+void SharedMemory::CheckIfOpen() const {
+    if (!IsOpen())
+        throw VC::CardFrameworkException("Shared memory is not opened.");
+}
+
+unsigned char* SharedMemory::GetBuffer(int offset) const {
+    CheckIfOpen();
+    if (offset >= 0 && offset < m_length)
+        return m_data + offset;
+    SCU_TRACE(ERROR, "!!!!!!\t\tSharedMemory                 -> GetBuffer(\""
+                         << offset << "\") : Index out of Bound");
+    return nullptr;
+}
+
+} // namespace SCU

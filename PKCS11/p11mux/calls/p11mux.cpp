@@ -1,0 +1,207 @@
+// The functions that applications call, and what happens when the library comes and goes.
+#include "p11mux/calls/call_trace.h"
+#include "p11mux/slots/cryptoki.h"
+
+#include <cxxabi.h>
+#include <pthread.h>
+
+#include <atomic>
+#include <functional>
+#include <new>
+#include <stdexcept>
+#include <tuple>
+#include <type_traits>
+#include <utility>
+
+#define EXPORTED __attribute__((visibility("default")))
+
+extern "C" {
+CK_RV C_VEX_GetSpecificParam(CK_SLOT_ID slot, CK_ULONG id, CK_ULONG* length, CK_BYTE* value);
+CK_RV C_VEX_SetSpecificParam(CK_SLOT_ID slot, CK_ULONG id, CK_ULONG length, CK_BYTE* value);
+
+// Programs may call it around other functions, which need no such lock.
+EXPORTED CK_RV C_VEX_LockUnlock(CK_ULONG) {
+    return CKR_OK;
+}
+}
+
+namespace {
+
+struct FunctionList {
+    CK_FUNCTION_LIST standard;
+    decltype(C_VEX_GetSpecificParam)* getSpecificParam;
+    decltype(C_VEX_SetSpecificParam)* setSpecificParam;
+    decltype(C_VEX_LockUnlock)* lockUnlock;
+};
+
+#define EXPORT(name, ...) name,
+FunctionList g_functionList = {
+    2,
+    1,
+#include "p11mux/calls/exported_functions.inc"
+    C_VEX_LockUnlock,
+};
+#undef EXPORT
+
+// ---- The state of the library ----
+
+struct Library {
+    Cryptoki cryptoki;
+    const Library* parents; // see LeaveToParent
+};
+
+Library* g_library = nullptr; // until the first call
+const Library* g_parentsLibrary = nullptr;
+CLogger* g_tracer = nullptr;
+std::atomic<int> g_calls{0}; // that run or wait
+std::atomic<bool> g_isUnloaded{false};
+
+Cryptoki& GetCryptoki() {
+    if (g_library == nullptr)
+        g_library = new Library{{}, g_parentsLibrary};
+    return g_library->cryptoki;
+}
+
+// In the child of a fork the library is as if just loaded. What the parent's threads were working
+// on can't even be destroyed; it stays where leak checkers find it.
+void LeaveToParent() {
+    RenewCallLocks();
+    g_calls = 0;
+    if (g_library != nullptr)
+        g_parentsLibrary = std::exchange(g_library, nullptr);
+}
+
+__attribute__((constructor)) void my_init() try {
+    pthread_atfork(nullptr, nullptr, LeaveToParent);
+    g_tracer = new CLogger;
+} catch (const std::exception&) { // then without a log
+}
+
+__attribute__((destructor)) void my_fini() {
+    g_isUnloaded = true;
+    // A program may end in the midst of a call, even out of a signal handler there. To wait for
+    // that call could take for ever, and it still needs everything.
+    if (g_calls != 0)
+        return;
+    delete std::exchange(g_library, nullptr);
+    delete std::exchange(g_tracer, nullptr);
+}
+
+// ---- Calls ----
+
+struct RunningCall {
+    RunningCall() { ++g_calls; }
+    ~RunningCall() { --g_calls; }
+    RunningCall(const RunningCall&) = delete;
+    RunningCall& operator=(const RunningCall&) = delete;
+};
+
+CK_RV AnswerException(CK_RV rv) try {
+    if (g_tracer != nullptr)
+        g_tracer->add_track(nullptr, rv, "Unexpected Exception Caught !!!");
+    return rv;
+} catch (const std::exception&) {
+    return rv;
+}
+
+CK_RV Perform(const CallText& text, const CK_ULONG* values,
+              const std::function<CK_RV(CallLock&)>& operation) {
+    const RunningCall running;
+    if (g_isUnloaded)
+        return CKR_CRYPTOKI_NOT_INITIALIZED;
+    CallLock call(text.function);
+    try {
+        if (g_tracer == nullptr || !g_tracer->IsLoggerEnabled())
+            return operation(call);
+        CallTrace trace(*g_tracer, text, values);
+        const CK_RV rv = operation(call);
+        trace.End(rv);
+        return rv;
+    } catch (const std::bad_alloc&) {
+        return AnswerException(CKR_HOST_MEMORY);
+    } catch (const std::length_error&) {
+        return AnswerException(CKR_HOST_MEMORY);
+    } catch (const abi::__forced_unwind&) { // the thread is being cancelled
+        throw;
+    } catch (...) {
+        return AnswerException(CKR_GENERAL_ERROR);
+    }
+}
+
+template <typename Operation, typename First, typename... Others>
+CK_RV Run(CallLock& call, Operation operation, First first, Others... others) {
+    if constexpr (std::is_same_v<Operation, CK_RV>)
+        return operation;
+    else if constexpr (std::is_invocable_v<Operation, CallLock&, First, Others...>)
+        return operation(call, first, others...);
+    else if constexpr (std::is_invocable_v<Operation, Cryptoki&, First, Others...>)
+        return (GetCryptoki().*operation)(first, others...);
+    else if constexpr (std::is_invocable_v<Operation, Cryptoki&, CallLock&, First, Others...>)
+        return (GetCryptoki().*operation)(call, first, others...);
+    else if constexpr (std::is_invocable_v<Operation, Cryptoki&, First>)
+        return (GetCryptoki().*operation)(first);
+    else
+        return GetCryptoki().CallSession(operation, first, others...);
+}
+
+template <typename Operation, typename... Arguments>
+CK_RV Call(const CallText& text, Operation operation, Arguments... arguments) {
+    const CK_ULONG values[] = {(CK_ULONG)arguments...};
+    const auto run = [&](CallLock& call) { return Run(call, operation, arguments...); };
+    return Perform(text, values, std::ref(run));
+}
+
+CK_RV GetFunctionList(CallLock&, CK_FUNCTION_LIST** list) {
+    if (list == nullptr)
+        return LOGGED(CKR_ARGUMENTS_BAD);
+    *list = &g_functionList.standard;
+    return LOGGED(CKR_OK);
+}
+
+// Programs that pass something here finalise the library all the same.
+CK_RV Finalize(CallLock& call, void*) {
+    return GetCryptoki().Finalize(call, nullptr);
+}
+
+template <typename Function>
+struct Signature;
+
+template <typename... Parameters>
+struct Signature<CK_RV(Parameters...)> {
+    template <std::size_t index>
+    using Parameter = std::tuple_element_t<index, std::tuple<Parameters...>>;
+};
+
+} // namespace
+
+using namespace trace_form;
+
+// A function has as many parameters as its log text shows.
+#define PARAMETER(name, index) Signature<decltype(name)>::Parameter<index> p##index
+#define PARAMETERS1(name) PARAMETER(name, 0)
+#define PARAMETERS2(name) PARAMETERS1(name), PARAMETER(name, 1)
+#define PARAMETERS3(name) PARAMETERS2(name), PARAMETER(name, 2)
+#define PARAMETERS4(name) PARAMETERS3(name), PARAMETER(name, 3)
+#define PARAMETERS5(name) PARAMETERS4(name), PARAMETER(name, 4)
+#define PARAMETERS6(name) PARAMETERS5(name), PARAMETER(name, 5)
+#define PARAMETERS7(name) PARAMETERS6(name), PARAMETER(name, 6)
+#define PARAMETERS8(name) PARAMETERS7(name), PARAMETER(name, 7)
+#define ARGUMENTS1 p0
+#define ARGUMENTS2 ARGUMENTS1, p1
+#define ARGUMENTS3 ARGUMENTS2, p2
+#define ARGUMENTS4 ARGUMENTS3, p3
+#define ARGUMENTS5 ARGUMENTS4, p4
+#define ARGUMENTS6 ARGUMENTS5, p5
+#define ARGUMENTS7 ARGUMENTS6, p6
+#define ARGUMENTS8 ARGUMENTS7, p7
+#define COUNT(...) NINTH(__VA_ARGS__, 8, 7, 6, 5, 4, 3, 2, 1, )
+#define NINTH(a, b, c, d, e, f, g, h, ninth, ...) ninth
+#define JOIN(a, b) JOIN_NOW(a, b)
+#define JOIN_NOW(a, b) a##b
+
+#define EXPORT(name, operation, labelWidth, ...)                                                   \
+    EXPORTED CK_RV name(JOIN(PARAMETERS, COUNT(__VA_ARGS__))(name)) {                              \
+        static constexpr CallText text{#name, labelWidth, {__VA_ARGS__}};                          \
+        return Call(text, operation, JOIN(ARGUMENTS, COUNT(__VA_ARGS__)));                         \
+    }
+#include "p11mux/calls/exported_functions.inc"

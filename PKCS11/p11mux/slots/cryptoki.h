@@ -1,0 +1,110 @@
+// The PKCS#11 library behind its exported functions: the slots of all token modules in one list.
+#pragma once
+
+#include "p11mux/base/call_lock.h"
+#include "p11mux/base/step_log.h"
+#include "p11mux/slots/session.h"
+#include "p11mux/slots/slot.h"
+#include "p11mux/slots/slot_merge.h"
+#include "p11mux/slots/token_modules.h"
+
+#include <condition_variable>
+#include <map>
+#include <memory>
+#include <type_traits>
+#include <vector>
+
+// The operations are the PKCS#11 functions of the same names, each called with the CallLock held.
+// Running out of memory throws.
+class Cryptoki {
+public:
+    static constexpr CK_SLOT_ID kMaxSlots = 15;
+
+    Cryptoki();
+    ~Cryptoki(); // ends all waits; modules stay loaded
+    Cryptoki(const Cryptoki&) = delete;
+    Cryptoki& operator=(const Cryptoki&) = delete;
+
+    CK_RV Initialize(void* args);
+    CK_RV Finalize(CallLock& call, void* reserved);
+    CK_RV GetInfo(CK_INFO* info);
+
+    // ---- Slots ----
+
+    CK_RV GetSlotList(CK_BBOOL tokenPresent, CK_SLOT_ID* slots, CK_ULONG* count);
+    CK_RV WaitForSlotEvent(CallLock& call, CK_FLAGS flags, CK_SLOT_ID* slot, void* reserved);
+    CK_RV GetSlotInfo(CK_SLOT_ID slot, CK_SLOT_INFO* info);
+    CK_RV GetTokenInfo(CK_SLOT_ID slot, CK_TOKEN_INFO* info);
+    CK_RV GetMechanismList(CK_SLOT_ID slot, CK_MECHANISM_TYPE* list, CK_ULONG* count);
+    CK_RV GetMechanismInfo(CK_SLOT_ID slot, CK_MECHANISM_TYPE type, CK_MECHANISM_INFO* info);
+    CK_RV InitToken(CK_SLOT_ID slot, CK_UTF8CHAR* pin, CK_ULONG length, CK_UTF8CHAR* label);
+
+    // Settings of the slot's token module. A session handle names its slot as well.
+    CK_RV VEX_GetSpecificParam(CK_SLOT_ID slot, CK_ULONG id, CK_ULONG* length, CK_BYTE* value);
+    CK_RV VEX_SetSpecificParam(CK_SLOT_ID slot, CK_ULONG id, CK_ULONG length, CK_BYTE* value);
+
+    // ---- Sessions ----
+
+    CK_RV OpenSession(CK_SLOT_ID slot, CK_FLAGS flags, void* application, CK_NOTIFY notify,
+                      CK_SESSION_HANDLE* handle);
+    CK_RV CloseSession(CK_SESSION_HANDLE handle);
+    CK_RV CloseAllSessions(CK_SLOT_ID slot);
+    CK_RV GetSessionInfo(CK_SESSION_HANDLE handle, CK_SESSION_INFO* info);
+
+    // The functions that the library doesn't offer, for a session that exists.
+    CK_RV NotSupported(CK_SESSION_HANDLE handle);
+
+    // Any operation of CSession or CCryptoManager, for the session with that handle:
+    //
+    //     rv = cryptoki.CallSession(&CSession::Logout, handle);
+    template <typename Owner, typename... Parameters, typename... Arguments>
+    CK_RV CallSession(CK_RV (Owner::*operation)(Parameters...), CK_SESSION_HANDLE handle,
+                      Arguments... arguments) {
+        CSession* session = nullptr;
+        const CK_RV rv = FindSession(handle, &session);
+        if (rv != CKR_OK)
+            return rv;
+        if constexpr (std::is_same_v<Owner, CCryptoManager>)
+            return LOGGED((session->Crypto().*operation)(arguments...));
+        else
+            return LOGGED((session->*operation)(arguments...));
+    }
+
+private:
+    struct Entry {
+        ModuleSlot source;
+        std::unique_ptr<CSlot> slot; // null until it is used
+    };
+
+    CK_RV ReadSlots(std::vector<ModuleSlot>* found) const;
+    void MatchSlots(std::vector<ModuleSlot> found);
+
+    CK_RV FindEntry(CK_SLOT_ID id, Entry** entry);
+    CK_RV FindUsedSlot(CK_SLOT_ID id, CSlot** slot);
+    CK_RV FindSlotOfSession(CK_SESSION_HANDLE handle, CSlot** slot);
+    CK_RV FindSession(CK_SESSION_HANDLE handle, CSession** session);
+    CK_RV CreateSlot(CK_SLOT_ID id, CSlot** slot);
+
+    template <typename... Parameters>
+    CK_RV CallSlot(CK_RV (CSlot::*operation)(Parameters...), CK_SLOT_ID id,
+                   Parameters... arguments) {
+        CSlot* slot = nullptr;
+        const CK_RV rv = CreateSlot(id, &slot);
+        return rv != CKR_OK ? rv : LOGGED((slot->*operation)(arguments...));
+    }
+
+    void RecordEvent(CK_SLOT_ID id);
+    CK_RV CheckDeviceStatus(bool isRecording);
+    CK_RV TakeEvent(CK_SLOT_ID* slot);
+    CK_RV AwaitEvent(CallLock& call, CK_SLOT_ID* slot);
+    void EndWaits(std::unique_lock<std::mutex>& state); // and uninitialises the library
+
+    TokenModules m_modules;
+    std::map<CK_SLOT_ID, Entry> m_slots; // that applications know
+    bool m_bInitialized = false;         // waits end when it isn't any more
+
+    std::vector<CK_SLOT_ID> m_PendingSlotEvents; // oldest first
+    bool m_isStatusKnown = false;                // what happened before the first wait is no event
+    long m_lWaitingThreads = 0;
+    std::condition_variable m_waitsChanged;
+};

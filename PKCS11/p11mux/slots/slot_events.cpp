@@ -1,0 +1,99 @@
+#include "p11mux/base/settings.h"
+#include "p11mux/slots/cryptoki.h"
+
+#include <algorithm>
+#include <chrono>
+
+namespace {
+
+template <typename Action>
+class AtExit {
+public:
+    explicit AtExit(Action action) : m_action(action) {}
+    ~AtExit() { m_action(); }
+    AtExit(const AtExit&) = delete;
+    AtExit& operator=(const AtExit&) = delete;
+
+private:
+    Action m_action;
+};
+
+} // namespace
+
+void Cryptoki::RecordEvent(CK_SLOT_ID id) {
+    auto& events = m_PendingSlotEvents;
+    if (std::find(events.begin(), events.end(), id) == events.end())
+        events.push_back(id);
+}
+
+CK_RV Cryptoki::CheckDeviceStatus(bool isRecording) {
+    CK_SLOT_ID ids[kMaxSlots];
+    CK_ULONG count = kMaxSlots;
+    CK_RV result = GetSlotList(CK_FALSE, ids, &count);
+    if (result != CKR_OK)
+        return result;
+    for (CK_ULONG i = 0; i < count; ++i) {
+        DEVICE_EVENT event = kNoEvent;
+        const CK_RV rv = CallSlot(&CSlot::GetDeviceStatus, ids[i], &event);
+        if (result == CKR_OK && rv != CKR_TOKEN_NOT_PRESENT)
+            result = rv;
+        if (isRecording && event != kNoEvent)
+            RecordEvent(ids[i]);
+    }
+    return result;
+}
+
+CK_RV Cryptoki::TakeEvent(CK_SLOT_ID* slot) {
+    // One reader's failure doesn't hide what happened in another.
+    const CK_RV rv = m_PendingSlotEvents.empty() ? CheckDeviceStatus(true) : CKR_OK;
+    if (m_PendingSlotEvents.empty())
+        return rv != CKR_OK ? rv : CKR_NO_EVENT;
+    *slot = m_PendingSlotEvents.front();
+    m_PendingSlotEvents.erase(m_PendingSlotEvents.begin());
+    return CKR_OK;
+}
+
+CK_RV Cryptoki::WaitForSlotEvent(CallLock& call, CK_FLAGS flags, CK_SLOT_ID* slot, void* reserved) {
+    if (!m_bInitialized)
+        return LOGGED(CKR_CRYPTOKI_NOT_INITIALIZED);
+    if (slot == nullptr || reserved != nullptr)
+        return LOGGED(CKR_ARGUMENTS_BAD);
+    const bool mayBlock = (flags & CKF_DONT_BLOCK) == 0;
+
+    if (!m_isStatusKnown) {
+        m_isStatusKnown = true;
+        m_PendingSlotEvents.clear();
+        const CK_RV rv = CheckDeviceStatus(false);
+        if (rv != CKR_OK || !mayBlock)
+            return rv != CKR_OK ? rv : LOGGED(CKR_NO_EVENT);
+    }
+    const CK_RV rv = TakeEvent(slot);
+    return rv == CKR_NO_EVENT && mayBlock ? AwaitEvent(call, slot) : LOGGED(rv);
+}
+
+CK_RV Cryptoki::AwaitEvent(CallLock& call, CK_SLOT_ID* slot) {
+    const std::chrono::milliseconds period(g_settings.checkSlotFrequency);
+    const auto isOver = [this] { return !m_bInitialized; };
+
+    ++m_lWaitingThreads;
+    call.Release();
+    const AtExit retake([&] { call.Retake(); });
+    std::unique_lock<std::mutex> state = HoldState();
+    // Once it has left, this object may be gone.
+    const AtExit leave([this] {
+        --m_lWaitingThreads;
+        m_waitsChanged.notify_all();
+    });
+
+    CK_RV rv = CKR_NO_EVENT;
+    while (rv == CKR_NO_EVENT)
+        rv = m_waitsChanged.wait_for(state, period, isOver) ? CKR_CRYPTOKI_NOT_INITIALIZED
+                                                            : TakeEvent(slot);
+    return LOGGED(rv);
+}
+
+void Cryptoki::EndWaits(std::unique_lock<std::mutex>& state) {
+    m_bInitialized = false;
+    m_waitsChanged.notify_all();
+    m_waitsChanged.wait(state, [this] { return m_lWaitingThreads == 0; });
+}

@@ -1,0 +1,34 @@
+// Makes the one list of slots that applications see out of those of all token modules.
+#pragma once
+
+#include "p11mux/base/settings.h"
+
+#include <functional>
+#include <string>
+#include <vector>
+
+struct ModuleSlot {
+    void* module;
+    CK_SLOT_ID id; // the module's
+    CK_SLOT_INFO info;
+    std::string applicationName; // empty for the reader itself
+
+    bool HasToken() const { return (info.flags & CKF_TOKEN_PRESENT) != 0; }
+};
+
+// What the modules report now, in their order, slots without a token included. A module or slot
+// that fails is left out.
+std::vector<ModuleSlot> ReadModuleSlots(const std::vector<void*>& modules);
+
+// Whether the slot's module can work with the card that is in it. Its answer becomes the
+// g_ulInternalError.
+using IsRecognized = std::function<bool(const ModuleSlot&)>;
+bool IsRecognizedByModule(const ModuleSlot& slot);
+
+// Reduces the modules' slots to one for each reader or card application, as the mode wants it.
+// Their descriptions get the application's name where that tells them apart.
+std::vector<ModuleSlot> MergeSlots(const std::vector<ModuleSlot>& slots, MergeMode mode,
+                                   const IsRecognized& isRecognized);
+
+// Adds " - " and the name to the description. An empty name changes nothing.
+void AppendApplicationName(CK_SLOT_INFO* info, const std::string& name);
