@@ -17,16 +17,16 @@ public:
     // Whether the list is valid and switches on any of this system's components.
     static bool CheckLogEnableInFile(const char* directory);
 
-    // The three flags of the shared state; all are false until a process has set them.
+    // The three flags of the shared state; all are false until a process has set them. From then on
+    // the state lasts as long as any process that has set or read it, unless that lets go of it.
     static bool IsLogEnabled();
     static bool GetUserConsent();
     static bool IsUserPrompted();
 
-    // Sets the flags for all processes at once; false when the system refuses. The process that is
-    // the first to do so keeps the state alive: it ends with FreeTriggerSharedMem.
+    // Sets the flags for all processes at once; false when the system refuses.
     static bool SetUserConsent(bool logEnabled, bool consent, bool prompted);
 
-    // Lets go of the state that this process keeps alive. 0, or 11 when there is none or the system
-    // refuses.
+    // Lets go of the state. Whoever has set or read it calls this before the library is unloaded;
+    // the last logger of a process does it, too. 0, or 11 when there is none or the system refuses.
     static int FreeTriggerSharedMem();
 };

@@ -1,7 +1,5 @@
 #include "Platform/LogConfigurator.h"
 
-#include "CryptoTools/openssl_support.h"
-#include "Platform/semaphore.h"
 #include "Platform/shared_memory.h"
 #include "Platform/text_signature.h"
 #include "logger_signature_key.h"
@@ -11,7 +9,6 @@
 #include <algorithm>
 #include <cstring>
 #include <iterator>
-#include <memory>
 #include <mutex>
 #include <new>
 #include <string>
@@ -60,23 +57,29 @@ bool IsSigned(const std::string& text) {
     return VC::CheckTextSignature(text, FindSignature(text), VC::logger_signature_key) == 0;
 }
 
-st_loggerState ReadState() {
-    st_loggerState state;
-    if (SYS_shm_read(kConsentObject, &state, sizeof state, SYS_SHM_ALL_USERS) != sizeof state)
-        return {};
-    return state;
-}
-
-using SharedObject = std::unique_ptr<SYS_ShmHandle, crypto::ReleaseWith<SYS_shm_delete>>;
-
-// The state's life ends with the handle on it. A plain pointer, so that nothing has to run when the
-// library is unloaded.
+// The state lives as long as a process has a handle on it. A plain pointer, so that nothing has to
+// run when the library is unloaded.
 std::mutex g_keptMutex;
 SYS_ShmHandle* g_kept = nullptr;
 
 // A forked process may have inherited the lock of a thread that it doesn't have.
 [[maybe_unused]] const int g_forkHandler =
     pthread_atfork(nullptr, nullptr, [] { new (&g_keptMutex) std::mutex; });
+
+// What the process has may have been removed from the system, or have come with a fork.
+void Follow(SYS_ShmHandle* (*attach)()) {
+    if (SYS_shm_is_current(g_kept) != 0)
+        return;
+    SYS_shm_delete(g_kept);
+    g_kept = attach();
+}
+
+st_loggerState ReadState() {
+    const std::lock_guard<std::mutex> kept(g_keptMutex);
+    Follow([] { return SYS_shm_get(kConsentObject, SYS_SHM_ALL_USERS); });
+    st_loggerState state;
+    return SYS_shm_read(g_kept, 0, &state, sizeof state) == 0 ? state : st_loggerState();
+}
 
 } // namespace
 
@@ -106,21 +109,9 @@ bool LogConfigurator::IsUserPrompted() {
 bool LogConfigurator::SetUserConsent(bool logEnabled, bool consent, bool prompted) {
     const st_loggerState state{logEnabled, consent, prompted};
     const std::lock_guard<std::mutex> kept(g_keptMutex);
-    const VC::SemaphoreHold lock(SYS_SemaphoreInit("LOGCONFIG_SHAREMEM_SEM_VEX_"));
-    if (!lock)
-        return false;
-    SharedObject object(SYS_shm_get(kConsentObject, SYS_SHM_ALL_USERS));
-    const bool isNew = !object;
-    if (isNew)
-        object.reset(SYS_shm_create(kConsentObject, sizeof state, SYS_SHM_ALL_USERS));
-    if (SYS_shm_length(object.get()) < static_cast<int>(sizeof state))
-        return false;
-    std::memcpy(SYS_shm_open(object.get()), &state, sizeof state);
-    if (isNew) {
-        SYS_shm_delete(g_kept);
-        g_kept = object.release();
-    }
-    return true;
+    Follow(
+        [] { return SYS_shm_create(kConsentObject, sizeof(st_loggerState), SYS_SHM_ALL_USERS); });
+    return SYS_shm_write(g_kept, 0, &state, sizeof state) == 0;
 }
 
 int LogConfigurator::FreeTriggerSharedMem() {

@@ -80,6 +80,8 @@ CVexLoggerInternal::CVexLoggerInternal(const char* directory, const char* compon
     m_isInitialized = ReadSettings();
     if ((m_params.outputs & vex_log_param_tag::TextFileOutput) != 0)
         m_fileLock = SYS_SemaphoreInit("VEXLOG_LOGFILE_SEM_VEX_");
+    if (m_params.activated)
+        LogConfigurator::GetUserConsent(); // which lasts as long as somebody has asked for it
     vex_log_msg(VEX_LOG_INFO, "Logger '%s' is created", m_params.module.c_str());
 }
 

@@ -1,9 +1,9 @@
 // Named locks that every process of the machine shares.
 //
-// A lock belongs to the thread that took it, and that thread gives it back. A process that ends
-// gives back what it holds. Whoever keeps a lock for longer than the time-out of "sem.cnf" loses it
-// to the next one waiting; the loser notices nothing and its late release leaves the new holder
-// alone.
+// A lock belongs to the thread that took it, and that thread gives it back, unless it has handed it
+// over. A process that ends gives back what it holds. Whoever keeps a lock for longer than the
+// time-out of "sem.cnf" loses it to the next one waiting; the loser notices nothing and its late
+// release leaves the new holder alone.
 //
 // "sem.cnf" holds words: "TimeOutDelay : 30" is the time-out in seconds (below 1 it counts as 30),
 // "SemMaxAttempt : 5" how often one wait may take a lock away from its holder (one time more than
@@ -25,16 +25,19 @@ int SYS_SemaphoreInitUnique(const char* name);
 int SYS_SemaphoreLock(int semaphore);
 
 // Gives the lock back; 0 also when it had been lost to the time-out. -1 when the calling thread
-// never took it or the system refuses.
+// never took it and nobody handed it over, or when the system refuses.
 int SYS_SemaphoreUnLock(int semaphore);
+
+// Hands what the calling thread holds over to all threads of the process: the next one that calls
+// SYS_SemaphoreUnLock without holding the lock itself gives it back. 0, or -1 when the calling
+// thread doesn't hold the lock.
+int SYS_SemaphoreHandOver(int semaphore);
 
 // 1 for an identifier that SYS_SemaphoreInit gave, 0 for -1.
 int SYS_SemIsValid(int semaphore);
 
-// Locks stay in the system until it restarts: these do nothing.
-int SYS_SemaphoreDestroy(int semaphore); // 0
-int SYS_SempahoreResetEnv(void);         // 0
-int SYS_SemaphoreFirstInit(void);        // -1
+// Does nothing, answers 0: locks stay in the system until it restarts.
+int SYS_SemaphoreDestroy(int semaphore);
 }
 
 namespace VC {

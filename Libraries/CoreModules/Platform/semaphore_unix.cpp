@@ -2,6 +2,7 @@
 
 #include "Platform/config_file.h"
 
+#include <pthread.h>
 #include <sys/ipc.h>
 #include <sys/sem.h>
 #include <unistd.h>
@@ -11,12 +12,15 @@
 #include <atomic>
 #include <cerrno>
 #include <chrono>
-#include <cstdint>
 #include <cstring>
 #include <fstream>
+#include <map>
 #include <memory>
+#include <mutex>
 #include <new>
+#include <optional>
 #include <string>
+#include <utility>
 
 namespace {
 
@@ -49,9 +53,33 @@ struct Hold {
 };
 thread_local Hold* t_holds = nullptr;
 
-std::unique_ptr<Hold> TakeHold(int semaphore) {
+// What the process remembers until the library is unloaded.
+struct ProcessLocks {
+    std::mutex mutex; // held for a moment only, also while the process forks
+    Hold* handedOver = nullptr;
+    // The keys of the identifiers that callers were given: with its key a lock is found again after
+    // it was removed from the system.
+    std::map<int, key_t>* keys = nullptr;
+};
+ProcessLocks g_process;
+
+[[maybe_unused]] const int g_forkHandlers =
+    pthread_atfork([] { g_process.mutex.lock(); }, [] { g_process.mutex.unlock(); },
+                   [] { g_process.mutex.unlock(); });
+
+// Plain pointers, which threads that run on while the program ends can still use.
+const struct FreeAtUnload {
+    ~FreeAtUnload() {
+        const std::lock_guard hold(g_process.mutex);
+        delete std::exchange(g_process.keys, nullptr);
+        while (g_process.handedOver != nullptr)
+            delete std::exchange(g_process.handedOver, g_process.handedOver->next);
+    }
+} g_freeAtUnload;
+
+std::unique_ptr<Hold> TakeHold(Hold*& holds, int semaphore) {
     const pid_t process = getpid();
-    for (Hold** link = &t_holds; *link != nullptr; link = &(*link)->next) {
+    for (Hold** link = &holds; *link != nullptr; link = &(*link)->next) {
         if ((*link)->semaphore != semaphore || (*link)->process != process)
             continue;
         std::unique_ptr<Hold> found(*link);
@@ -127,25 +155,24 @@ int OpenOrCreate(key_t key) {
     return -1;
 }
 
-// The identifiers that this process was given, each with its key in the lower half: with the key a
-// lock is found again after it was removed from the system.
-std::atomic<std::uint64_t> g_known[64];
-
 void Remember(int semaphore, key_t key) {
-    const std::uint64_t entry = std::uint64_t{static_cast<std::uint32_t>(semaphore)} << 32 |
-                                static_cast<std::uint32_t>(key);
-    for (std::atomic<std::uint64_t>& place : g_known) {
-        std::uint64_t found = 0;
-        if (place.compare_exchange_strong(found, entry) || found == entry)
-            return;
-    }
+    const std::lock_guard hold(g_process.mutex);
+    if (g_process.keys == nullptr)
+        g_process.keys = new std::map<int, key_t>;
+    g_process.keys->insert_or_assign(semaphore, key);
+}
+
+std::optional<key_t> FindKey(int semaphore) {
+    const std::lock_guard hold(g_process.mutex);
+    if (g_process.keys == nullptr)
+        return std::nullopt;
+    const auto found = g_process.keys->find(semaphore);
+    return found != g_process.keys->end() ? std::optional(found->second) : std::nullopt;
 }
 
 int OpenAgain(int semaphore) {
-    for (const std::uint64_t entry : g_known)
-        if (entry != 0 && static_cast<int>(entry >> 32) == semaphore)
-            return OpenOrCreate(static_cast<key_t>(entry));
-    return -1;
+    const std::optional<key_t> key = FindKey(semaphore);
+    return key ? OpenOrCreate(*key) : -1;
 }
 
 sembuf Step(Member member, int change, int flags = 0) {
@@ -211,19 +238,17 @@ int Wait(int semaphore) {
 
 } // namespace
 
-int SYS_SemaphoreInit(const char* name) {
+int SYS_SemaphoreInit(const char* name) try {
     if (name == nullptr || *name == '\0')
         return -1;
-    try {
-        ReadSettings();
-    } catch (const std::exception&) {
-        return -1;
-    }
+    ReadSettings();
     const key_t key = KeyOf(name);
     const int semaphore = OpenOrCreate(key);
     if (semaphore != -1)
         Remember(semaphore, key);
     return semaphore;
+} catch (const std::exception&) {
+    return -1;
 }
 
 int SYS_SemaphoreInitUnique(const char* name) {
@@ -247,7 +272,11 @@ int SYS_SemaphoreLock(int semaphore) {
 }
 
 int SYS_SemaphoreUnLock(int semaphore) {
-    const std::unique_ptr<Hold> hold = TakeHold(semaphore);
+    std::unique_ptr<Hold> hold = TakeHold(t_holds, semaphore);
+    if (hold == nullptr) {
+        const std::lock_guard process(g_process.mutex);
+        hold = TakeHold(g_process.handedOver, semaphore);
+    }
     if (hold == nullptr)
         return -1;
     const int nextNumber = hold->number < kLastHoldNumber ? hold->number : 1;
@@ -259,18 +288,20 @@ int SYS_SemaphoreUnLock(int semaphore) {
     return -1;
 }
 
+int SYS_SemaphoreHandOver(int semaphore) {
+    std::unique_ptr<Hold> hold = TakeHold(t_holds, semaphore);
+    if (hold == nullptr)
+        return -1;
+    const std::lock_guard process(g_process.mutex);
+    hold->next = g_process.handedOver;
+    g_process.handedOver = hold.release();
+    return 0;
+}
+
 int SYS_SemIsValid(int semaphore) {
     return semaphore != -1 ? 1 : 0;
 }
 
 int SYS_SemaphoreDestroy(int) {
     return 0;
-}
-
-int SYS_SempahoreResetEnv(void) {
-    return 0;
-}
-
-int SYS_SemaphoreFirstInit(void) {
-    return -1;
 }

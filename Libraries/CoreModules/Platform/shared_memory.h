@@ -1,9 +1,12 @@
 // Named memory that processes share, with an optional cipher for the secrets in it.
 //
-// An object lives as long as a handle on it is open in any process; a process that ends without
-// SYS_shm_delete leaves it in place until the system restarts. Its data start as zeros and have no
-// lock of their own: callers guard them with a named semaphore. The data don't start at an aligned
-// address, and other processes write them: copy fields out and check them.
+// An object lives as long as a process has a handle on it, in whatever way those processes end. Its
+// data start as zeros and have no lock of their own: callers guard them with a named semaphore.
+// Other processes write the data: copy fields out and check them.
+//
+// The system removes what a user's processes share when that user logs out, though some of them may
+// go on. They must not go on with memory that later processes don't find. So whoever keeps a handle
+// asks SYS_shm_is_current each time before it uses the data, and attaches anew when it isn't.
 #pragma once
 
 extern "C" {
@@ -15,7 +18,7 @@ enum SYS_ShmAccess {
     // The processes of one user; two users have two objects of that name. No other user can read
     // them.
     SYS_SHM_PRIVATE,
-    // All users of the machine, who can all read and change it: never put a secret there.
+    // All users of the machine, who can all read, change and shorten it: never put a secret there.
     SYS_SHM_ALL_USERS,
 };
 
@@ -31,23 +34,31 @@ SYS_ShmHandle* SYS_shm_get(const char* name, SYS_ShmAccess access = SYS_SHM_PRIV
 // 1 when the object exists and SYS_shm_get could attach it, else 0.
 int SYS_shm_exist(const char* name, SYS_ShmAccess access = SYS_SHM_PRIVATE);
 
-// The data of the object, valid until SYS_shm_delete; NULL for a NULL handle.
+// 1 while the handle's object is the one that other processes find under its name, and is as long
+// as it was. Else 0: the data are out of date. 0 also in a forked child, which has no part in the
+// object until it attaches itself.
+int SYS_shm_is_current(const SYS_ShmHandle* handle);
+
+// The data of a private object, valid until SYS_shm_delete and not at an aligned address. NULL for
+// an object of all users: memory that another user can shorten would end the process that looks at
+// it. SYS_shm_read and SYS_shm_write reach its data.
 void* SYS_shm_open(SYS_ShmHandle* handle);
 
 // How many bytes of data the handle gives access to; 0 for a NULL handle.
 int SYS_shm_length(const SYS_ShmHandle* handle);
 
-// Copies the first bytes of an object's data without attaching to it, for a small state that is
-// read all the time: it costs no lock, and the object goes when the others leave it. How many bytes
-// there were, at most `length`; -1 when SYS_shm_get could not attach the object.
-int SYS_shm_read(const char* name, void* buffer, int length,
-                 SYS_ShmAccess access = SYS_SHM_PRIVATE);
+// Copy bytes out of the data of any object, and into them. 0, or -1 when that isn't possible as a
+// whole, because they lie outside of the handle's length or somebody has shortened the object.
+int SYS_shm_read(const SYS_ShmHandle* handle, int offset, void* buffer, int length);
+int SYS_shm_write(const SYS_ShmHandle* handle, int offset, const void* data, int length);
+
+// Reserves a part of the data for the handle until it is deleted or its process ends; only one
+// handle can have it. It tells who owns the part and keeps nobody from writing there. 0, or -1 when
+// another handle has it.
+int SYS_shm_claim(const SYS_ShmHandle* handle, int offset, int length);
 
 // 1 for a handle with data, else 0.
 int SYS_is_shm_valid(const SYS_ShmHandle* handle);
-
-// Does nothing, answers 0: the data stay mapped until SYS_shm_delete.
-int SYS_shm_close(void* data);
 
 // Detaches and frees the handle, in every case; the last one of all processes removes the object. A
 // handle that came with a fork doesn't count, so the child leaves the parent's object in place.
@@ -55,13 +66,8 @@ int SYS_shm_close(void* data);
 int SYS_shm_delete(SYS_ShmHandle* handle);
 
 // Enciphers or deciphers the buffer in place with a key that belongs to the object: every process
-// attached to it has the same. The length is a multiple of 16. 0, or another value on failure.
+// attached to it has the same. The length is a multiple of 16. 0, or another value on failure, also
+// for an object of all users.
 int SYS_shm_encrypt(const SYS_ShmHandle* handle, void* buffer, int length);
 int SYS_shm_decrypt(const SYS_ShmHandle* handle, void* buffer, int length);
-
-// A copy of the name, unchanged; the caller frees it with free().
-char* SYS_shm_unique_name(const char* name);
-
-// Does nothing, answers 0.
-int SYS_shm_reset_env(void);
 }

@@ -28,7 +28,7 @@ using crypto::SecretBytes;
 // What stands in front of the data in every object.
 struct Header {
     unsigned char random[64];
-    std::uint32_t references;
+    std::uint32_t references; // 1: who uses the object is told by the locks on it, see TakePart
 };
 constexpr std::size_t kDataOffset = 68;
 static_assert(sizeof(Header) == kDataOffset);
@@ -74,40 +74,12 @@ public:
         return *this;
     }
     explicit operator bool() const { return m_start != nullptr; }
-    Header* GetHeader() const { return static_cast<Header*>(m_start); }
+    const Header* GetHeader() const { return static_cast<const Header*>(m_start); }
     unsigned char* Data() const { return static_cast<unsigned char*>(m_start) + kDataOffset; }
-    std::size_t DataLength() const { return m_size - kDataOffset; }
 
 private:
     void* m_start = nullptr;
     std::size_t m_size = 0;
-};
-
-// Keeps attaching, creating and removing one object apart. Unlike a semaphore it ends with its
-// holder and needs no name of its own. The wait is bounded, as any user can lock what all users
-// share.
-class ObjectLock {
-public:
-    explicit ObjectLock(int fd) : m_fd(fd) {
-        const auto deadline = std::chrono::steady_clock::now() + std::chrono::seconds(5);
-        while (!(m_locked = flock(fd, LOCK_EX | LOCK_NB) == 0)) {
-            if ((errno != EWOULDBLOCK && errno != EINTR) ||
-                std::chrono::steady_clock::now() > deadline)
-                return;
-            std::this_thread::sleep_for(std::chrono::microseconds(200));
-        }
-    }
-    ~ObjectLock() {
-        if (m_locked)
-            flock(m_fd, LOCK_UN);
-    }
-    ObjectLock(const ObjectLock&) = delete;
-    ObjectLock& operator=(const ObjectLock&) = delete;
-    explicit operator bool() const { return m_locked; }
-
-private:
-    int m_fd;
-    bool m_locked = false;
 };
 
 std::string SystemName(const char* name, SYS_ShmAccess access) {
@@ -151,70 +123,124 @@ bool IsTrusted(const struct stat& status, SYS_ShmAccess access) {
            (status.st_uid == geteuid() && (status.st_mode & 07777) == ModeOf(access));
 }
 
-std::uint32_t References(const Mapping& mapping) {
-    return __atomic_load_n(&mapping.GetHeader()->references, __ATOMIC_ACQUIRE);
-}
-
-// An object that nobody uses is as good as none: its creator died, or a user who may not remove it
-// was the last one to leave.
-bool IsAlive(int fd) {
-    std::uint32_t references = 0;
-    return pread(fd, &references, sizeof references, offsetof(Header, references)) ==
-               sizeof references &&
-           references != 0;
-}
-
-// An object never gets shorter: that would kill the processes that have it mapped.
-bool Reserve(int fd, struct stat& status, std::size_t size) {
-    if (static_cast<std::size_t>(status.st_size) >= size)
-        return true;
-    return posix_fallocate(fd, 0, static_cast<off_t>(size)) == 0 && fstat(fd, &status) == 0;
-}
-
-bool Initialise(const Mapping& mapping) {
-    std::memset(mapping.Data(), 0, mapping.DataLength());
-    return SYS_RAND(mapping.GetHeader()->random, sizeof(Header::random)) == 0;
-}
-
 } // namespace
 
 struct SYS_ShmHandle {
     std::string systemName;
+    SYS_ShmAccess access;
     Descriptor object;
-    Mapping mapping;
-    pid_t owner = getpid(); // a forked process inherits the handle without being counted
+    Mapping mapping; // of a private object
+    std::size_t length = 0;
+    pid_t owner = getpid(); // a forked process inherits the handle without having a part in it
 };
 
 namespace {
 
-enum class Attempt { Done, Refused, Removed };
+// Every handle holds a shared lock on its object, which ends with its process. Who gets the object
+// for itself alone knows that nobody uses it. That state lasts for a moment only, unless its holder
+// is stopped: then nobody waits for it.
+enum class Part { Alone, Shared, Stuck };
 
-Attempt Attach(SYS_ShmHandle& handle, SYS_ShmAccess access, std::size_t sizeToCreate) {
-    const bool mayCreate = sizeToCreate != 0;
-    const int fd = handle.object.Get();
-    const ObjectLock lock(fd);
+bool TakeAlone(int fd) {
+    return flock(fd, LOCK_EX | LOCK_NB) == 0;
+}
+
+Part Share(int fd) {
+    constexpr std::chrono::milliseconds patience(200);
+    const auto deadline = std::chrono::steady_clock::now() + patience;
+    while (flock(fd, LOCK_SH | LOCK_NB) != 0) {
+        if (std::chrono::steady_clock::now() > deadline)
+            return Part::Stuck;
+        std::this_thread::sleep_for(std::chrono::microseconds(100));
+    }
+    return Part::Shared;
+}
+
+Part TakePart(int fd) {
+    return TakeAlone(fd) ? Part::Alone : Share(fd);
+}
+
+// Only for an object that nobody uses. One that another user has made may have to stay, empty.
+void Remove(const SYS_ShmHandle& handle) {
+    if (shm_unlink(handle.systemName.c_str()) != 0 && handle.access == SYS_SHM_ALL_USERS)
+        (void)!ftruncate(handle.object.Get(), 0);
+}
+
+// What is mapped must have its memory, or the process ends when there is none left. An object never
+// gets shorter that way.
+bool Reserve(const SYS_ShmHandle& handle, std::size_t size) {
+    const auto end = static_cast<off_t>(size);
+    return handle.access == SYS_SHM_PRIVATE ? posix_fallocate(handle.object.Get(), 0, end) == 0
+                                            : posix_fallocate(handle.object.Get(), end - 1, 1) == 0;
+}
+
+bool Initialise(const SYS_ShmHandle& handle, std::size_t size) {
+    Header header{{}, 1};
+    return Reserve(handle, size) && SYS_RAND(header.random, sizeof header.random) == 0 &&
+           pwrite(handle.object.Get(), &header, sizeof header, 0) == sizeof header;
+}
+
+enum class Attempt { Done, Refused, Again };
+
+// For an object that nobody else uses: it is new, or its last user was killed.
+Attempt Make(const SYS_ShmHandle& handle, const struct stat& status, std::size_t sizeToCreate) {
+    if (status.st_size != 0 || sizeToCreate == 0) {
+        Remove(handle);
+        return sizeToCreate != 0 ? Attempt::Again : Attempt::Refused;
+    }
+    if (Initialise(handle, sizeToCreate) && Share(handle.object.Get()) == Part::Shared)
+        return Attempt::Done;
+    Remove(handle);
+    return Attempt::Refused;
+}
+
+// Somebody may have removed the object until the handle had its part in it.
+Attempt Map(SYS_ShmHandle& handle, std::size_t sizeToCreate) {
     struct stat status {};
-    if (!lock || fstat(fd, &status) != 0 || !IsTrusted(status, access))
+    if (fstat(handle.object.Get(), &status) != 0 || status.st_size > INT_MAX)
+        return Attempt::Refused;
+    std::size_t size = static_cast<std::size_t>(status.st_size);
+    if (status.st_nlink == 0 || (size == 0 && handle.access == SYS_SHM_PRIVATE))
+        return Attempt::Again;
+    if (size < kDataOffset && sizeToCreate == 0)
+        return Attempt::Refused;
+    const std::size_t needed = std::max(sizeToCreate, kDataOffset);
+    if (size < needed && !Reserve(handle, size = needed))
+        return Attempt::Refused;
+    handle.length = size - kDataOffset;
+    if (handle.access == SYS_SHM_ALL_USERS)
+        return Attempt::Done;
+    handle.mapping = Mapping(handle.object.Get(), size);
+    return handle.mapping ? Attempt::Done : Attempt::Refused;
+}
+
+Attempt Attach(SYS_ShmHandle& handle, std::size_t sizeToCreate) {
+    const int fd = handle.object.Get();
+    const Part part = TakePart(fd);
+    struct stat status {};
+    if (fstat(fd, &status) != 0 || !IsTrusted(status, handle.access))
         return Attempt::Refused;
     if (status.st_nlink == 0)
-        return Attempt::Removed;
-    if (!mayCreate && !IsAlive(fd))
+        return Attempt::Again;
+    if (part == Part::Alone) {
+        const Attempt made = Make(handle, status, sizeToCreate);
+        if (made != Attempt::Done)
+            return made;
+    }
+    if (part == Part::Stuck && shm_unlink(handle.systemName.c_str()) == 0)
+        return Attempt::Again;
+    // What a stopped process of another user keeps to itself is used without a part in it.
+    if (part == Part::Stuck && status.st_size == 0 && !Reserve(handle, kDataOffset))
         return Attempt::Refused;
-    if (!Reserve(fd, status, sizeToCreate) || status.st_size > INT_MAX)
-        return Attempt::Refused;
-    Mapping mapping(fd, static_cast<std::size_t>(status.st_size));
-    if (!mapping || (References(mapping) == 0 && !Initialise(mapping)))
-        return Attempt::Refused;
-    __atomic_add_fetch(&mapping.GetHeader()->references, 1, __ATOMIC_ACQ_REL);
-    handle.mapping = std::move(mapping);
-    return Attempt::Done;
+    return Map(handle, sizeToCreate);
 }
 
 SYS_ShmHandle* AttachByName(const char* name, SYS_ShmAccess access, std::size_t sizeToCreate) try {
     auto handle = std::make_unique<SYS_ShmHandle>();
     handle->systemName = SystemName(name, access);
-    // The object may come or go between looking it up and locking it.
-    for (int attempt = 0; attempt < 100; ++attempt) {
+    handle->access = access;
+    // The object may come or go between looking it up and taking part in it.
+    for (int attempt = 0; attempt < 1000; ++attempt) {
         handle->object =
             sizeToCreate != 0 ? OpenOrCreate(handle->systemName, access) : Open(handle->systemName);
         if (handle->object.Get() == -1) {
@@ -222,7 +248,7 @@ SYS_ShmHandle* AttachByName(const char* name, SYS_ShmAccess access, std::size_t 
                 continue;
             return nullptr;
         }
-        const Attempt result = Attach(*handle, access, sizeToCreate);
+        const Attempt result = Attach(*handle, sizeToCreate);
         if (result == Attempt::Done)
             return handle.release();
         if (result == Attempt::Refused)
@@ -233,21 +259,9 @@ SYS_ShmHandle* AttachByName(const char* name, SYS_ShmAccess access, std::size_t 
     return nullptr;
 }
 
-// Counts the handle out. The last one removes the object while nobody can attach to it.
-bool Detach(const SYS_ShmHandle& handle) {
-    if (handle.owner != getpid())
-        return true;
-    const ObjectLock lock(handle.object.Get());
-    std::uint32_t* references = &handle.mapping.GetHeader()->references;
-    std::uint32_t before = __atomic_load_n(references, __ATOMIC_ACQUIRE);
-    struct stat status {};
-    bool removed = true;
-    if (lock && before <= 1 && fstat(handle.object.Get(), &status) == 0 && status.st_nlink != 0)
-        removed = shm_unlink(handle.systemName.c_str()) == 0 || errno == EACCES || errno == EPERM;
-    while (before != 0 && !__atomic_compare_exchange_n(references, &before, before - 1, false,
-                                                       __ATOMIC_ACQ_REL, __ATOMIC_ACQUIRE)) {
-    }
-    return lock && removed;
+bool IsInside(const SYS_ShmHandle* handle, int offset, int length) {
+    return handle != nullptr && offset >= 0 && length >= 0 &&
+           static_cast<std::size_t>(offset) + static_cast<std::size_t>(length) <= handle->length;
 }
 
 // The permutation that srand and rand would give, without touching the host program's generator.
@@ -265,7 +279,8 @@ void FillPermutation(std::uint32_t seed, SecretBytes<32>& permutation) {
 }
 
 int Crypt(const SYS_ShmHandle* handle, void* buffer, int length, int encrypt) try {
-    if (!SYS_is_shm_valid(handle) || buffer == nullptr || length < 0 || length % 16 != 0)
+    if (handle == nullptr || !handle->mapping || buffer == nullptr || length < 0 ||
+        length % 16 != 0)
         return -1;
     const std::string input =
         std::string(reinterpret_cast<const char*>(g_pbDerivator), sizeof g_pbDerivator) +
@@ -307,45 +322,68 @@ SYS_ShmHandle* SYS_shm_get(const char* name, SYS_ShmAccess access) {
 }
 
 int SYS_shm_exist(const char* name, SYS_ShmAccess access) {
-    return SYS_shm_read(name, nullptr, 0, access) == 0;
+    SYS_ShmHandle* const handle = SYS_shm_get(name, access);
+    return handle != nullptr && SYS_shm_delete(handle) == 0 ? 1 : 0;
 }
 
-int SYS_shm_read(const char* name, void* buffer, int length, SYS_ShmAccess access) try {
-    if (name == nullptr || length < 0)
-        return -1;
-    const Descriptor object = Open(SystemName(name, access));
+int SYS_shm_is_current(const SYS_ShmHandle* handle) {
     struct stat status {};
-    if (object.Get() == -1 || fstat(object.Get(), &status) != 0 || !IsTrusted(status, access) ||
-        !IsAlive(object.Get()))
-        return -1;
-    return static_cast<int>(
-        pread(object.Get(), buffer, static_cast<std::size_t>(length), kDataOffset));
-} catch (const std::exception&) {
-    return -1;
+    return handle != nullptr && handle->owner == getpid() &&
+                   fstat(handle->object.Get(), &status) == 0 && status.st_nlink != 0 &&
+                   static_cast<std::size_t>(status.st_size) >= kDataOffset + handle->length
+               ? 1
+               : 0;
 }
 
 void* SYS_shm_open(SYS_ShmHandle* handle) {
-    return SYS_is_shm_valid(handle) ? handle->mapping.Data() : nullptr;
+    return handle != nullptr && handle->mapping ? handle->mapping.Data() : nullptr;
 }
 
 int SYS_shm_length(const SYS_ShmHandle* handle) {
-    return SYS_is_shm_valid(handle) ? static_cast<int>(handle->mapping.DataLength()) : 0;
+    return handle != nullptr ? static_cast<int>(handle->length) : 0;
+}
+
+int SYS_shm_read(const SYS_ShmHandle* handle, int offset, void* buffer, int length) {
+    return IsInside(handle, offset, length) &&
+                   pread(handle->object.Get(), buffer, static_cast<std::size_t>(length),
+                         static_cast<off_t>(kDataOffset) + offset) == length
+               ? 0
+               : -1;
+}
+
+int SYS_shm_write(const SYS_ShmHandle* handle, int offset, const void* data, int length) {
+    return IsInside(handle, offset, length) &&
+                   pwrite(handle->object.Get(), data, static_cast<std::size_t>(length),
+                          static_cast<off_t>(kDataOffset) + offset) == length
+               ? 0
+               : -1;
+}
+
+int SYS_shm_claim(const SYS_ShmHandle* handle, int offset, int length) {
+    if (!IsInside(handle, offset, length))
+        return -1;
+    struct flock part {};
+    part.l_type = F_WRLCK;
+    part.l_whence = SEEK_SET;
+    part.l_start = static_cast<off_t>(kDataOffset) + offset;
+    part.l_len = length;
+    return fcntl(handle->object.Get(), F_OFD_SETLK, &part) == 0 ? 0 : -1;
 }
 
 int SYS_is_shm_valid(const SYS_ShmHandle* handle) {
-    return handle != nullptr && handle->mapping;
-}
-
-int SYS_shm_close(void*) {
-    return 0;
+    return handle != nullptr ? 1 : 0;
 }
 
 int SYS_shm_delete(SYS_ShmHandle* handle) {
     const std::unique_ptr<SYS_ShmHandle> owned(handle);
-    if (!SYS_is_shm_valid(handle))
+    if (handle == nullptr)
         return -1;
-    const bool detached = Detach(*handle);
-    return handle->object.Close() && detached ? 0 : -1;
+    struct stat status {};
+    const int fd = handle->object.Get();
+    if (handle->owner == getpid() && TakeAlone(fd) && fstat(fd, &status) == 0 &&
+        status.st_nlink != 0)
+        Remove(*handle);
+    return handle->object.Close() ? 0 : -1;
 }
 
 int SYS_shm_encrypt(const SYS_ShmHandle* handle, void* buffer, int length) {
@@ -354,12 +392,4 @@ int SYS_shm_encrypt(const SYS_ShmHandle* handle, void* buffer, int length) {
 
 int SYS_shm_decrypt(const SYS_ShmHandle* handle, void* buffer, int length) {
     return Crypt(handle, buffer, length, 0);
-}
-
-char* SYS_shm_unique_name(const char* name) {
-    return name == nullptr ? nullptr : strdup(name);
-}
-
-int SYS_shm_reset_env(void) {
-    return 0;
 }

@@ -1,50 +1,48 @@
 #include "p11mux/objects/memshare.h"
 
-#include "Platform/semaphore.h"
 #include "Platform/shared_memory.h"
 #include "p11mux/base/step_log.h"
 
-#include <signal.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <array>
-#include <cerrno>
 #include <cstddef>
 #include <cstdint>
 #include <utility>
 
-// The table has the same layout in every program that uses it, and starts at an odd address. All
-// users of the machine can write it.
+// The table has the same layout in every program that uses it: 128 blocks, one after the other.
+
+struct CSharedMemory::Header {
+    unsigned char loggedState; // 0 in a free block
+    unsigned char readOnlySessions;
+    unsigned char reserved[2];
+    std::int32_t process;
+};
 
 struct CSharedMemory::Entry {
     std::uint64_t object; // 0 in a free entry
     unsigned char state;
     unsigned char reserved[7];
-} __attribute__((packed));
+};
 
 struct CSharedMemory::Block {
-    struct Header {
-        unsigned char loggedState; // 0 in a free block
-        unsigned char readOnlySessions;
-        unsigned char reserved[2];
-        std::int32_t process; // 0 from programs that don't tell
-    } __attribute__((packed));
-
     Header header;
     Entry entries[1152];
-
-    bool IsUsed() const { return header.loggedState != 0; }
-} __attribute__((packed));
-
-struct CSharedMemory::Table {
-    Block blocks[128];
-} __attribute__((packed));
+};
 
 namespace {
 
-constexpr int kTableLength = 2360320;
+constexpr int kBlockLength = 18440;
+constexpr int kTableLength = 128 * kBlockLength;
 constexpr int kEntryCount = 1152;
+
+constexpr int EntryOffset(int block, int index) {
+    return block + 8 + 16 * index;
+}
+constexpr int StateOffset(int block, int index) {
+    return EntryOffset(block, index) + 8;
+}
 
 std::string Field(const std::string& text, std::size_t length) {
     return text.substr(0, std::min(text.find('\0'), length));
@@ -52,10 +50,6 @@ std::string Field(const std::string& text, std::size_t length) {
 
 bool IsIndex(int index) {
     return index >= 0 && index < kEntryCount;
-}
-
-bool HasEnded(pid_t process) {
-    return process > 0 && kill(process, 0) == -1 && errno == ESRCH;
 }
 
 } // namespace
@@ -69,8 +63,31 @@ CSharedMemory::~CSharedMemory() {
     FreeTable();
 }
 
+template <typename Value>
+bool CSharedMemory::Read(int offset, Value* value) const {
+    return SYS_shm_read(m_segment, offset, value, sizeof *value) == 0;
+}
+
+template <typename Value>
+bool CSharedMemory::Write(int offset, const Value& value) const {
+    return SYS_shm_write(m_segment, offset, &value, sizeof value) == 0;
+}
+
+template <typename Visit>
+void CSharedMemory::ForEachUsedBlock(Visit visit) const {
+    Header header;
+    for (int block = 0; block < kTableLength; block += kBlockLength) {
+        if (Read(block, &header) && header.loggedState != 0)
+            visit(block);
+    }
+}
+
+// ---- Attaching ----
+
 CK_RV CSharedMemory::InitializeTable() {
     FreeTable();
+    m_loggedState = kNobodyLoggedIn;
+    m_readOnlySessions = 0;
     return LOGGED(Attach());
 }
 
@@ -78,20 +95,20 @@ CK_RV CSharedMemory::FreeTable() {
     return LOGGED(Detach());
 }
 
+bool CSharedMemory::RenewTable() {
+    if (SYS_shm_is_current(m_segment) != 0 && OwnsBlock())
+        return false;
+    Detach();
+    LOGGED(Attach());
+    return true;
+}
+
 CK_RV CSharedMemory::Attach() {
-    m_semaphore = SYS_SemaphoreInit((m_name + "_Sem").c_str());
-    if (m_semaphore == -1)
-        return Fail(kTableHasNoSemaphore);
-    const VC::SemaphoreHold hold(m_semaphore);
-    if (!hold)
-        return Fail(kTableNotLocked);
     m_segment = SYS_shm_create(m_name.c_str(), kTableLength, SYS_SHM_ALL_USERS);
     if (m_segment == nullptr)
         return Fail(kTableNotCreated);
-    m_table = static_cast<Table*>(SYS_shm_open(m_segment));
-    m_ownBlock = ClaimBlock(*m_table);
     m_process = getpid();
-    if (m_ownBlock != nullptr)
+    if (ClaimBlock())
         return CKR_OK;
     SYS_shm_delete(std::exchange(m_segment, nullptr));
     return Fail(kTableFull);
@@ -100,39 +117,36 @@ CK_RV CSharedMemory::Attach() {
 CK_RV CSharedMemory::Detach() {
     if (m_segment == nullptr)
         return CKR_OK;
-    const VC::SemaphoreHold hold(m_semaphore);
-    if (Block* own = OwnBlock())
-        own->header = {};
-    m_ownBlock = nullptr;
-    if (SYS_shm_delete(std::exchange(m_segment, nullptr)) != 0)
-        return Fail(kTableNotReleased);
-    return hold ? CKR_OK : Fail(kTableNotLocked);
+    if (OwnsBlock())
+        Write(m_ownBlock, Header{});
+    m_ownBlock = -1;
+    return SYS_shm_delete(std::exchange(m_segment, nullptr)) == 0 ? CKR_OK
+                                                                  : Fail(kTableNotReleased);
 }
 
-CSharedMemory::Block* CSharedMemory::ClaimBlock(Table& table) {
-    static_assert(sizeof(Table) == kTableLength && sizeof(Block) == 18440 && sizeof(Entry) == 16 &&
-                  offsetof(Block::Header, process) == 4 && offsetof(Block, entries) == 8 &&
-                  offsetof(Entry, state) == 8);
+// No lock is needed, which a process that is stopped would keep from all others.
+bool CSharedMemory::ClaimBlock() {
+    static_assert(sizeof(Block) == kBlockLength && offsetof(Block, entries) == EntryOffset(0, 0) &&
+                  sizeof(Entry) == EntryOffset(0, 1) - EntryOffset(0, 0) &&
+                  offsetof(Entry, state) == StateOffset(0, 0) - EntryOffset(0, 0));
 
-    for (Block& block : table.blocks) {
-        if (HasEnded(block.header.process))
-            block.header = {};
-    }
-    const auto block = std::find_if(std::begin(table.blocks), std::end(table.blocks),
-                                    [](const Block& candidate) { return !candidate.IsUsed(); });
-    if (block == std::end(table.blocks))
-        return nullptr;
-    for (Entry& entry : block->entries)
-        entry = {0, kObjectStale, {}};
-    block->header = {kNobodyLoggedIn, 0, {}, getpid()};
-    return block;
+    int block = 0;
+    while (block < kTableLength && SYS_shm_claim(m_segment, block, kBlockLength) != 0)
+        block += kBlockLength;
+    if (block == kTableLength)
+        return false;
+    Block own{{m_loggedState, m_readOnlySessions, {}, m_process}, {}};
+    for (Entry& entry : own.entries)
+        entry.state = kObjectStale;
+    m_ownBlock = block;
+    return Write(block, own);
 }
 
-// Null also in a forked child, and when another process has taken the block for abandoned.
-CSharedMemory::Block* CSharedMemory::OwnBlock() const {
-    const bool isOwn =
-        m_ownBlock != nullptr && m_process == getpid() && m_ownBlock->header.process == m_process;
-    return isOwn ? m_ownBlock : nullptr;
+// Not in a forked child, nor when somebody else has written there.
+bool CSharedMemory::OwnsBlock() const {
+    Header header;
+    return m_ownBlock != -1 && m_process == getpid() && Read(m_ownBlock, &header) &&
+           header.process == m_process;
 }
 
 CK_RV CSharedMemory::Fail(SharedMemoryError reason) {
@@ -140,51 +154,41 @@ CK_RV CSharedMemory::Fail(SharedMemoryError reason) {
     return CKR_FUNCTION_FAILED;
 }
 
-template <typename Step>
-CK_RV CSharedMemory::WithOwnBlock(Step step) {
-    Block* own = OwnBlock();
-    if (own == nullptr)
-        return Fail(kTableNotAttached);
-    const VC::SemaphoreHold hold(m_semaphore);
-    if (!hold)
-        return Fail(kTableNotLocked);
-    step(*own);
-    return CKR_OK;
-}
+// ---- Objects ----
 
 CK_RV CSharedMemory::RefreshTable() {
-    return LOGGED(WithOwnBlock([](Block& own) {
-        for (Entry& entry : own.entries)
-            entry.state = kObjectStale;
-    }));
+    if (!OwnsBlock())
+        return LOGGED(Fail(kTableNotAttached));
+    Block own;
+    bool isDone = Read(m_ownBlock, &own);
+    for (Entry& entry : own.entries)
+        entry.state = kObjectStale;
+    isDone = isDone && Write(m_ownBlock, own);
+    return LOGGED(isDone ? CKR_OK : Fail(kTableNotAttached));
 }
 
 int CSharedMemory::GetObjectIndex(CK_OBJECT_HANDLE object) const {
-    if (m_ownBlock == nullptr || object == 0)
+    Block own;
+    if (object == 0 || m_ownBlock == -1 || !Read(m_ownBlock, &own))
         return -1;
-    // Whether the block is still this process's own costs a system call: that is left to the
-    // operation on the index.
-    for (int i = 0; i < kEntryCount; ++i) {
-        if (m_ownBlock->entries[i].object == object)
-            return i;
-    }
-    return -1;
+    const auto found = std::find_if(std::begin(own.entries), std::end(own.entries),
+                                    [=](const Entry& entry) { return entry.object == object; });
+    return found != std::end(own.entries) ? static_cast<int>(found - own.entries) : -1;
 }
 
 bool CSharedMemory::HasObjectIndex(int index, CK_OBJECT_HANDLE object) const {
-    return m_ownBlock != nullptr && IsIndex(index) && m_ownBlock->entries[index].object == object;
+    Entry entry;
+    return m_ownBlock != -1 && IsIndex(index) && Read(EntryOffset(m_ownBlock, index), &entry) &&
+           entry.object == object;
 }
 
 int CSharedMemory::FindFreeObjectIndex(CK_OBJECT_HANDLE object) {
-    if (OwnBlock() == nullptr || object == 0)
+    if (object == 0 || !OwnsBlock())
         return -1;
     const int index = ChooseIndex(object);
     if (index == -1)
         return -1;
-    for (Block& block : m_table->blocks) {
-        if (block.IsUsed())
-            block.entries[index].object = object;
-    }
+    ForEachUsedBlock([&](int block) { Write(EntryOffset(block, index), std::uint64_t{object}); });
     return index;
 }
 
@@ -193,76 +197,94 @@ int CSharedMemory::ChooseIndex(CK_OBJECT_HANDLE object) const {
     // process trusts any more serves.
     enum Use : unsigned char { kFree, kUntrusted, kTrusted };
     std::array<Use, kEntryCount> uses{};
-    for (const Block& block : m_table->blocks) {
-        if (!block.IsUsed())
-            continue;
-        for (int i = 0; i < kEntryCount; ++i) {
+    int known = -1;
+    ForEachUsedBlock([&](int start) {
+        Block block;
+        if (known != -1 || !Read(start, &block))
+            return;
+        for (int i = 0; i < kEntryCount && known == -1; ++i) {
             const Entry& entry = block.entries[i];
             if (entry.object == object)
-                return i;
-            if (entry.object != 0)
+                known = i;
+            else if (entry.object != 0)
                 uses[i] = std::max(uses[i], entry.state == kObjectStale ? kUntrusted : kTrusted);
         }
-    }
+    });
+    if (known != -1)
+        return known;
     const auto best = std::min_element(uses.begin(), uses.end());
     return *best == kTrusted ? -1 : static_cast<int>(best - uses.begin());
 }
 
+// Another process may write the state between the two steps. The caller reads the object only after
+// them, and so sees that change too.
 CK_RV CSharedMemory::GetObjectModifiedState(int index, unsigned char* state) {
     if (state == nullptr || !IsIndex(index))
         return LOGGED(Fail(kTableBadArgument));
-    // A search asks for every object, and nearly all are current: that answer needs no lock.
-    const Block* current = OwnBlock();
-    if (current != nullptr &&
-        __atomic_load_n(&current->entries[index].state, __ATOMIC_ACQUIRE) == kObjectCurrent) {
-        *state = kObjectCurrent;
-        return CKR_OK;
-    }
-    return LOGGED(WithOwnBlock([=](Block& own) {
-        *state = std::min(own.entries[index].state, kObjectStale);
-        own.entries[index].state = kObjectCurrent;
-    }));
+    unsigned char found = kObjectStale;
+    const bool isAttached =
+        m_ownBlock != -1 && m_process == getpid() && Read(StateOffset(m_ownBlock, index), &found) &&
+        (found == kObjectCurrent ||
+         (OwnsBlock() && Write(StateOffset(m_ownBlock, index), kObjectCurrent)));
+    if (!isAttached)
+        return LOGGED(Fail(kTableNotAttached));
+    *state = std::min(found, kObjectStale);
+    return CKR_OK;
 }
 
 CK_RV CSharedMemory::SetObjectModifiedState(int index, unsigned char state) {
     if (!IsIndex(index))
         return LOGGED(Fail(kTableBadArgument));
-    return LOGGED(WithOwnBlock([=](Block& own) {
-        for (Block& block : m_table->blocks) {
-            if (state == kObjectStale)
-                block.entries[index] = {};
-            else
-                block.entries[index].state = state;
-        }
-        own.entries[index].state = kObjectCurrent;
-    }));
+    if (!OwnsBlock())
+        return LOGGED(Fail(kTableNotAttached));
+    ForEachUsedBlock([&](int block) {
+        if (state == kObjectStale)
+            Write(EntryOffset(block, index), Entry{});
+        else if (block != m_ownBlock)
+            Write(StateOffset(block, index), state);
+    });
+    Write(StateOffset(m_ownBlock, index), kObjectCurrent);
+    return LOGGED(CKR_OK);
+}
+
+// ---- Login and sessions ----
+
+CK_RV CSharedMemory::WriteHeader(const Header& header) {
+    m_loggedState = header.loggedState;
+    m_readOnlySessions = header.readOnlySessions;
+    return OwnsBlock() && Write(m_ownBlock, header) ? CKR_OK : Fail(kTableNotAttached);
 }
 
 CK_RV CSharedMemory::GetLoggedState(unsigned char* state) {
     if (state == nullptr)
         return LOGGED(Fail(kTableBadArgument));
-    return LOGGED(WithOwnBlock([=](Block& own) { *state = own.header.loggedState; }));
+    if (!OwnsBlock())
+        return LOGGED(Fail(kTableNotAttached));
+    *state = m_loggedState;
+    return LOGGED(CKR_OK);
 }
 
 CK_RV CSharedMemory::SetLoggedState(unsigned char state) {
     if (state == 0) // would give the block away
         return LOGGED(Fail(kTableBadArgument));
-    return LOGGED(WithOwnBlock([=](Block& own) { own.header.loggedState = state; }));
+    return LOGGED(WriteHeader({state, m_readOnlySessions, {}, m_process}));
 }
 
 CK_RV CSharedMemory::SetROSessionOpened() {
-    return LOGGED(WithOwnBlock([](Block& own) { ++own.header.readOnlySessions; }));
+    const auto sessions = static_cast<unsigned char>(m_readOnlySessions + 1);
+    return LOGGED(WriteHeader({m_loggedState, sessions, {}, m_process}));
 }
 
 CK_RV CSharedMemory::SetROSessionClosed() {
-    return LOGGED(WithOwnBlock([](Block& own) {
-        if (own.header.readOnlySessions != 0)
-            --own.header.readOnlySessions;
-    }));
+    const auto sessions = static_cast<unsigned char>(std::max(m_readOnlySessions - 1, 0));
+    return LOGGED(WriteHeader({m_loggedState, sessions, {}, m_process}));
 }
 
 CK_RV CSharedMemory::GetROSessionCounter(unsigned char* count) {
     if (count == nullptr)
         return LOGGED(Fail(kTableBadArgument));
-    return LOGGED(WithOwnBlock([=](Block& own) { *count = own.header.readOnlySessions; }));
+    if (!OwnsBlock())
+        return LOGGED(Fail(kTableNotAttached));
+    *count = m_readOnlySessions;
+    return LOGGED(CKR_OK);
 }

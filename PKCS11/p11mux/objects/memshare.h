@@ -22,10 +22,8 @@ constexpr unsigned char kSecurityOfficerLoggedIn = 4;
 
 // What CSharedMemory::GetLastInternalCode answers; applications see it as a device error.
 enum SharedMemoryError : CK_ULONG {
-    kTableHasNoSemaphore = 0x1001,
     kTableBadArgument = 0x1000001,
     kTableNotCreated = 0x1000002,
-    kTableNotLocked = 0x1000003,
     kTableNotAttached = 0x1000005,
     kTableFull = 0x1000006, // 128 users
     kTableNotReleased = 0x1000008,
@@ -44,6 +42,9 @@ struct SHARED_MEMORY_DESCRIPTOR {
 // leave the reason in GetLastInternalCode. The caller sees to it that no two threads or processes
 // are in the operations on object indexes at a time.
 //
+// All users of the machine can write the table and shorten it, and the system removes it when the
+// user who made it logs out. Operations then fail as without a table, until RenewTable.
+//
 // After a fork the child isn't attached until it calls InitializeTable itself; only GetObjectIndex
 // and HasObjectIndex still answer as in the parent.
 class CSharedMemory {
@@ -58,6 +59,10 @@ public:
 
     // Detaches, also when it answers a failure; CKR_OK when nothing was attached.
     CK_RV FreeTable();
+
+    // Attaches again, with the same login and sessions, when the table isn't the one of the other
+    // processes any more. True then: all indexes are void.
+    bool RenewTable();
 
     // Makes all objects stale for this process.
     CK_RV RefreshTable();
@@ -92,24 +97,30 @@ public:
     CK_ULONG GetLastInternalCode() const { return m_lastInternalCode; }
 
 private:
+    struct Header;
     struct Entry;
     struct Block;
-    struct Table;
 
-    static Block* ClaimBlock(Table& table);
-    Block* OwnBlock() const;
-    int ChooseIndex(CK_OBJECT_HANDLE object) const;
     CK_RV Attach();
     CK_RV Detach();
+    bool ClaimBlock();
+    bool OwnsBlock() const;
+    int ChooseIndex(CK_OBJECT_HANDLE object) const;
+    CK_RV WriteHeader(const Header& header);
     CK_RV Fail(SharedMemoryError reason);
-    template <typename Step>
-    CK_RV WithOwnBlock(Step step);
+
+    template <typename Value>
+    bool Read(int offset, Value* value) const;
+    template <typename Value>
+    bool Write(int offset, const Value& value) const;
+    template <typename Visit>
+    void ForEachUsedBlock(Visit visit) const;
 
     std::string m_name;
-    int m_semaphore = -1;
     SYS_ShmHandle* m_segment = nullptr;
-    Table* m_table = nullptr;
-    Block* m_ownBlock = nullptr;
+    int m_ownBlock = -1; // where it starts
     pid_t m_process = 0; // that attached
+    unsigned char m_loggedState = kNobodyLoggedIn;
+    unsigned char m_readOnlySessions = 0;
     CK_ULONG m_lastInternalCode = 0;
 };

@@ -38,6 +38,9 @@ public:
     // Whether private objects can be seen and used: while a user is logged in.
     void SetTableAccess(bool isPrivateAllowed) { m_isPrivateAllowed = isPrivateAllowed; }
 
+    // Takes new places for the token's objects in the shared table, which is another one now.
+    void ShareAnew();
+
     // ---- New objects ----
 
     // Takes the template of the next object. The owner is the session of a session object, or 0.

@@ -139,6 +139,15 @@ void CObjectTable::ShareEntry(CTableEntry& entry) const {
         LOGGED(CKR_DEVICE_MEMORY);
 }
 
+void CObjectTable::ShareAnew() {
+    for (const std::unique_ptr<CTableEntry>& entry : m_entries) {
+        if (entry == nullptr || entry->tokenObject == 0)
+            continue;
+        ShareEntry(*entry);
+        entry->isOutdated = true;
+    }
+}
+
 void CObjectTable::PublishState(const CTableEntry& entry, unsigned char state) const {
     if (entry.sharedIndex >= 0)
         m_shared->SetObjectModifiedState(entry.sharedIndex, state);

@@ -255,6 +255,12 @@ CK_RV CSlot::AttachSharedTable() {
     return rv;
 }
 
+void CSlot::RenewSharedTable() {
+    if (m_state.shared != nullptr && m_state.shared->RenewTable() &&
+        m_state.tokenObjects != nullptr)
+        m_state.tokenObjects->ShareAnew();
+}
+
 // Only while no session is open.
 void CSlot::ForgetToken() {
     m_state.tokenObjects.reset();
@@ -325,6 +331,7 @@ CK_RV CSlot::FindPlace(CK_SESSION_HANDLE handle, std::size_t* place) {
     const bool isTaken = *place < kMaxSessions && !m_freePlaces[*place];
     if (!isTaken || GetDeviceStatus(nullptr) != CKR_OK)
         return LOGGED(CKR_SESSION_HANDLE_INVALID);
+    RenewSharedTable();
     return CKR_OK;
 }
 

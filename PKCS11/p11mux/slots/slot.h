@@ -72,6 +72,7 @@ private:
 
     CK_RV AttachToken();
     CK_RV AttachSharedTable();
+    void RenewSharedTable();
     void ForgetToken();
 
     CK_RV FindPlace(CK_SESSION_HANDLE handle, std::size_t* place);

@@ -10,7 +10,7 @@
 #include <unistd.h>
 
 #include <cstdint>
-#include <cstring>
+#include <filesystem>
 #include <memory>
 #include <vector>
 
@@ -24,17 +24,6 @@ constexpr int kEntryCount = 1152;
 
 class SharedTableTest : public testing::Test {
 protected:
-    ~SharedTableTest() override {
-        if (SYS_ShmHandle* segment = SYS_shm_get(m_name.c_str(), SYS_SHM_ALL_USERS)) {
-            // Killed processes still count as users; the count stands in front of the data.
-            const std::uint32_t users = 1;
-            std::memcpy(static_cast<char*>(SYS_shm_open(segment)) - sizeof users, &users,
-                        sizeof users);
-            SYS_shm_delete(segment);
-        }
-        semctl(SYS_SemaphoreInit((m_name + "_Sem").c_str()), 0, IPC_RMID);
-    }
-
     // One more user of the table; several in one process count like several processes.
     std::unique_ptr<CSharedMemory> Attach() const {
         auto user = std::make_unique<CSharedMemory>(m_descriptor);
@@ -42,14 +31,31 @@ protected:
         return user;
     }
 
-    // The table's bytes, for as long as the test runs.
-    unsigned char* Raw() {
-        if (m_segment == nullptr)
+    // The table as any program sees it, for as long as the test runs.
+    SYS_ShmHandle* Raw() {
+        if (SYS_shm_is_current(m_segment.get()) == 0)
             m_segment.reset(SYS_shm_get(m_name.c_str(), SYS_SHM_ALL_USERS));
-        return static_cast<unsigned char*>(SYS_shm_open(m_segment.get()));
+        return m_segment.get();
     }
     test::Bytes RawBytes(int offset, int length) {
-        return {Raw() + offset, Raw() + offset + length};
+        test::Bytes bytes(static_cast<std::size_t>(length));
+        EXPECT_EQ(SYS_shm_read(Raw(), offset, bytes.data(), length), 0);
+        return bytes;
+    }
+    void Overwrite(int offset, int length) {
+        const test::Bytes foreign(static_cast<std::size_t>(length), 0xff);
+        EXPECT_EQ(SYS_shm_write(Raw(), offset, foreign.data(), length), 0);
+    }
+    // The file behind the table; the only one of this process.
+    std::string File() {
+        Raw();
+        for (const auto& link : std::filesystem::directory_iterator("/proc/self/fd")) {
+            std::error_code closed;
+            const std::string target = std::filesystem::read_symlink(link, closed);
+            if (target.rfind("/dev/shm/", 0) == 0 && target.find("(deleted)") == target.npos)
+                return target;
+        }
+        return "";
     }
 
     std::string m_description = std::string(40, ' ') + "reader " + std::string(17, 'x');
@@ -59,7 +65,6 @@ protected:
     SHARED_MEMORY_DESCRIPTOR m_descriptor{m_description + "cut", std::string("extra\0cut", 9),
                                           m_serial + "cut", std::string(47, 't') + "cut"};
 
-private:
     struct Delete {
         void operator()(SYS_ShmHandle* segment) const { SYS_shm_delete(segment); }
     };
@@ -174,13 +179,8 @@ TEST_F(SharedTableTest, AFullTableReusesWhatNobodyTrusts) {
 }
 
 TEST_F(SharedTableTest, KilledProcessesLeaveTheirPlaces) {
-    {
-        // A program that doesn't leave its process id.
-        const auto first = Attach();
-        std::memset(Raw() + 4, 0, 4);
-    }
     std::vector<std::unique_ptr<ChildProcess>> clients;
-    for (int i = 1; i < kBlockCount; ++i) {
+    for (int i = 0; i < kBlockCount; ++i) {
         clients.push_back(std::make_unique<ChildProcess>([this](const ChildProcess::Parent& test) {
             const auto user = Attach();
             user->FindFreeObjectIndex(5);
@@ -197,13 +197,17 @@ TEST_F(SharedTableTest, KilledProcessesLeaveTheirPlaces) {
     EXPECT_EQ(next.FreeTable(), CKR_OK);
     EXPECT_TRUE(RawBytes(0, kBlockCount * kBlockLength) == before);
 
+    clients[7]->Kill();
+    EXPECT_EQ(next.InitializeTable(), CKR_OK);
+    EXPECT_EQ(RawBytes(7 * kBlockLength, 8), Header(kNobodyLoggedIn, 0, getpid()));
+    EXPECT_EQ(next.GetObjectIndex(5), -1);
+
+    const std::string file = File();
     for (const auto& client : clients)
         client->Kill();
-    EXPECT_EQ(next.InitializeTable(), CKR_OK);
-    EXPECT_EQ(RawBytes(0, 8), Header(kNobodyLoggedIn, 0, 0));
-    EXPECT_EQ(RawBytes(kBlockLength, 8), Header(kNobodyLoggedIn, 0, getpid()));
-    for (int i = 2; i < kBlockCount; ++i)
-        EXPECT_EQ(RawBytes(i * kBlockLength, 8), Header(0, 0, 0));
+    next.FreeTable();
+    m_segment.reset();
+    EXPECT_FALSE(std::filesystem::exists(file)) << "nobody uses it any more";
 }
 
 TEST_F(SharedTableTest, AForkedChildLeavesItsParentsBlockAlone) {
@@ -229,22 +233,50 @@ TEST_F(SharedTableTest, AForkedChildLeavesItsParentsBlockAlone) {
 
 TEST_F(SharedTableTest, ForeignContentDoesNoHarm) {
     const auto user = Attach();
-    std::memset(Raw() + 8, 0xff, kBlockCount * kBlockLength - 8);
+    Overwrite(8, kBlockCount * kBlockLength - 8);
     EXPECT_EQ(State(*user, 0), kObjectStale);
     EXPECT_EQ(user->FindFreeObjectIndex(1), -1);
     CSharedMemory other(m_descriptor);
-    EXPECT_EQ(other.InitializeTable(), CKR_FUNCTION_FAILED);
-    EXPECT_EQ(other.GetLastInternalCode(), kTableFull);
+    EXPECT_EQ(other.InitializeTable(), CKR_OK);
 
-    // Another process has taken the block over: it is no longer this one's to read or free.
-    std::memset(Raw(), 0xff, 8);
+    // The block is no longer this process's to read or free.
+    Overwrite(0, 8);
     EXPECT_EQ(user->SetLoggedState(kUserLoggedIn), CKR_FUNCTION_FAILED);
     EXPECT_EQ(user->FreeTable(), CKR_OK);
     EXPECT_EQ(RawBytes(0, 8), test::Bytes(8, 0xff));
 }
 
+// The system removes the table when the user who made it logs out, and any user can shorten it.
+TEST_F(SharedTableTest, UsersMeetAgainInANewTable) {
+    for (const bool isRemoved : {true, false}) {
+        const auto user = Attach();
+        const auto other = Attach();
+        EXPECT_EQ(user->SetLoggedState(kUserLoggedIn), CKR_OK);
+        EXPECT_EQ(user->SetROSessionOpened(), CKR_OK);
+        const int index = user->FindFreeObjectIndex(9);
+        State(*user, index);
+        EXPECT_FALSE(user->RenewTable());
+
+        if (isRemoved)
+            ASSERT_TRUE(std::filesystem::remove(File()));
+        else
+            std::filesystem::resize_file(File(), 0);
+        EXPECT_TRUE(other->RenewTable());
+        EXPECT_TRUE(user->RenewTable());
+        EXPECT_FALSE(user->RenewTable());
+        EXPECT_EQ(user->GetObjectIndex(9), -1);
+        unsigned char value = 0;
+        EXPECT_EQ(user->GetLoggedState(&value), CKR_OK);
+        EXPECT_EQ(value, kUserLoggedIn);
+        EXPECT_EQ(user->GetROSessionCounter(&value), CKR_OK);
+        EXPECT_EQ(value, 1);
+        const int again = user->FindFreeObjectIndex(9);
+        EXPECT_EQ(other->GetObjectIndex(9), again);
+    }
+}
+
 TEST_F(SharedTableTest, LockerHoldsTheLockForItsLife) {
-    const int semaphore = SYS_SemaphoreInit((m_name + "_Sem").c_str());
+    const int semaphore = SYS_SemaphoreInit(m_name.c_str());
     const auto isFree = [=] { return semctl(semaphore, 0, GETVAL) == 1; };
     {
         CSemaphoreLocker locker(semaphore, "C_Sign");
@@ -256,6 +288,7 @@ TEST_F(SharedTableTest, LockerHoldsTheLockForItsLife) {
     }
     EXPECT_TRUE(isFree());
     const CSemaphoreLocker none(-1, "C_Sign");
+    semctl(semaphore, 0, IPC_RMID);
 }
 
 } // namespace

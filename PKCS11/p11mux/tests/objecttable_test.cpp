@@ -1,14 +1,12 @@
 #include "p11mux/objects/objtable.h"
 
 #include "FakeToken.h"
-#include "Platform/semaphore.h"
 #include "TestSupport.h"
 #include "p11mux/objects/memshare.h"
 #include "p11mux/objects/object_search.h"
 #include "p11mux/objects/objects.h"
 
 #include <gtest/gtest.h>
-#include <sys/sem.h>
 #include <unistd.h>
 
 #include <memory>
@@ -67,11 +65,6 @@ protected:
         m_token = {};
         m_shared->InitializeTable();
         m_table.SetTableAccess(true);
-    }
-    ~ObjectTableTest() override {
-        m_shared.reset();
-        const std::string lock = "SMOT_object table test--" + m_descriptor.serialNumber + "-_Sem";
-        semctl(SYS_SemaphoreInit(lock.c_str()), 0, IPC_RMID);
     }
 
     CK_RV Insert(CObjectTable& table, Template attributes, CK_OBJECT_HANDLE* handle,

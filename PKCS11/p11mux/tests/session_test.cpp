@@ -1,11 +1,9 @@
 #include "p11mux/slots/session.h"
 
 #include "FakeToken.h"
-#include "Platform/semaphore.h"
 #include "p11mux/base/settings.h"
 
 #include <gtest/gtest.h>
-#include <sys/sem.h>
 #include <unistd.h>
 
 #include <memory>
@@ -43,11 +41,6 @@ protected:
         m_slot.shared->InitializeTable();
         m_slot.tokenObjects = std::make_unique<CObjectTable>(7, m_slot.module, m_slot.shared.get());
         m_slot.sessionObjects = std::make_unique<CObjectTable>(7, nullptr, nullptr);
-    }
-    ~SessionTest() override {
-        m_slot.shared.reset();
-        const std::string lock = "SMOT_session test--" + m_descriptor.serialNumber + "-_Sem";
-        semctl(SYS_SemaphoreInit(lock.c_str()), 0, IPC_RMID);
     }
 
     CK_STATE State(CSession& session) {

@@ -1,13 +1,11 @@
 #include "p11mux/slots/slot.h"
 
 #include "FakeToken.h"
-#include "Platform/semaphore.h"
 #include "Platform/shared_memory.h"
 #include "p11mux/base/settings.h"
 #include "p11mux/slots/session.h"
 
 #include <gtest/gtest.h>
-#include <sys/sem.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -27,11 +25,6 @@ protected:
     SlotTest() {
         m_token = {};
         m_token.serialNumber = m_firstCard;
-    }
-    ~SlotTest() override {
-        m_slot.reset();
-        for (const std::string& card : {m_firstCard, m_secondCard})
-            semctl(SYS_SemaphoreInit((TableName(card) + "_Sem").c_str()), 0, IPC_RMID);
     }
 
     CK_SESSION_HANDLE Open(CK_FLAGS flags = kReadWrite) {
@@ -69,10 +62,10 @@ protected:
         SYS_ShmHandle* segment = SYS_shm_get(TableName(card).c_str(), SYS_SHM_ALL_USERS);
         if (segment == nullptr)
             return {};
-        const auto* block = static_cast<const unsigned char*>(SYS_shm_open(segment));
-        const std::vector<int> header{block[0], block[1]};
+        unsigned char header[2] = {};
+        SYS_shm_read(segment, 0, header, sizeof header);
         SYS_shm_delete(segment);
-        return header;
+        return {header[0], header[1]};
     }
 
     const std::string m_firstCard = "A" + std::to_string(getpid());

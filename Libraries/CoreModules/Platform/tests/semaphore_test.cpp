@@ -184,6 +184,12 @@ TEST_F(SemaphoreTest, WaitersThatTimeOutTogetherGetInOneByOne) {
 
 // As when the user logs out whose process created it.
 TEST_F(SemaphoreTest, WorksOnAfterItsRemoval) {
+    const std::string name = m_name;
+    for (int i = 0; i < 100; ++i) { // a long-running program sees many cards
+        semctl(m_semaphore, 0, IPC_RMID);
+        m_name = name + " of card " + std::to_string(i);
+        m_semaphore = SYS_SemaphoreInit(m_name.c_str());
+    }
     const int removed = m_semaphore;
     semctl(removed, 0, IPC_RMID);
     ASSERT_EQ(SYS_SemaphoreLock(removed), 0);
@@ -258,6 +264,22 @@ TEST_F(SemaphoreTest, ProcessesThatCreateItTogetherShareOne) {
         ASSERT_EQ(shared.entered, 8);
         ASSERT_EQ(shared.collisions, 0);
     }
+}
+
+TEST_F(SemaphoreTest, AnotherThreadEndsWhatWasHandedOver) {
+    EXPECT_EQ(SYS_SemaphoreHandOver(m_semaphore), -1);
+    ASSERT_EQ(SYS_SemaphoreLock(m_semaphore), 0);
+    const auto releaseElsewhere = [this] {
+        int result = 0;
+        std::thread([&] { result = SYS_SemaphoreUnLock(m_semaphore); }).join();
+        return result;
+    };
+    EXPECT_EQ(releaseElsewhere(), -1);
+    EXPECT_EQ(Value(), 0);
+    EXPECT_EQ(SYS_SemaphoreHandOver(m_semaphore), 0);
+    EXPECT_EQ(releaseElsewhere(), 0);
+    EXPECT_EQ(Value(), 1);
+    EXPECT_EQ(SYS_SemaphoreUnLock(m_semaphore), -1);
 }
 
 } // namespace

@@ -5,12 +5,14 @@
 #include <fcntl.h>
 #include <gtest/gtest.h>
 #include <openssl/evp.h>
+#include <sys/file.h>
 #include <sys/mman.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
+#include <chrono>
 #include <cstring>
 #include <filesystem>
 #include <memory>
@@ -52,20 +54,21 @@ protected:
 TEST_F(SharedMemoryTest, LayoutAndLifeOfAnObject) {
     EXPECT_EQ(SYS_shm_exist(Name()), 0);
     EXPECT_EQ(SYS_shm_get(Name()), nullptr);
-    char copy[8] = "";
-    EXPECT_EQ(SYS_shm_read(Name(), copy, sizeof copy), -1);
     SYS_ShmHandle* first = SYS_shm_create(Name(), 3);
     ASSERT_EQ(SYS_is_shm_valid(first), 1);
     EXPECT_EQ(SYS_shm_length(first), 3);
     EXPECT_EQ(std::memcmp(SYS_shm_open(first), "\0\0\0", 3), 0);
     std::memcpy(SYS_shm_open(first), "abc", 3);
 
-    EXPECT_EQ(SYS_shm_read(Name(), copy, sizeof copy), 3);
-    EXPECT_STREQ(copy, "abc");
+    char copy[4] = "";
+    EXPECT_EQ(SYS_shm_read(first, 1, copy, 2), 0);
+    EXPECT_STREQ(copy, "bc");
+    EXPECT_EQ(SYS_shm_read(first, 1, copy, 3), -1);
+    EXPECT_EQ(SYS_shm_write(first, -1, copy, 1), -1);
     const std::string content = test::ReadFile("/dev/shm" + m_privateName);
     ASSERT_EQ(content.size(), 71U);
     EXPECT_GT(std::set<char>(content.begin(), content.begin() + 64).size(), 16U);
-    EXPECT_EQ(content.substr(64), std::string("\1\0\0\0abc", 7)) << "the reader isn't counted";
+    EXPECT_EQ(content.substr(64), std::string("\1\0\0\0abc", 7));
 
     ChildProcess heir([first](const ChildProcess::Parent&) { return SYS_shm_delete(first); });
     EXPECT_EQ(heir.Join(), 0);
@@ -118,19 +121,62 @@ TEST_F(SharedMemoryTest, HalfMadeObjectsAreMadeAnew) {
     }
 }
 
-TEST_F(SharedMemoryTest, KilledUserDoesNotStopTheNext) {
-    ChildProcess user([this](const ChildProcess::Parent& parent) {
+TEST_F(SharedMemoryTest, KilledUsersLeaveNothing) {
+    const auto use = [this](const ChildProcess::Parent& parent) {
         SYS_ShmHandle* handle = SYS_shm_create(Name(), 4);
         std::memcpy(SYS_shm_open(handle), "data", 4);
         parent.Report('c');
         parent.Wait();
-        return 0;
-    });
-    ASSERT_EQ(user.Next(), 'c');
-    user.Kill();
-    const Handle next(SYS_shm_get(Name()));
-    ASSERT_NE(next, nullptr);
-    EXPECT_EQ(std::memcmp(SYS_shm_open(next.get()), "data", 4), 0);
+        return SYS_shm_delete(handle);
+    };
+    ChildProcess killed(use);
+    ChildProcess other(use);
+    ASSERT_EQ(killed.Next(), 'c');
+    ASSERT_EQ(other.Next(), 'c');
+    killed.Kill();
+    {
+        const Handle next(SYS_shm_get(Name()));
+        ASSERT_NE(next, nullptr);
+        EXPECT_EQ(std::memcmp(SYS_shm_open(next.get()), "data", 4), 0);
+    }
+    other.Tell();
+    EXPECT_EQ(other.Join(), 0);
+    EXPECT_FALSE(std::filesystem::exists("/dev/shm" + m_privateName));
+
+    ChildProcess last(use);
+    ASSERT_EQ(last.Next(), 'c');
+    last.Kill();
+    const Handle anew(SYS_shm_create(Name(), 4));
+    EXPECT_EQ(std::memcmp(SYS_shm_open(anew.get()), "\0\0\0", 4), 0);
+}
+
+TEST_F(SharedMemoryTest, AStoppedUserHoldsNobodyUp) {
+    // It was stopped in the moment in which it had the object for itself.
+    for (const SYS_ShmAccess access : {SYS_SHM_PRIVATE, SYS_SHM_ALL_USERS}) {
+        const std::string& name = access == SYS_SHM_PRIVATE ? m_privateName : m_publicName;
+        const int object = shm_open(name.c_str(), O_RDWR | O_CREAT, 0600);
+        ASSERT_EQ(flock(object, LOCK_EX), 0);
+        const auto start = std::chrono::steady_clock::now();
+        const Handle next(SYS_shm_create(Name(), 4, access));
+        const Handle another(SYS_shm_get(Name(), access));
+        EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(2));
+        EXPECT_EQ(SYS_shm_is_current(next.get()), 1);
+        EXPECT_EQ(SYS_shm_is_current(another.get()), 1);
+        close(object);
+    }
+}
+
+TEST_F(SharedMemoryTest, RemovedObjectsAreNoticed) {
+    // The system does that when the user logs out.
+    Handle old(SYS_shm_create(Name(), 4));
+    std::memcpy(SYS_shm_open(old.get()), "old", 4);
+    EXPECT_EQ(SYS_shm_is_current(old.get()), 1);
+    ASSERT_EQ(shm_unlink(m_privateName.c_str()), 0);
+    EXPECT_EQ(SYS_shm_is_current(old.get()), 0);
+    const Handle next(SYS_shm_create(Name(), 4));
+    EXPECT_EQ(std::memcmp(SYS_shm_open(next.get()), "\0\0\0", 4), 0);
+    old.reset();
+    EXPECT_EQ(SYS_shm_is_current(next.get()), 1) << "the old user removed the new object";
 }
 
 TEST_F(SharedMemoryTest, AttachingWhileTheLastOneLeaves) {
@@ -185,7 +231,7 @@ TEST_F(SharedMemoryTest, OtherUsersSeeOnlyWhatIsForAll) {
     umask(0077);
     const Handle mine(SYS_shm_create(Name(), 8));
     const Handle forAll(SYS_shm_create(Name(), 8, SYS_SHM_ALL_USERS));
-    std::memcpy(SYS_shm_open(forAll.get()), "for all", 8);
+    SYS_shm_write(forAll.get(), 0, "for all", 8);
     std::memcpy(SYS_shm_open(mine.get()), "secret!", 8);
 
     ChildProcess other(
@@ -198,12 +244,17 @@ TEST_F(SharedMemoryTest, OtherUsersSeeOnlyWhatIsForAll) {
             if (own == nullptr || std::memcmp(SYS_shm_open(own.get()), "\0\0\0\0\0\0\0", 8) != 0)
                 return 3;
             const Handle shared(SYS_shm_create(Name(), 8, SYS_SHM_ALL_USERS));
-            if (shared == nullptr || std::memcmp(SYS_shm_open(shared.get()), "for all", 8) != 0)
+            char text[8] = "";
+            if (SYS_shm_read(shared.get(), 0, text, 8) != 0 || std::strcmp(text, "for all") != 0)
                 return 4;
-            return 0;
+            return truncate(("/dev/shm" + m_publicName).c_str(), 0) == 0 ? 0 : 5;
         },
         kNobody);
     EXPECT_EQ(other.Join(), 0);
+    char text[8] = "";
+    EXPECT_EQ(SYS_shm_open(forAll.get()), nullptr) << "touching it would end the process now";
+    EXPECT_EQ(SYS_shm_read(forAll.get(), 0, text, 8), -1);
+    EXPECT_EQ(SYS_shm_is_current(forAll.get()), 0);
 }
 
 TEST_F(SharedMemoryTest, ObjectPlacedByAnotherUserIsRefused) {
@@ -224,7 +275,7 @@ TEST_F(SharedMemoryTest, LastOneToLeaveMayNotOwnTheObject) {
     if (geteuid() != 0)
         GTEST_SKIP() << "needs root to become another user";
     Handle mine(SYS_shm_create(Name(), 8, SYS_SHM_ALL_USERS));
-    std::memcpy(SYS_shm_open(mine.get()), "old", 3);
+    SYS_shm_write(mine.get(), 0, "old", 3);
     ChildProcess other(
         [this](const ChildProcess::Parent& parent) {
             SYS_ShmHandle* handle = SYS_shm_get(Name(), SYS_SHM_ALL_USERS);
@@ -240,7 +291,9 @@ TEST_F(SharedMemoryTest, LastOneToLeaveMayNotOwnTheObject) {
     EXPECT_EQ(other.Join(), 0);
     EXPECT_EQ(SYS_shm_exist(Name(), SYS_SHM_ALL_USERS), 0);
     const Handle again(SYS_shm_create(Name(), 8, SYS_SHM_ALL_USERS));
-    EXPECT_EQ(std::memcmp(SYS_shm_open(again.get()), "\0\0\0", 3), 0);
+    char text[4] = "new";
+    EXPECT_EQ(SYS_shm_read(again.get(), 0, text, 3), 0);
+    EXPECT_STREQ(text, "");
 }
 
 } // namespace

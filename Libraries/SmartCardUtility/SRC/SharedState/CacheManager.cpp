@@ -176,6 +176,22 @@ std::optional<SharedCache> Find(const Segment& segment, const Key& key) {
     return std::nullopt;
 }
 
+// Brings a segment that was just joined in order.
+void Prepare(SharedMemory& memory) {
+    if (memory.GetLength() < kFirstArea + kHeadLength)
+        return memory.Disconnect();
+    const Segment segment(memory);
+    if (segment.Areas().empty())
+        segment.Clear();
+}
+
+// Under the lock.
+Segment Current(SharedMemory& memory) {
+    if (memory.Renew())
+        Prepare(memory);
+    return Segment(memory);
+}
+
 } // namespace
 
 CacheManager::CacheManager() : m_synchronize("Sem_PTX50_SCU_CacheManager") {
@@ -188,16 +204,8 @@ CacheManager::CacheManager() : m_synchronize("Sem_PTX50_SCU_CacheManager") {
         SCU_TRACE(DEBUG, "\t\tCacheMnger                   -> Failed to connect to shared mmemory");
         return;
     }
-    if (m_memory.GetLength() < kFirstArea + kHeadLength) {
-        m_memory.Disconnect();
-        return;
-    }
-    const Segment segment(m_memory);
-    if (segment.Areas().empty()) {
-        segment.Clear();
-        SCU_TRACE(DEBUG,
-                  "\t\tCacheMnger                   -> Max cache size = 0x" << std::hex << size);
-    }
+    Prepare(m_memory);
+    SCU_TRACE(DEBUG, "\t\tCacheMnger                   -> Max cache size = 0x" << std::hex << size);
 }
 
 CacheManager::~CacheManager() {
@@ -212,7 +220,7 @@ CacheManager::~CacheManager() {
 bool CacheManager::IsCacheExist(const VC::ByteVectorBase& path,
                                 const VC::ByteVectorBase& identifier) {
     const Lock lock(m_synchronize);
-    const bool exists = Find(Segment(m_memory), ToKey(path, identifier)).has_value();
+    const bool exists = Find(Current(m_memory), ToKey(path, identifier)).has_value();
     SCU_TRACE(DEBUG, "\t\tCacheMnger                   <- IsCacheExist(csn="
                          << identifier << ", path=" << path
                          << ") = " << (exists ? "true" : "false"));
@@ -222,7 +230,7 @@ bool CacheManager::IsCacheExist(const VC::ByteVectorBase& path,
 std::optional<SharedCache> CacheManager::GetCache(const VC::ByteVectorBase& path,
                                                   const VC::ByteVectorBase& identifier) {
     auto lock = std::make_unique<Lock>(m_synchronize);
-    std::optional<SharedCache> file = Find(Segment(m_memory), ToKey(path, identifier));
+    std::optional<SharedCache> file = Find(Current(m_memory), ToKey(path, identifier));
     if (file)
         file->Keep(std::move(lock));
     return file;
@@ -231,7 +239,7 @@ std::optional<SharedCache> CacheManager::GetCache(const VC::ByteVectorBase& path
 bool CacheManager::AddCache(const VC::ByteVectorBase& path, const VC::ByteVectorBase& identifier,
                             const FCI& fci) {
     const Key key = ToKey(path, identifier);
-    if (!m_memory.IsOpen() || key.identifier == 0)
+    if (key.identifier == 0)
         return false;
     VC::ByteVector block(0);
     try {
@@ -240,7 +248,9 @@ bool CacheManager::AddCache(const VC::ByteVectorBase& path, const VC::ByteVector
         return false;
     }
     const Lock lock(m_synchronize);
-    const Segment segment(m_memory);
+    const Segment segment = Current(m_memory);
+    if (!m_memory.IsOpen())
+        return false;
     // Another process may have been quicker. A second copy would come to light, out of date, when
     // the first one goes.
     if (Find(segment, key))
@@ -257,7 +267,7 @@ void CacheManager::FlushCache(const VC::ByteVectorBase& identifier) {
     if (wanted == 0)
         return;
     const Lock lock(m_synchronize);
-    const Segment segment(m_memory);
+    const Segment segment = Current(m_memory);
     for (const Area& area : segment.Areas()) {
         if (area.key.identifier != wanted)
             continue;
@@ -269,11 +279,11 @@ void CacheManager::FlushCache(const VC::ByteVectorBase& identifier) {
 }
 
 void CacheManager::FlushAllCaches() {
-    if (!m_memory.IsOpen())
-        return;
     const Lock lock(m_synchronize);
     SCU_TRACE(DEBUG, "\t\tCacheMnger                   -> FlushAllCaches()");
-    Segment(m_memory).Clear();
+    const Segment segment = Current(m_memory);
+    if (m_memory.IsOpen())
+        segment.Clear();
 }
 
 } // namespace SCU

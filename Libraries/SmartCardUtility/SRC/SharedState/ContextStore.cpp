@@ -4,7 +4,9 @@
 #include "Platform/semaphore.h"
 #include "SmartCardUtility/SRC/Runtime/Log.h"
 
+#include <algorithm>
 #include <memory>
+#include <string_view>
 #include <utility>
 
 namespace SCU {
@@ -19,6 +21,7 @@ struct ContextStore::Entry {
 
 namespace {
 
+constexpr std::string_view kKeyPrefix = "Shm_PTX50_SCU_Cxt_";
 constexpr char kPrefix[] = "\t\tContextMnger                 ";
 
 void Require(const VC::SemaphoreHold& lock) {
@@ -33,8 +36,10 @@ ContextStore::Entry* ContextStore::s_first = nullptr;
 
 SharedContext* ContextStore::Find(const std::string& key) {
     for (Entry* entry = s_first; entry != nullptr; entry = entry->next)
-        if (entry->key == key)
+        if (entry->key == key) {
+            entry->context.Follow();
             return &entry->context;
+        }
     return nullptr;
 }
 
@@ -57,7 +62,11 @@ SharedContext& ContextStore::Open(const std::string& key) {
 }
 
 std::string ContextStore::MakeUniqueId(const std::string& name) {
-    return "Shm_PTX50_SCU_Cxt_" + name;
+    return std::string(kKeyPrefix) + name;
+}
+
+std::string ContextStore::ReaderOf(const std::string& key) {
+    return key.substr(std::min(key.size(), kKeyPrefix.size()));
 }
 
 std::string ContextStore::CreateContext(const std::string& name) {
@@ -125,6 +134,7 @@ void ContextStore::InvalidateContext(const std::string& key) {
 void ContextStore::LeaveAll() {
     const VC::SemaphoreHold lock(SharedContext::Semaphore());
     for (Entry* entry = lock ? s_first : nullptr; entry != nullptr; entry = entry->next) {
+        entry->context.Follow();
         if (entry->context.IsValid())
             entry->context.Leave();
         else

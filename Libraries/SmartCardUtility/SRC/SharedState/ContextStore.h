@@ -15,8 +15,9 @@ namespace SCU {
 // VC::CardFrameworkException.
 class ContextStore {
 public:
-    // The key under which the context of that reader goes. Touches nothing.
+    // The key under which the context of that reader goes, and back. Touch nothing.
     static std::string MakeUniqueId(const std::string& name);
+    static std::string ReaderOf(const std::string& key);
 
     // Opens one connection of this process to the reader's context; gives its key.
     static std::string CreateContext(const std::string& name);

@@ -4,6 +4,7 @@
 #include "Platform/semaphore.h"
 #include "Platform/shared_memory.h"
 #include "SmartCardUtility/SRC/Runtime/Log.h"
+#include "SmartCardUtility/SRC/SharedState/ContextStore.h"
 
 #include <unistd.h>
 
@@ -33,6 +34,7 @@ struct SharedContextRecord {
     unsigned char ssc[8];
     std::uint8_t mutualAuthTryLeft;
     unsigned char reservedEnd;
+    std::uint64_t cardUse; // what CardUse said when the record was last good
 };
 #pragma pack(pop)
 static_assert(offsetof(SharedContextRecord, state) == 4);
@@ -41,9 +43,11 @@ static_assert(offsetof(SharedContextRecord, path) == 65);
 static_assert(offsetof(SharedContextRecord, sessionKeyEnc) == 70);
 static_assert(offsetof(SharedContextRecord, ssc) == 102);
 static_assert(offsetof(SharedContextRecord, mutualAuthTryLeft) == 110);
-static_assert(sizeof(SharedContextRecord) == 112);
+static_assert(offsetof(SharedContextRecord, cardUse) == 112);
 
 SharedContext SharedContext::DefaultContext("default context");
+
+SharedContext::~SharedContext() = default;
 
 int SharedContext::Semaphore() {
     static std::atomic<int> semaphore = -1;
@@ -55,6 +59,8 @@ int SharedContext::Semaphore() {
 template <typename Use>
 bool SharedContext::Access(char operation, Use use, int value) const {
     const VC::SemaphoreHold lock(Semaphore());
+    if (lock)
+        Follow();
     const bool possible = lock && IsValid();
     if (possible)
         use(*m_pCxtAdrs);
@@ -120,6 +126,26 @@ std::uint16_t SharedContext::AddRefCount() {
         SCU_TRACE(DEBUG, "\t\tSharedContext                      -> AddRefCount(\""
                              << m_name << "\") new ref count=" << count);
     return count;
+}
+
+bool SharedContext::TakeCard() {
+    bool isUnchanged = false;
+    Access('E', [&](SharedContextRecord& record) {
+        if (m_cardUse == nullptr)
+            m_cardUse = std::make_unique<CardUse>(ContextStore::ReaderOf(m_name));
+        const std::uint64_t use = m_cardUse->Take();
+        isUnchanged = record.cardUse == use;
+        if (isUnchanged)
+            return;
+        record.cardUse = use;
+        record.state &= State_Connected;
+        record.pathLength = 0;
+        std::memset(record.path, 0xFF, sizeof record.path);
+        for (unsigned char* key : {record.sessionKeyEnc, record.sessionKeyMac})
+            std::memset(key, 0, sizeof record.sessionKeyEnc);
+        std::memset(record.ssc, 0, sizeof record.ssc);
+    });
+    return isUnchanged;
 }
 
 SCUState SharedContext::GetState() const {
@@ -237,6 +263,18 @@ bool SharedContext::IsValid() const {
     return m_hCxtShm != nullptr && m_process == getpid();
 }
 
+void SharedContext::Follow() const {
+    if (!IsValid() || SYS_shm_is_current(m_hCxtShm) != 0)
+        return;
+    const std::uint16_t ownCount = OwnCount();
+    SYS_shm_delete(m_hCxtShm);
+    m_hCxtShm = SYS_shm_create(m_name, sizeof(SharedContextRecord));
+    m_pCxtAdrs = static_cast<SharedContextRecord*>(SYS_shm_open(m_hCxtShm));
+    if (m_pCxtAdrs != nullptr)
+        m_pCxtAdrs->connectionCount =
+            static_cast<std::uint16_t>(m_pCxtAdrs->connectionCount + ownCount);
+}
+
 void SharedContext::Attach() {
     const bool exists = SYS_shm_exist(m_name) != 0;
     SCU_TRACE(DEBUG, "\t\tContextMnger                 <- SYS_shm_exist(\""
@@ -296,6 +334,7 @@ void SharedContext::Detach() {
     m_localConnections = 0;
     m_ownCount = 0;
     m_pCxtAdrs = nullptr;
+    m_cardUse.reset();
     if (m_hCxtShm == nullptr)
         return;
     SYS_shm_delete(std::exchange(m_hCxtShm, nullptr));

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "CoreLib/ByteVector.h"
+#include "SmartCardUtility/SRC/SharedState/CardUse.h"
 #include "SmartCardUtility/SRC/Values/AID.h"
 #include "SmartCardUtility/SRC/Values/SCUState.h"
 
@@ -10,6 +11,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <memory>
 
 struct SYS_ShmHandle;
 
@@ -17,16 +19,19 @@ namespace SCU {
 
 struct SharedContextRecord;
 
+
 // Comes from ContextStore. Each operation is one step for all threads and processes. On an invalid
 // context nothing is stored, and what is read is empty or 0; a context is invalid once its process
 // has left it, in a forked child until the child opens it itself, and while the system refuses the
-// lock. Everything starts as zeros, and becomes zeros again when a process invalidates the context.
+// lock. Everything starts as zeros, and becomes zeros again when a process invalidates the context,
+// and when the system has removed it because the user logged out.
 class SharedContext {
 public:
     static SharedContext DefaultContext; // always invalid
 
     // An invalid context. The name is for traces and must outlive it.
     explicit constexpr SharedContext(const char* name) : m_name(name) {}
+    ~SharedContext();
     SharedContext(const SharedContext&) = delete;
     SharedContext& operator=(const SharedContext&) = delete;
 
@@ -34,6 +39,12 @@ public:
     // there was no card session before. ContextStore takes them back.
     std::uint16_t GetRefCount() const;
     std::uint16_t AddRefCount();
+
+    // To be called first in every card transaction. False when a process of another user has used
+    // the card since this user's last transaction: then what is selected and the secure channel are
+    // forgotten, and only State_Connected is left of the state. The applet's identifier stays, for
+    // selecting it again.
+    bool TakeCard();
 
     SCUState GetState() const;
     void SetState(SCUState state) { ChangeState(0, state); }
@@ -85,9 +96,10 @@ private:
              const VC::ByteVectorBase& value);
     void TraceInvalid(char operation, int value) const;
 
-    // For the store, which holds the lock. All but the first three need a valid context.
+    // For the store, which holds the lock. All but the first four need a valid context.
     bool IsValid() const;
-    void Attach(); // throws VC::CardFrameworkException
+    void Follow() const; // joins the others again when the system has removed the memory
+    void Attach();       // throws VC::CardFrameworkException
     void Detach();
     std::uint16_t ConnectionCount() const;
     std::uint16_t OwnCount() const;
@@ -96,11 +108,12 @@ private:
     void Leave();         // gives back what is still counted, and detaches
 
     const char* m_name;
-    SYS_ShmHandle* m_hCxtShm = nullptr;
-    SharedContextRecord* m_pCxtAdrs = nullptr;
+    mutable SYS_ShmHandle* m_hCxtShm = nullptr;
+    mutable SharedContextRecord* m_pCxtAdrs = nullptr;
     pid_t m_process = 0;             // a forked child has no part in its parent's connections
     unsigned m_localConnections = 0; // opened by this process in the store
     std::uint16_t m_ownCount = 0;    // added by this process to the count of all
+    std::unique_ptr<CardUse> m_cardUse;
 };
 
 } // namespace SCU

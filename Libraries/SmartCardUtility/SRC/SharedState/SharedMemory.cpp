@@ -30,6 +30,18 @@ void SharedMemory::Connect(const std::string& name, int length) {
     m_length = SYS_shm_length(m_handle.get());
 }
 
+bool SharedMemory::Renew() {
+    if (!IsOpen() || SYS_shm_is_current(m_handle.get()) != 0)
+        return false;
+    const int length = m_length;
+    try {
+        Connect(std::string(m_name), length);
+    } catch (const VC::CardFrameworkException&) {
+        // It stays unconnected.
+    }
+    return true;
+}
+
 void SharedMemory::Disconnect() {
     if (!IsOpen())
         return;

@@ -10,7 +10,7 @@ namespace SCU {
 
 // The block starts as zeros and lives until the last object that is connected to it disconnects.
 // Other processes write to it: copy values out and check them. Hold a named lock of the block
-// around Connect, Disconnect and every use of the data.
+// around Connect, Renew, Disconnect and every use of the data.
 class SharedMemory {
 public:
     SharedMemory() = default;
@@ -20,9 +20,17 @@ public:
     SharedMemory(const SharedMemory&) = delete;
     SharedMemory& operator=(const SharedMemory&) = delete;
 
+    // To be called each time before the data are used, under the block's lock: joins the others
+    // again when the system has removed the block, as it does when the user logs out. True then:
+    // the data are zeros or what others have written since, or the block isn't open any more.
+    bool Renew();
+
     // Joins the block, whatever its length, or makes it. Throws VC::CardFrameworkException.
     void Connect(const std::string& name, int length);
     void Disconnect();
+
+    // For SYS_shm_encrypt; null when not connected.
+    const SYS_ShmHandle* GetHandle() const { return m_handle.get(); }
 
     static bool IsExist(const std::string& name) { return SYS_shm_exist(name.c_str()) != 0; }
     bool IsOpen() const { return m_data != nullptr; }

@@ -87,7 +87,9 @@ TEST(CacheSizeTest, SettingCountsForNewCache) {
         test::WriteFile(root / "SCU/conf", "CacheSize: 7\n");
         const CacheManager second;
         std::int32_t recorded = 0;
-        SYS_shm_read(kSegment, &recorded, sizeof recorded);
+        SYS_ShmHandle* const segment = SYS_shm_get(kSegment);
+        SYS_shm_read(segment, 0, &recorded, sizeof recorded);
+        SYS_shm_delete(segment);
         EXPECT_EQ(recorded, size) << setting;
     }
 }

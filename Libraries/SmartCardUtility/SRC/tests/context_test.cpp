@@ -10,7 +10,7 @@
 #include <unistd.h>
 
 #include <csignal>
-#include <cstring>
+#include <filesystem>
 #include <fstream>
 #include <memory>
 #include <random>
@@ -36,15 +36,7 @@ bool CanOpen(const std::string& reader) {
 
 class ContextTest : public testing::Test {
 protected:
-    ~ContextTest() override {
-        ContextStore::ReleaseAll();
-        // Processes that ended without leaving are still counted in front of the data.
-        if (SYS_ShmHandle* const left = SYS_shm_get(m_key.c_str())) {
-            const std::uint32_t onlyThis = 1;
-            std::memcpy(static_cast<unsigned char*>(SYS_shm_open(left)) - 4, &onlyThis, 4);
-            SYS_shm_delete(left);
-        }
-    }
+    ~ContextTest() override { ContextStore::ReleaseAll(); }
 
     SharedContext& Context() const { return ContextStore::GetContext(m_key); }
     // What a card unit does with the store when it opens its card.
@@ -54,9 +46,11 @@ protected:
     }
     bool IsGone() const { return SYS_shm_exist(m_key.c_str()) == 0; }
     std::string Record() const {
-        test::Bytes bytes(200);
-        const int length = SYS_shm_read(m_key.c_str(), bytes.data(), 200);
-        return length < 0 ? "none" : test::ToHex(bytes.data(), static_cast<std::size_t>(length));
+        test::Bytes bytes(112);
+        SYS_ShmHandle* const segment = SYS_shm_get(m_key.c_str());
+        const bool isRead = SYS_shm_read(segment, 0, bytes.data(), 112) == 0;
+        SYS_shm_delete(segment);
+        return isRead ? test::ToHex(bytes) : "none";
     }
 
     const std::string m_reader = "Test reader " + std::to_string(std::random_device()()) + " 00 00";
@@ -281,9 +275,9 @@ TEST_F(ContextTest, KilledProcessDoesNotStopOthers) {
     });
     ASSERT_EQ(killed.Next(), 'l');
     killed.Kill();
-    EXPECT_EQ(Connect(), 2);
+    EXPECT_EQ(Connect(), 1);
     ContextStore::InvalidateContext(m_key);
-    EXPECT_EQ(Record(), std::string(224, '0'));
+    EXPECT_TRUE(IsGone()) << "the killed process still counts";
     EXPECT_EQ(Connect(), 1);
 }
 
@@ -313,6 +307,76 @@ TEST_F(ContextTest, ReleaseAllLeavesNoKeys) {
     other.Tell();
     EXPECT_EQ(other.Join(), 0);
     EXPECT_TRUE(IsGone());
+}
+
+// As when the user logs out and in again, and programs run on.
+TEST_F(ContextTest, ProcessesMeetAgainAfterItsRemoval) {
+    Connect();
+    Context().SetSSC(ByteVector("5152535455565758"));
+    std::ifstream mappings("/proc/self/maps");
+    for (std::string line; std::getline(mappings, line);)
+        if (const std::size_t path = line.find("/dev/shm/"); path != std::string::npos)
+            std::filesystem::remove(line.substr(path));
+    ChildProcess newer([this](const ChildProcess::Parent& parent) {
+        const bool isNew = Connect() == 1;
+        Context().SetAppletID(SCU::AID("A000000001"));
+        parent.Report(isNew ? 'n' : 'o');
+        parent.Wait();
+        ContextStore::ReleaseAll();
+        return 0;
+    });
+    ASSERT_EQ(newer.Next(), 'n');
+    EXPECT_EQ(Context().GetAppletID(), ByteVector("A000000001"));
+    EXPECT_EQ(Context().GetSSC(), ByteVector("0000000000000000"));
+    EXPECT_EQ(Context().GetRefCount(), 2);
+    newer.Tell();
+    EXPECT_EQ(newer.Join(), 0);
+    EXPECT_EQ(Context().GetRefCount(), 1);
+    ContextStore::ReleaseContext(m_key);
+    EXPECT_TRUE(IsGone());
+}
+
+TEST_F(ContextTest, AnotherUsersUseOfTheCardIsNoticed) {
+    if (geteuid() != 0)
+        GTEST_SKIP() << "needs root to become another user";
+    const auto remember = [this] {
+        Context().SetState(SCU::State_Connected | SCU::State_Selected | SCU::State_Authenticated);
+        Context().SetSharedPath(ByteVector("5015"));
+        Context().SetSessionKeyEnc(ByteVector("303132333435363738393A3B3C3D3E3F"));
+    };
+    Connect();
+    EXPECT_FALSE(Context().TakeCard());
+    remember();
+    EXPECT_TRUE(Context().TakeCard());
+    ChildProcess same([this](const ChildProcess::Parent&) {
+        Connect();
+        const bool isUnchanged = Context().TakeCard();
+        ContextStore::ReleaseAll();
+        return isUnchanged ? 0 : 1;
+    });
+    EXPECT_EQ(same.Join(), 0) << "a process of the same user knows what this one did";
+    EXPECT_TRUE(Context().TakeCard());
+    EXPECT_EQ(Context().GetSharedPath(), ByteVector("5015"));
+
+    ChildProcess other(
+        [this](const ChildProcess::Parent& parent) {
+            Connect();
+            for (;;) {
+                parent.Report(Context().TakeCard() ? 's' : 'd');
+                parent.Wait();
+            }
+            return 0;
+        },
+        kNobody);
+    ASSERT_EQ(other.Next(), 'd');
+    EXPECT_FALSE(Context().TakeCard());
+    EXPECT_EQ(Context().GetState(), SCU::State_Connected);
+    EXPECT_EQ(Context().GetSharedPath().size(), 0);
+    EXPECT_EQ(Context().GetSessionKeyEnc(), ByteVector(std::string(32, '0').c_str()));
+    EXPECT_TRUE(Context().TakeCard());
+    other.Tell();
+    EXPECT_EQ(other.Next(), 'd');
+    EXPECT_FALSE(Context().TakeCard());
 }
 
 TEST_F(ContextTest, ForkedChildLeavesItsParentAlone) {

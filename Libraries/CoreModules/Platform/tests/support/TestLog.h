@@ -50,7 +50,10 @@ public:
     TestLog(const TestLog&) = delete;
     TestLog& operator=(const TestLog&) = delete;
 
-    void ForgetConsent() { SYS_shm_delete(std::exchange(m_consent, nullptr)); }
+    void ForgetConsent() {
+        SYS_shm_delete(std::exchange(m_consent, nullptr));
+        LogConfigurator::FreeTriggerSharedMem();
+    }
     const TempDir& Root() const { return m_root; }
     const std::string& Settings() const { return m_settings; } // the component's file
     std::string Text() const { return ReadFile(m_root / "log"); }

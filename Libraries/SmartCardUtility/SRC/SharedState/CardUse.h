@@ -1,0 +1,40 @@
+// Tells whether somebody else has used the card in a reader: a process of another user, such as a
+// login program that runs as root.
+//
+// The processes of one user tell each other what is selected on a card, and the keys of its secure
+// channel. Another user's processes don't know that, and the card has only one selection and one
+// channel. Whoever remembers such things keeps the number from here with them.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <string>
+
+struct SYS_ShmHandle;
+
+namespace SCU {
+
+// An object is used by one thread at a time.
+class CardUse {
+public:
+    explicit CardUse(std::string reader);
+    ~CardUse();
+    CardUse(const CardUse&) = delete;
+    CardUse& operator=(const CardUse&) = delete;
+
+    // To be called inside of each card transaction, before anything is sent to the card. The same
+    // number as the last time in any process of this user: nobody else has used the card since.
+    // Another number: nothing that was remembered of the card's state holds any more. Never 0.
+    // Throws VC::CardFrameworkException when the system gives no random bytes.
+    std::uint64_t Take();
+
+private:
+    struct Detach {
+        void operator()(SYS_ShmHandle* handle) const;
+    };
+
+    std::string m_name;
+    std::unique_ptr<SYS_ShmHandle, Detach> m_handle;
+};
+
+} // namespace SCU
