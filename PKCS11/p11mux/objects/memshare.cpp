@@ -177,9 +177,10 @@ int CSharedMemory::GetObjectIndex(CK_OBJECT_HANDLE object) const {
 }
 
 bool CSharedMemory::HasObjectIndex(int index, CK_OBJECT_HANDLE object) const {
+    if (m_ownBlock == -1 || !IsIndex(index))
+        return false;
     Entry entry;
-    return m_ownBlock != -1 && IsIndex(index) && Read(EntryOffset(m_ownBlock, index), &entry) &&
-           entry.object == object;
+    return !Read(EntryOffset(m_ownBlock, index), &entry) || entry.object == object;
 }
 
 int CSharedMemory::FindFreeObjectIndex(CK_OBJECT_HANDLE object) {

@@ -9,6 +9,8 @@
 #include <sched.h>
 
 #include <chrono>
+#include <csignal>
+#include <filesystem>
 #include <future>
 #include <thread>
 
@@ -319,6 +321,31 @@ TEST_F(ProgramTest, OffersSlotsAsTheMergeModeSays) {
     }
 }
 
+// Any user can shorten what all share, and the system removes it when the user who made it logs
+// out.
+TEST_F(ProgramTest, KeysOutlastTheTableThatProcessesShare) {
+    const Session session(m_library);
+    session.LogIn();
+    const CK_OBJECT_HANDLE key = session.Find(CKO_PRIVATE_KEY, "RSA key");
+    for (const bool isRemoved : {false, true}) {
+        int tables = 0;
+        for (const auto& link : std::filesystem::directory_iterator("/proc/self/fd")) {
+            std::error_code closed;
+            const auto target = std::filesystem::read_symlink(link, closed);
+            if (target.parent_path() != "/dev/shm" || !std::filesystem::exists(target))
+                continue;
+            ++tables;
+            if (isRemoved)
+                std::filesystem::remove(target);
+            else
+                std::filesystem::resize_file(target, 0);
+        }
+        EXPECT_EQ(tables, 1);
+        EXPECT_EQ(session.Sign({CKM_SHA256_RSA_PKCS, nullptr, 0}, key, Bytes(10)).size(), 256U);
+        EXPECT_EQ(session.Find(CKO_PRIVATE_KEY, "RSA key"), key);
+    }
+}
+
 // ---- Calls that take longer than locks on the machine last ----
 
 // Keeps locks of its own, apart from those of the machine's other programs.
@@ -375,6 +402,29 @@ TEST_F(LongCallTest, LeavesThreadsAndProcessesApart) {
         call();
     EXPECT_EQ(other.Join(), 0);
     EXPECT_GE(steady_clock::now() - start, 2 * kCalls * delay);
+}
+
+// As with Ctrl-Z, or in a debugger.
+TEST_F(LongCallTest, AStoppedProgramHoldsUpOthersOnce) {
+    m_module.Delay("TOK_GetTokenInfo", 300);
+    const ChildProcess stopped([&](const ChildProcess::Parent& parent) {
+        m_library.Start();
+        std::thread([&] {
+            std::this_thread::sleep_for(milliseconds(100));
+            parent.Report('s');
+            raise(SIGSTOP);
+        }).detach();
+        const Session session(m_library);
+        return 0;
+    });
+    EXPECT_EQ(stopped.Next(), 's');
+    m_module.Delay("TOK_GetTokenInfo", 0);
+    const auto start = steady_clock::now();
+    const Session first(m_library);
+    const auto afterFirst = steady_clock::now();
+    const Session second(m_library);
+    EXPECT_LT(afterFirst - start, milliseconds(1800));
+    EXPECT_LT(steady_clock::now() - afterFirst, milliseconds(500));
 }
 
 } // namespace

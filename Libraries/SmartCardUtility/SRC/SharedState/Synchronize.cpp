@@ -28,6 +28,11 @@ void Synchronize::Unlock() const {
         throw VC::CardFrameworkException("Semaphore unlocking error.");
 }
 
+void Synchronize::HandOver() const {
+    if (SYS_SemaphoreHandOver(m_semaphore) != 0)
+        throw VC::CardFrameworkException("Semaphore unlocking error.");
+}
+
 Lock::~Lock() {
     try {
         m_synchronize.Unlock();

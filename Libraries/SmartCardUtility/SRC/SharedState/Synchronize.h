@@ -19,6 +19,10 @@ public:
     void Lock() const;
     void Unlock() const;
 
+    // Lets another thread of the process unlock what the calling thread has locked; throws like
+    // Unlock when that has no lock.
+    void HandOver() const;
+
 private:
     std::string m_name;
     int m_semaphore;

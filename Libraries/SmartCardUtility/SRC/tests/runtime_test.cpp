@@ -72,6 +72,11 @@ TEST(Synchronize, GuardHoldsTheNamedLock) {
         EXPECT_EQ(semctl(semaphore, 0, GETVAL), 0);
     }
     EXPECT_EQ(semctl(semaphore, 0, GETVAL), 1);
+    synchronize.Lock();
+    synchronize.HandOver();
+    std::thread([&] { synchronize.Unlock(); }).join();
+    EXPECT_EQ(semctl(semaphore, 0, GETVAL), 1);
+    EXPECT_EQ(FailureOf([&] { synchronize.HandOver(); }), "Semaphore unlocking error.");
     EXPECT_EQ(FailureOf([&] { synchronize.Unlock(); }), "Semaphore unlocking error.");
     EXPECT_EQ(FailureOf([] { SCU::Synchronize(""); }), "Unable to initialize semaphore.");
     semctl(semaphore, 0, IPC_RMID);
