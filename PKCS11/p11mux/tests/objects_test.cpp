@@ -504,6 +504,30 @@ TEST(ObjectsTest, SearchesCompareValuesAndDefaults) {
     EXPECT_EQ(index, 1u);
 }
 
+TEST(ObjectsTest, SerialNumbersAreFoundInTheirOldFormToo) {
+    const struct {
+        int line;
+        std::string stored, wanted;
+        bool matches;
+    } cases[] = {
+        {__LINE__, {"\2\1\x80", 3}, {"\2\2\0\x80", 4}, true},
+        {__LINE__, {"\2\2\0\x80", 4}, {"\2\1\x80", 3}, true},
+        {__LINE__, {"\2\1\x80", 3}, {"\2\2\1\x80", 4}, false},
+        {__LINE__, {"\2\1\x80", 3}, {"\2\3\0\x80", 4}, false}, // no number
+        {__LINE__, {"\2\1\x80", 3}, "\x80", false},
+        {__LINE__, {"\0\x80", 2}, "\x80", false},
+        {__LINE__, {"\2\1\0", 3}, "", false},
+        {__LINE__, "bare", "bare", true},
+    };
+    for (const auto& test : cases) {
+        SCOPED_TRACE(test.line);
+        CP11X509Certificate object;
+        ASSERT_EQ(Set(object, {{CKA_SERIAL_NUMBER, test.stored}, {CKA_ID, test.stored}}), CKR_OK);
+        EXPECT_EQ(Matches(object, {{CKA_SERIAL_NUMBER, test.wanted}}), test.matches);
+        EXPECT_EQ(Matches(object, {{CKA_ID, test.wanted}}), test.stored == test.wanted);
+    }
+}
+
 TEST(ObjectsTest, RefusesLengthsWithoutAValue) {
     CP11Data object;
     char byte = 0;
