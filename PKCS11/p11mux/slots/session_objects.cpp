@@ -232,7 +232,11 @@ CK_RV CSession::GenerateKeyPair(CK_MECHANISM* mechanism, CK_ATTRIBUTE* publicAtt
         CheckKeyCreation(ReadFlag(privateAttributes, privateCount, CKA_PRIVATE).value_or(true));
     if (rv != CKR_OK)
         return rv;
-    // Modules keep what the two writes say until they make the pair: no other call in between.
+    // Modules keep what the two writes say until they make the pair: no other call in between, so
+    // the second key's place is made now.
+    if (ReadFlag(privateAttributes, privateCount, CKA_TOKEN).value_or(false) &&
+        !m_slot.tokenObjects->HasRoomFor(CKO_PRIVATE_KEY))
+        return LOGGED(CKR_DEVICE_MEMORY);
     NewKey newPublicKey, newPrivateKey;
     rv = InsertKey(CKO_PUBLIC_KEY, mechanism, publicAttributes, publicCount, &newPublicKey);
     if (rv == CKR_OK)

@@ -327,6 +327,25 @@ TEST_F(ObjectTableTest, PrivateObjectsNeedTheLogin) {
     EXPECT_EQ(Find(m_table, {}), Handles{handle});
 }
 
+TEST_F(ObjectTableTest, KeysThatTheCardLostLeaveTheirPlaces) {
+    constexpr CK_ULONG kPlaces = 15;
+    for (CK_ULONG i = 0; i < kPlaces; ++i)
+        m_token.Add(PrivateKey("old"));
+    ASSERT_EQ(Find(m_table, {}).size(), kPlaces);
+    EXPECT_FALSE(m_table.HasRoomFor(CKO_PRIVATE_KEY));
+    m_token.objects.clear();
+    m_shared->RefreshTable();
+    m_table.SetTableAccess(false);
+    EXPECT_FALSE(m_table.HasRoomFor(CKO_PRIVATE_KEY)) << "they may be hidden only";
+    m_table.SetTableAccess(true);
+    EXPECT_TRUE(m_table.HasRoomFor(CKO_PRIVATE_KEY));
+    for (int i = 0; i < 2; ++i)
+        EXPECT_EQ(Find(m_table, {}), Handles());
+    TakeCalls();
+    EXPECT_EQ(Find(m_table, {}), Handles());
+    EXPECT_EQ(TakeCalls(), Calls{"FindObject"}) << "and are forgotten";
+}
+
 TEST_F(ObjectTableTest, RemovesObjects) {
     FakeToken::Object fixed = Certificate("fixed");
     fixed[CKA_DESTROYABLE] = kFalse;
