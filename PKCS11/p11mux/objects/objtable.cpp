@@ -239,6 +239,7 @@ CK_RV CObjectTable::InsertObject(CK_OBJECT_HANDLE* handle, CK_BYTE mode, bool is
     if (isToken) {
         ShareEntry(placed);
         PublishState(placed, kObjectChanged);
+        placed.isOutdated = true; // the card adds attributes of its own
     }
     *handle = HandleOf(index);
     return LOGGED(CKR_OK);

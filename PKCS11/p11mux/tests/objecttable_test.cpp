@@ -204,6 +204,14 @@ TEST_F(ObjectTableTest, MakesTokenObjectsInTheModule) {
     EXPECT_EQ(m_table.SetObjectHandle(0x00020000), CKR_OBJECT_HANDLE_INVALID);
 }
 
+TEST_F(ObjectTableTest, FindsNewObjectsByWhatTheCardAdded) {
+    CK_OBJECT_HANDLE handle = 0;
+    ASSERT_EQ(Insert(m_table, {{CKA_CLASS, Number(CKO_DATA)}, {CKA_TOKEN, kTrue}}, &handle),
+              CKR_OK);
+    m_token.objects[1][CKA_OBJECT_ID] = "id";
+    EXPECT_EQ(Find(m_table, {{CKA_OBJECT_ID, "id"}}), Handles{handle});
+}
+
 TEST_F(ObjectTableTest, CompletesTheTemplatesOfNewKeys) {
     struct Case {
         CK_OBJECT_CLASS objectClass;
@@ -251,7 +259,7 @@ TEST_F(ObjectTableTest, AsksTheModuleNothingBetweenTheObjectsOfANewPair) {
         ASSERT_EQ(m_table.CheckObjectTemplate(attributes.Data(), 1, 0), CKR_OK);
         ASSERT_EQ(m_table.CompleteObjectTemplate(objectClass, &mechanism), CKR_OK);
         ASSERT_EQ(m_table.InsertObject(&handle, CP11Object::kStore, true), CKR_OK);
-        ASSERT_EQ(m_table.SetObjectHandle(handle), CKR_OK);
+        ASSERT_EQ(m_table.SetCurrentObject(handle), CKR_OK);
     }
     EXPECT_EQ(TakeCalls(), (Calls{"WriteObject", "WriteObject"}));
     CK_OBJECT_HANDLE tokenObject = 0;
