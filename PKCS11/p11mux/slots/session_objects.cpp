@@ -190,11 +190,8 @@ CK_RV CSession::FindObjectsFinal() {
 // ---- Keys ----
 
 CK_RV CSession::CheckKeyCreation(bool isPrivate) const {
-    if (!IsReadWrite())
-        return LOGGED(CKR_SESSION_READ_ONLY);
-    if (isPrivate && m_slot.login == kNobodyLoggedIn)
-        return LOGGED(CKR_USER_NOT_LOGGED_IN);
-    return CKR_OK;
+    const bool isRefused = isPrivate && m_slot.login == kNobodyLoggedIn;
+    return isRefused ? LOGGED(CKR_USER_NOT_LOGGED_IN) : CKR_OK;
 }
 
 CK_RV CSession::InsertKey(CK_OBJECT_CLASS objectClass, const CK_MECHANISM* mechanism,
