@@ -402,6 +402,25 @@ TEST(ObjectsTest, NewSecretKeysGetTheAttributesThatFollow) {
     EXPECT_EQ(Get(unwrapped, CKA_VALUE_LEN).rv, CKR_ATTRIBUTE_TYPE_INVALID);
 }
 
+TEST(ObjectsTest, OnlyPrivateKeysMadeHereWereAlwaysProtected) {
+    const Attributes common = {{CKA_CLASS, Number(CKO_PRIVATE_KEY)}, KeyType(CKK_RSA)};
+    const Attributes material = {{CKA_MODULUS, "n"}, {CKA_PRIVATE_EXPONENT, "d"}};
+    const Attributes open = {{CKA_SENSITIVE, no}, {CKA_EXTRACTABLE, yes}};
+    const struct {
+        CK_BYTE mode;
+        Attributes attributes;
+        bool isProtected;
+    } cases[] = {{create, material, false}, {generate, {}, true}, {generate, open, false}};
+    for (const auto& test : cases) {
+        SCOPED_TRACE(&test - cases);
+        CP11RsaPrivateKey key;
+        ASSERT_EQ(Set(key, common), CKR_OK);
+        ASSERT_EQ(Set(key, test.attributes, test.mode), CKR_OK);
+        EXPECT_EQ(key.IsTrue(CKA_ALWAYS_SENSITIVE), test.isProtected);
+        EXPECT_EQ(key.IsTrue(CKA_NEVER_EXTRACTABLE), test.isProtected);
+    }
+}
+
 TEST(ObjectsTest, TokensMayReportWhatApplicationsCannotGive) {
     CP11SecretKey key;
     for (const CK_ATTRIBUTE_TYPE type : {CKA_CHECK_VALUE, CKA_TRUSTED, CKA_WRAP_WITH_TRUSTED,
