@@ -213,7 +213,11 @@ CK_RV CCryptoManager::SeedRandom(CK_BYTE* seed, CK_ULONG length) {
 CK_RV CCryptoManager::GenerateRandom(CK_BYTE* data, CK_ULONG length) {
     if (data == nullptr)
         return LOGGED(CKR_ARGUMENTS_BAD);
-    if (g_settings.cryptoPriority == CryptoPriority::Hardware && !m_usesOwnRandom)
-        return LOGGED(TOKEN_FUNCTION(m_slot.module, TOK_GenerateRandom)(m_slot.slot, data, length));
+    if (g_settings.cryptoPriority == CryptoPriority::Hardware && !m_usesOwnRandom) {
+        const auto generate = TOKEN_FUNCTION(m_slot.module, TOK_GenerateRandom);
+        const CK_RV rv = generate ? generate(m_slot.slot, data, length) : CKR_RANDOM_NO_RNG;
+        if (rv != CKR_RANDOM_NO_RNG && !IsLeftToSoftware(rv))
+            return LOGGED(rv);
+    }
     return InParts(data, length, SYS_RAND);
 }

@@ -745,4 +745,17 @@ TEST_F(CryptoManagerTest, RandomNumbersComeFromTheModuleUnlessItTakesNoSeed) {
     EXPECT_EQ(m_manager.GenerateRandom(nullptr, 4), CKR_ARGUMENTS_BAD);
 }
 
+TEST_F(CryptoManagerTest, ModuleWithoutRandomNumbersLeavesThemToSoftware) {
+    g_settings.cryptoPriority = CryptoPriority::Hardware;
+    for (const CK_RV refusal :
+         {CKR_FUNCTION_NOT_SUPPORTED, CKR_MECHANISM_INVALID, CKR_RANDOM_NO_RNG, CKR_DEVICE_ERROR}) {
+        SCOPED_TRACE(refusal);
+        m_token.answers["GenerateRandom"] = refusal;
+        Buffer random(16);
+        const bool isFailure = refusal == CKR_DEVICE_ERROR;
+        EXPECT_EQ(m_manager.GenerateRandom(random.Data(), 16), isFailure ? refusal : CKR_OK);
+        EXPECT_EQ(random.bytes == std::string(16, '\x42'), isFailure);
+    }
+}
+
 } // namespace
