@@ -13,6 +13,9 @@ using crypto::SecretVector;
 
 namespace {
 
+// In bytes. Modules may give as much as they are asked for, but no protocol needs more.
+constexpr CK_ULONG kLongestDerivedKey = 1024;
+
 // An object that was made for the key a moment ago.
 struct NewKey {
     CObjectTable* table = nullptr;
@@ -173,7 +176,7 @@ CK_RV CCryptoManager::DeriveKey(CK_MECHANISM* mechanism, CK_OBJECT_HANDLE baseKe
         rv = ReadValueLength(*object.table, *type, &length);
     if (rv != CKR_OK)
         return rv;
-    if (!length || !CP11SecretKey::ValidKeySize(*type, *length))
+    if (!length || *length > kLongestDerivedKey || !CP11SecretKey::ValidKeySize(*type, *length))
         return LOGGED(CKR_ATTRIBUTE_VALUE_INVALID);
 
     const auto derive = TOKEN_FUNCTION(m_slot.module, TOK_DeriveKey);
@@ -186,7 +189,8 @@ CK_RV CCryptoManager::DeriveKey(CK_MECHANISM* mechanism, CK_OBJECT_HANDLE baseKe
         return LOGGED(rv);
     if (*length > value.size() || !CP11SecretKey::ValidKeySize(*type, *length))
         return LOGGED(CKR_FUNCTION_FAILED);
-    value.resize(*length);
+    if (*length < value.size()) // the agreement gives no more
+        return LOGGED(CKR_ATTRIBUTE_VALUE_INVALID);
     rv = StoreValue(m_slot, object, value);
     CK_BBOOL isLocal = CK_FALSE;
     const CK_ATTRIBUTE local{CKA_LOCAL, &isLocal, sizeof isLocal};

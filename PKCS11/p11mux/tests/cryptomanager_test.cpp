@@ -718,6 +718,16 @@ TEST_F(CryptoManagerTest, ModuleDerivesTheValueOfAKey) {
     EXPECT_EQ(m_token.key, 1u);
     m_token.output = "short";
     EXPECT_EQ(m_manager.DeriveKey(&mechanism, base, key), CKR_FUNCTION_FAILED);
+    const auto deriveSecret = [&](CK_ULONG length) {
+        const CK_OBJECT_HANDLE secret =
+            Make(Key(CKO_SECRET_KEY, CKK_GENERIC_SECRET, {{CKA_VALUE_LEN, Number(length)}}));
+        return m_manager.DeriveKey(&mechanism, base, secret);
+    };
+    EXPECT_EQ(deriveSecret(5), CKR_OK);
+    EXPECT_EQ(deriveSecret(6), CKR_ATTRIBUTE_VALUE_INVALID);
+    TakeCalls();
+    EXPECT_EQ(deriveSecret(1UL << 62), CKR_ATTRIBUTE_VALUE_INVALID);
+    EXPECT_EQ(TakeCalls(), Calls());
     EXPECT_EQ(m_manager.DeriveKey(&mechanism, OnToken(kEcKey), key),
               CKR_KEY_FUNCTION_NOT_PERMITTED);
     EXPECT_EQ(m_manager.DeriveKey(&mechanism, InSession(kAesKey), key), CKR_MECHANISM_INVALID);
