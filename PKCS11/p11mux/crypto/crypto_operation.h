@@ -87,6 +87,7 @@ protected:
 private:
     CK_RV SelectKey();
     CK_RV CheckKey() const;
+    CK_RV CheckModuleKey() const; // the module has no session keys
     CK_RV FindSize();
 
     OperationKind m_kind;

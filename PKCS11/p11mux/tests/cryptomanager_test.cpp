@@ -197,14 +197,24 @@ TEST_F(CryptoManagerTest, KeyMustSuitTheMechanism) {
               CKR_KEY_TYPE_INCONSISTENT);
     EXPECT_EQ(m_manager.SignInit(&rsa, OnToken(Key(CKO_PRIVATE_KEY, CKK_RSA))),
               CKR_FUNCTION_FAILED); // its modulus isn't known
-    const Object sessionKey =
-        With(kRsaKey, {{CKA_PRIVATE_EXPONENT, "d"}, {CKA_PUBLIC_EXPONENT, "e"}});
-    EXPECT_EQ(m_manager.SignInit(&rsa, InSession(sessionKey)), CKR_KEY_FUNCTION_NOT_PERMITTED);
     EXPECT_EQ(m_manager.EncryptInit(&des3, InSession(kAesKey)), CKR_KEY_TYPE_INCONSISTENT);
     EXPECT_EQ(m_manager.EncryptInit(&des3, InSession(Key(CKO_SECRET_KEY, CKK_DES2,
                                                          {{CKA_VALUE, "sixteen byte key"}}))),
               CKR_OK);
     EXPECT_EQ(TakeCalls(), Calls());
+}
+
+TEST_F(CryptoManagerTest, ModuleGetsNoSessionKeys) {
+    const CK_OBJECT_HANDLE rsaKey =
+        InSession(With(kRsaKey, {{CKA_PRIVATE_EXPONENT, "d"}, {CKA_PUBLIC_EXPONENT, "e"}}));
+    const CK_OBJECT_HANDLE aesKey = InSession(kAesKey);
+    Mechanism rsa(CKM_RSA_PKCS), cmac(CKM_AES_CMAC);
+    for (const CK_RV expected : {CKR_MECHANISM_INVALID, CKR_KEY_FUNCTION_NOT_PERMITTED}) {
+        EXPECT_EQ(m_manager.SignInit(&rsa, rsaKey), expected);
+        EXPECT_EQ(m_manager.SignInit(&cmac, aesKey), expected);
+        m_token.mechanisms = {{CKM_RSA_PKCS, {}}, {CKM_AES_CMAC, {}}}; // now it offers them
+    }
+    EXPECT_EQ(TakeCalls(), Calls(4, "GetMechanismInfo"));
 }
 
 TEST_F(CryptoManagerTest, SecretKeysOfTheTokenAreUsedWhereTheSettingsAndTheKeyAllowIt) {
