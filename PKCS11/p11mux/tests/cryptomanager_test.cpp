@@ -657,6 +657,39 @@ TEST_F(CryptoManagerTest, DigestTakesTheMessageOnce) {
     EXPECT_EQ(m_token.input, "abc");
 }
 
+TEST_F(CryptoManagerTest, WhatBeganInPartsIsNotFinishedInOneCall) {
+    const CK_OBJECT_HANDLE softKey = InSession(kAesKey), tokenKey = OnToken(kAesKey);
+    Mechanism sha256(CKM_SHA256), onModule(CKM_MD2), ecb(CKM_AES_ECB), other(CKM_AES_CTS);
+    Buffer data("one whole block."), output(32);
+    for (Mechanism* mechanism : {&sha256, &onModule}) {
+        ASSERT_EQ(m_manager.DigestInit(mechanism), CKR_OK);
+        ASSERT_EQ(m_manager.DigestUpdate(data.Data(), 3), CKR_OK);
+        EXPECT_EQ(m_manager.Digest(data.Data(), 3, output.Data(), &output.length),
+                  CKR_OPERATION_NOT_INITIALIZED);
+        EXPECT_EQ(m_manager.DigestFinal(output.Data(), &output.length),
+                  CKR_OPERATION_NOT_INITIALIZED);
+    }
+    const struct {
+        Mechanism& mechanism;
+        CK_OBJECT_HANDLE key;
+    } ciphers[] = {{ecb, softKey}, {other, tokenKey}};
+    for (const auto& [mechanism, key] : ciphers) {
+        output.length = 32;
+        ASSERT_EQ(m_manager.EncryptInit(&mechanism, key), CKR_OK);
+        // A question for the length is no part.
+        ASSERT_EQ(m_manager.EncryptUpdate(data.Data(), 16, nullptr, &output.length), CKR_OK);
+        EXPECT_EQ(m_manager.Encrypt(data.Data(), 16, output.Data(), &output.length), CKR_OK);
+
+        output.length = 32;
+        ASSERT_EQ(m_manager.EncryptInit(&mechanism, key), CKR_OK);
+        ASSERT_EQ(m_manager.EncryptUpdate(data.Data(), 16, output.Data(), &output.length), CKR_OK);
+        EXPECT_EQ(m_manager.Encrypt(data.Data(), 16, output.Data(), &output.length),
+                  CKR_OPERATION_NOT_INITIALIZED);
+        EXPECT_EQ(m_manager.EncryptFinal(output.Data(), &output.length),
+                  CKR_OPERATION_NOT_INITIALIZED);
+    }
+}
+
 // ---- New keys ----
 
 TEST_F(CryptoManagerTest, SecretKeysAreMadeInSoftwareUnlessTheyMustStayOnTheToken) {
