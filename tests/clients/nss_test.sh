@@ -1,6 +1,7 @@
 #!/usr/bin/env bash
 # NSS, the crypto library of Firefox, Thunderbird and Chromium.
 source "$(dirname "$0")/prepare.sh"
+derive=$3
 
 mkdir profile
 certutil -N -d profile --empty-password
@@ -28,6 +29,8 @@ for key in "rsa -g 2048" "ec -q nistp256"; do
 done
 openssl cms -encrypt -binary -in letter -outform DER -out enciphered rsa.pem
 cmsutil -D -d profile -f pin -i enciphered | cmp - letter
+
+"$derive" profile "Test card:EC key" "$(<pin)"
 
 # RSA-PSS, as in TLS 1.3.
 certutil -S -x -d profile -h "Test card" -k 01 --pss-sign -n pss -s CN=pss -t ,, -m 1 -f pin

@@ -13,6 +13,8 @@ CK_RV CipherOperation::Init(const CK_MECHANISM& mechanism, CK_OBJECT_HANDLE key)
 
 CK_RV CipherOperation::Update(CK_BYTE* data, CK_ULONG length, CK_BYTE* output,
                               CK_ULONG* outputLength, bool isLast) {
+    if (isLast && m_hasParts)
+        return LOGGED(CKR_OPERATION_NOT_INITIALIZED);
     if (outputLength == nullptr)
         return LOGGED(CKR_ARGUMENTS_BAD);
     if (length == 0) {
@@ -25,10 +27,12 @@ CK_RV CipherOperation::Update(CK_BYTE* data, CK_ULONG length, CK_BYTE* output,
     }
     if (data == nullptr)
         return LOGGED(CKR_DATA_INVALID);
-    if (IsRsa())
-        return RunRsa(data, length, output, outputLength, isLast);
-    return m_isInSoftware ? RunBlocks(data, length, output, outputLength, isLast)
-                          : RunOnModule(data, length, output, outputLength, isLast);
+    const auto run = IsRsa()          ? &CipherOperation::RunRsa
+                     : m_isInSoftware ? &CipherOperation::RunBlocks
+                                      : &CipherOperation::RunOnModule;
+    const CK_RV rv = (this->*run)(data, length, output, outputLength, isLast);
+    m_hasParts |= rv == CKR_OK && output != nullptr;
+    return rv;
 }
 
 CK_RV CipherOperation::Final(CK_BYTE* output, CK_ULONG* outputLength) {
@@ -98,7 +102,7 @@ CK_RV CipherOperation::RunRsa(CK_BYTE* data, CK_ULONG length, CK_BYTE* output,
 
 // ---- Everything else ----
 
-CK_RV CipherOperation::RunBlocks(const CK_BYTE* data, std::size_t length, CK_BYTE* output,
+CK_RV CipherOperation::RunBlocks(CK_BYTE* data, CK_ULONG length, CK_BYTE* output,
                                  CK_ULONG* outputLength, bool isLast) {
     const std::size_t whole = m_cipher.OutputLength(length);
     if (isLast && whole != m_cipher.PendingLength() + length)

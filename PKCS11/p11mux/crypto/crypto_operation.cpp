@@ -97,7 +97,7 @@ CK_RV CryptoOperation::CheckInit(const CK_MECHANISM& mechanism, CK_OBJECT_HANDLE
     if (rule != nullptr && (rule->refused & m_kind) != 0)
         return LOGGED(CKR_MECHANISM_INVALID);
     if (rule == nullptr || (rule->kinds & m_kind) == 0)
-        return CKR_OK;
+        return CheckModuleKey();
 
     m_rule = rule;
     rv = CheckKey();
@@ -108,7 +108,7 @@ CK_RV CryptoOperation::CheckInit(const CK_MECHANISM& mechanism, CK_OBJECT_HANDLE
     m_isInSoftware = rule->isInSoftware && m_kind != kVerifyRecover &&
                      KeyClass(m_kind, rule->keyType) != CKO_PRIVATE_KEY &&
                      (m_tokenKey == 0 || MayLeaveToken(*m_keyTable));
-    return m_isInSoftware || m_tokenKey != 0 ? CKR_OK : LOGGED(CKR_KEY_FUNCTION_NOT_PERMITTED);
+    return m_isInSoftware ? CKR_OK : CheckModuleKey();
 }
 
 CK_RV CryptoOperation::Launch() {
@@ -155,6 +155,15 @@ CK_RV CryptoOperation::CheckKey() const {
         isAllowed.value_or(CK_TRUE) == CK_FALSE)
         return LOGGED(CKR_KEY_TYPE_INCONSISTENT);
     return CKR_OK;
+}
+
+CK_RV CryptoOperation::CheckModuleKey() const {
+    if (m_tokenKey != 0)
+        return CKR_OK;
+    CK_MECHANISM_INFO info{};
+    const CK_RV rv = TOKEN_FUNCTION(m_slot.module, TOK_GetMechanismInfo)(
+        m_slot.slot, m_mechanism.mechanism, &info);
+    return LOGGED(rv == CKR_MECHANISM_INVALID ? rv : CKR_KEY_FUNCTION_NOT_PERMITTED);
 }
 
 CK_RV CryptoOperation::ReadRsaKey(CCryptEngine::RsaPublicKey* key) const {

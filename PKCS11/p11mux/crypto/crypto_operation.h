@@ -87,6 +87,7 @@ protected:
 private:
     CK_RV SelectKey();
     CK_RV CheckKey() const;
+    CK_RV CheckModuleKey() const; // the module has no session keys
     CK_RV FindSize();
 
     OperationKind m_kind;
@@ -136,12 +137,13 @@ private:
     CK_RV CheckRsaBlock(std::size_t length, bool isLast) const;
     CK_RV RunRsa(CK_BYTE* data, CK_ULONG length, CK_BYTE* output, CK_ULONG* outputLength,
                  bool isLast);
-    CK_RV RunBlocks(const CK_BYTE* data, std::size_t length, CK_BYTE* output,
-                    CK_ULONG* outputLength, bool isLast);
+    CK_RV RunBlocks(CK_BYTE* data, CK_ULONG length, CK_BYTE* output, CK_ULONG* outputLength,
+                    bool isLast);
     CK_RV RunOnModule(CK_BYTE* data, CK_ULONG length, CK_BYTE* output, CK_ULONG* outputLength,
                       bool isLast);
 
     BlockCipher m_cipher;
+    bool m_hasParts = false;
     bool m_isRsaDone = false;
 };
 
@@ -158,4 +160,5 @@ public:
 private:
     SYS_HashContext m_hash{};
     crypto::SecretVector m_message; // for the module, which takes it whole
+    bool m_hasParts = false;
 };

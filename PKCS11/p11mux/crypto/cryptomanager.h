@@ -9,8 +9,9 @@ class CryptoOperation;
 
 // One operation runs at a time: from its Init to its last step or its first failure. It goes on
 // after a question for a length, CKR_BUFFER_TOO_SMALL, a call that belongs to another operation,
-// and an empty part to decipher. Operations are the PKCS#11 functions of the same names without the
-// session handle, unless said otherwise.
+// and an empty part to decipher. Ciphers and digests that were given a part are finished by Final
+// only; the call for the whole is a failure then. Operations are the PKCS#11 functions of the same
+// names without the session handle, unless said otherwise.
 class CCryptoManager {
 public:
     explicit CCryptoManager(SlotState& slot); // which outlives it

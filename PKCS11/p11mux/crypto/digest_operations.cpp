@@ -26,17 +26,20 @@ CK_RV DigestOperation::Init(const CK_MECHANISM& mechanism, CK_OBJECT_HANDLE) {
 
 CK_RV DigestOperation::Digest(CK_BYTE* data, CK_ULONG length, CK_BYTE* digest,
                               CK_ULONG* digestLength) {
+    if (m_hasParts)
+        return LOGGED(CKR_OPERATION_NOT_INITIALIZED);
     if (digestLength == nullptr || (data == nullptr && length != 0))
         return LOGGED(CKR_ARGUMENTS_BAD);
     if (m_isInSoftware) {
         if (const auto answer = AnswerLength(m_outputLength, digest, digestLength))
             return *answer;
     }
-    const std::size_t collected = m_message.size();
     CK_RV rv = Update(data, length);
     if (rv == CKR_OK)
         rv = Final(digest, digestLength);
-    m_message.resize(collected); // a call that has to be repeated brings the data again
+    // A call that has to be repeated brings the data again.
+    m_message.clear();
+    m_hasParts = false;
     return rv;
 }
 
@@ -47,6 +50,7 @@ CK_RV DigestOperation::Update(CK_BYTE* part, CK_ULONG length) {
         m_message.insert(m_message.end(), part, part + length);
     else if (length != 0 && SYS_Hash_Update(&m_hash, part, length) != 0)
         return LOGGED(CKR_FUNCTION_FAILED);
+    m_hasParts = true;
     m_goesOn = true;
     return LOGGED(CKR_OK);
 }

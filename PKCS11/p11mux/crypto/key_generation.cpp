@@ -13,6 +13,9 @@ using crypto::SecretVector;
 
 namespace {
 
+// In bytes. Modules may give as much as they are asked for, but no protocol needs more.
+constexpr CK_ULONG kLongestDerivedKey = 1024;
+
 // An object that was made for the key a moment ago.
 struct NewKey {
     CObjectTable* table = nullptr;
@@ -173,7 +176,7 @@ CK_RV CCryptoManager::DeriveKey(CK_MECHANISM* mechanism, CK_OBJECT_HANDLE baseKe
         rv = ReadValueLength(*object.table, *type, &length);
     if (rv != CKR_OK)
         return rv;
-    if (!length || !CP11SecretKey::ValidKeySize(*type, *length))
+    if (!length || *length > kLongestDerivedKey || !CP11SecretKey::ValidKeySize(*type, *length))
         return LOGGED(CKR_ATTRIBUTE_VALUE_INVALID);
 
     const auto derive = TOKEN_FUNCTION(m_slot.module, TOK_DeriveKey);
@@ -186,7 +189,8 @@ CK_RV CCryptoManager::DeriveKey(CK_MECHANISM* mechanism, CK_OBJECT_HANDLE baseKe
         return LOGGED(rv);
     if (*length > value.size() || !CP11SecretKey::ValidKeySize(*type, *length))
         return LOGGED(CKR_FUNCTION_FAILED);
-    value.resize(*length);
+    if (*length < value.size()) // the agreement gives no more
+        return LOGGED(CKR_ATTRIBUTE_VALUE_INVALID);
     rv = StoreValue(m_slot, object, value);
     CK_BBOOL isLocal = CK_FALSE;
     const CK_ATTRIBUTE local{CKA_LOCAL, &isLocal, sizeof isLocal};
@@ -213,7 +217,11 @@ CK_RV CCryptoManager::SeedRandom(CK_BYTE* seed, CK_ULONG length) {
 CK_RV CCryptoManager::GenerateRandom(CK_BYTE* data, CK_ULONG length) {
     if (data == nullptr)
         return LOGGED(CKR_ARGUMENTS_BAD);
-    if (g_settings.cryptoPriority == CryptoPriority::Hardware && !m_usesOwnRandom)
-        return LOGGED(TOKEN_FUNCTION(m_slot.module, TOK_GenerateRandom)(m_slot.slot, data, length));
+    if (g_settings.cryptoPriority == CryptoPriority::Hardware && !m_usesOwnRandom) {
+        const auto generate = TOKEN_FUNCTION(m_slot.module, TOK_GenerateRandom);
+        const CK_RV rv = generate ? generate(m_slot.slot, data, length) : CKR_RANDOM_NO_RNG;
+        if (rv != CKR_RANDOM_NO_RNG && !IsLeftToSoftware(rv))
+            return LOGGED(rv);
+    }
     return InParts(data, length, SYS_RAND);
 }

@@ -20,6 +20,7 @@ enum class Change { None, Any, NotBackToFalse, NotBackToTrue };
 enum class Kind {
     Plain,
     Text,      // zeros at the end don't count in a search
+    Integer,   // in DER; zeros at its start don't count in a search
     TokenOnly, // an application can't give it to a new object
     Secret,    // withheld from applications as the object decides
     Encrypted, // a secret that is encrypted in memory

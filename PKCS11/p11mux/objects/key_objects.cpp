@@ -238,6 +238,10 @@ CK_RV CP11EcPublicKey::CompleteNewObject(CK_BYTE mode) {
 CK_RV CP11PrivateKey::CompleteNewObject(CK_BYTE mode) {
     if (HasAny({CKA_NEVER_EXTRACTABLE, CKA_ALWAYS_SENSITIVE}))
         return CKR_TEMPLATE_INCONSISTENT;
+    // Nobody knows what became of a key before it came here.
+    const bool isNew = mode == kGenerate;
+    Put(CKA_ALWAYS_SENSITIVE, {isNew && IsTrue(CKA_SENSITIVE)});
+    Put(CKA_NEVER_EXTRACTABLE, {isNew && !IsTrue(CKA_EXTRACTABLE)});
     return CP11Key::CompleteNewObject(mode);
 }
 

@@ -47,7 +47,7 @@ constexpr Rule certificateRules[] = {
     {CKA_SUBJECT, kEmpty, Change::None},
     {CKA_ID, kEmpty, Change::Any},
     {CKA_ISSUER, kEmpty, Change::Any},
-    {CKA_SERIAL_NUMBER, kEmpty, Change::Any},
+    {CKA_SERIAL_NUMBER, kEmpty, Change::Any, Kind::Integer},
     {CKA_VALUE, kEmpty, Change::None},
 };
 
@@ -100,6 +100,22 @@ CK_RV Answer(std::string_view value, CK_ATTRIBUTE& wanted) {
 
 std::string_view WithoutZerosAtEnd(std::string_view text) {
     return text.substr(0, text.find_last_not_of('\0') + 1);
+}
+
+// Without the zeros at the start of the number. Nothing when the value is no DER INTEGER.
+std::optional<std::string_view> DigitsOf(std::string_view value) {
+    constexpr std::size_t header = 2; // of a number with fewer than 128 bytes
+    if (value.size() <= header || value[0] != 2 ||
+        static_cast<std::size_t>(value[1]) != value.size() - header)
+        return std::nullopt;
+    value.remove_prefix(header);
+    return value.substr(std::min(value.find_first_not_of('\0'), value.size()));
+}
+
+// Old certificates lack the zero that tells a large number from a negative one.
+bool AreSameInteger(std::string_view a, std::string_view b) {
+    const auto digits = DigitsOf(a);
+    return a == b || (digits && digits == DigitsOf(b));
 }
 
 // An empty value stays empty: it stands for a key whose value isn't known here.
@@ -254,6 +270,8 @@ bool CP11Object::Matches(const CK_ATTRIBUTE& wanted) const {
     switch (KindOf(rule)) {
     case Kind::Text:
         return WithoutZerosAtEnd(*value) == WithoutZerosAtEnd(own);
+    case Kind::Integer:
+        return AreSameInteger(*value, own);
     case Kind::Encrypted: {
         if (WithholdsSecrets())
             return false;

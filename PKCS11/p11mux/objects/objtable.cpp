@@ -176,7 +176,20 @@ CK_ULONG CObjectTable::FindSlot(Range range) {
         if (m_entries[i] == nullptr)
             return i;
     }
+    // Objects may have gone without a word to this process, as when their card was initialised.
+    for (CK_ULONG i = range.first; i <= range.last; ++i) {
+        if (!IsHidden(*m_entries[i]))
+            Refresh(i);
+        if (m_entries[i] == nullptr)
+            return i;
+    }
     return 0;
+}
+
+bool CObjectTable::HasRoomFor(CK_OBJECT_CLASS objectClass) {
+    Facts facts;
+    facts.objectClass = objectClass;
+    return FindSlot(facts) != 0;
 }
 
 CTableEntry& CObjectTable::Place(CK_ULONG index, std::unique_ptr<CTableEntry> entry) {
@@ -226,6 +239,7 @@ CK_RV CObjectTable::InsertObject(CK_OBJECT_HANDLE* handle, CK_BYTE mode, bool is
     if (isToken) {
         ShareEntry(placed);
         PublishState(placed, kObjectChanged);
+        placed.isOutdated = true; // the card adds attributes of its own
     }
     *handle = HandleOf(index);
     return LOGGED(CKR_OK);

@@ -52,6 +52,9 @@ public:
     // makes. CKR_MECHANISM_INVALID when a pair's type can't be told.
     CK_RV CompleteObjectTemplate(CK_OBJECT_CLASS objectClass, const CK_MECHANISM* mechanism);
 
+    // Whether the token has a place here for another object of that class. May ask the module.
+    bool HasRoomFor(CK_OBJECT_CLASS objectClass);
+
     // Makes an object of the template, a token object in the module too, and writes its handle.
     // The mode is the CP11Object constant for how it comes about.
     CK_RV InsertObject(CK_OBJECT_HANDLE* handle, CK_BYTE mode, bool isReadWrite);

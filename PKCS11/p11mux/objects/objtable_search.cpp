@@ -108,6 +108,8 @@ CK_RV CObjectTable::AddTokenObject(CK_OBJECT_HANDLE tokenObject) {
     Facts facts;
     m_unread.insert(tokenObject);
     const CK_RV rv = ReadTokenObject(tokenObject, &attributes, &facts);
+    if (rv == CKR_OBJECT_HANDLE_INVALID && m_isPrivateAllowed)
+        m_unread.erase(tokenObject); // it is gone
     if (rv != CKR_OK)
         return rv;
     if (!facts.objectClass)
@@ -182,10 +184,13 @@ CK_RV CObjectTable::Refresh(CK_ULONG index) {
     if (freshness == Freshness::Current)
         return CKR_OK;
     const CK_RV rv = freshness == Freshness::Gone ? CKR_OBJECT_HANDLE_INVALID : Reread(entry);
-    // A module that has lost the login denies private objects too; it won't hand them out again.
-    if (freshness == Freshness::Gone ||
-        (rv == CKR_OBJECT_HANDLE_INVALID && !entry.object->IsTrue(CKA_PRIVATE)))
-        m_entries[index].reset();
+    if (rv != CKR_OBJECT_HANDLE_INVALID)
+        return LOGGED(rv);
+    // A module that has just lost the login denies private objects too, and won't hand them out
+    // again: the next search asks once more.
+    if (freshness != Freshness::Gone && entry.object->IsTrue(CKA_PRIVATE))
+        m_unread.insert(entry.tokenObject);
+    m_entries[index].reset();
     return LOGGED(rv);
 }
 

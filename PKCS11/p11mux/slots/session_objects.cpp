@@ -190,11 +190,8 @@ CK_RV CSession::FindObjectsFinal() {
 // ---- Keys ----
 
 CK_RV CSession::CheckKeyCreation(bool isPrivate) const {
-    if (!IsReadWrite())
-        return LOGGED(CKR_SESSION_READ_ONLY);
-    if (isPrivate && m_slot.login == kNobodyLoggedIn)
-        return LOGGED(CKR_USER_NOT_LOGGED_IN);
-    return CKR_OK;
+    const bool isRefused = isPrivate && m_slot.login == kNobodyLoggedIn;
+    return isRefused ? LOGGED(CKR_USER_NOT_LOGGED_IN) : CKR_OK;
 }
 
 CK_RV CSession::InsertKey(CK_OBJECT_CLASS objectClass, const CK_MECHANISM* mechanism,
@@ -232,7 +229,11 @@ CK_RV CSession::GenerateKeyPair(CK_MECHANISM* mechanism, CK_ATTRIBUTE* publicAtt
         CheckKeyCreation(ReadFlag(privateAttributes, privateCount, CKA_PRIVATE).value_or(true));
     if (rv != CKR_OK)
         return rv;
-    // Modules keep what the two writes say until they make the pair: no other call in between.
+    // Modules keep what the two writes say until they make the pair: no other call in between, so
+    // the second key's place is made now.
+    if (ReadFlag(privateAttributes, privateCount, CKA_TOKEN).value_or(false) &&
+        !m_slot.tokenObjects->HasRoomFor(CKO_PRIVATE_KEY))
+        return LOGGED(CKR_DEVICE_MEMORY);
     NewKey newPublicKey, newPrivateKey;
     rv = InsertKey(CKO_PUBLIC_KEY, mechanism, publicAttributes, publicCount, &newPublicKey);
     if (rv == CKR_OK)

@@ -197,14 +197,24 @@ TEST_F(CryptoManagerTest, KeyMustSuitTheMechanism) {
               CKR_KEY_TYPE_INCONSISTENT);
     EXPECT_EQ(m_manager.SignInit(&rsa, OnToken(Key(CKO_PRIVATE_KEY, CKK_RSA))),
               CKR_FUNCTION_FAILED); // its modulus isn't known
-    const Object sessionKey =
-        With(kRsaKey, {{CKA_PRIVATE_EXPONENT, "d"}, {CKA_PUBLIC_EXPONENT, "e"}});
-    EXPECT_EQ(m_manager.SignInit(&rsa, InSession(sessionKey)), CKR_KEY_FUNCTION_NOT_PERMITTED);
     EXPECT_EQ(m_manager.EncryptInit(&des3, InSession(kAesKey)), CKR_KEY_TYPE_INCONSISTENT);
     EXPECT_EQ(m_manager.EncryptInit(&des3, InSession(Key(CKO_SECRET_KEY, CKK_DES2,
                                                          {{CKA_VALUE, "sixteen byte key"}}))),
               CKR_OK);
     EXPECT_EQ(TakeCalls(), Calls());
+}
+
+TEST_F(CryptoManagerTest, ModuleGetsNoSessionKeys) {
+    const CK_OBJECT_HANDLE rsaKey =
+        InSession(With(kRsaKey, {{CKA_PRIVATE_EXPONENT, "d"}, {CKA_PUBLIC_EXPONENT, "e"}}));
+    const CK_OBJECT_HANDLE aesKey = InSession(kAesKey);
+    Mechanism rsa(CKM_RSA_PKCS), cmac(CKM_AES_CMAC);
+    for (const CK_RV expected : {CKR_MECHANISM_INVALID, CKR_KEY_FUNCTION_NOT_PERMITTED}) {
+        EXPECT_EQ(m_manager.SignInit(&rsa, rsaKey), expected);
+        EXPECT_EQ(m_manager.SignInit(&cmac, aesKey), expected);
+        m_token.mechanisms = {{CKM_RSA_PKCS, {}}, {CKM_AES_CMAC, {}}}; // now it offers them
+    }
+    EXPECT_EQ(TakeCalls(), Calls(4, "GetMechanismInfo"));
 }
 
 TEST_F(CryptoManagerTest, SecretKeysOfTheTokenAreUsedWhereTheSettingsAndTheKeyAllowIt) {
@@ -647,6 +657,39 @@ TEST_F(CryptoManagerTest, DigestTakesTheMessageOnce) {
     EXPECT_EQ(m_token.input, "abc");
 }
 
+TEST_F(CryptoManagerTest, WhatBeganInPartsIsNotFinishedInOneCall) {
+    const CK_OBJECT_HANDLE softKey = InSession(kAesKey), tokenKey = OnToken(kAesKey);
+    Mechanism sha256(CKM_SHA256), onModule(CKM_MD2), ecb(CKM_AES_ECB), other(CKM_AES_CTS);
+    Buffer data("one whole block."), output(32);
+    for (Mechanism* mechanism : {&sha256, &onModule}) {
+        ASSERT_EQ(m_manager.DigestInit(mechanism), CKR_OK);
+        ASSERT_EQ(m_manager.DigestUpdate(data.Data(), 3), CKR_OK);
+        EXPECT_EQ(m_manager.Digest(data.Data(), 3, output.Data(), &output.length),
+                  CKR_OPERATION_NOT_INITIALIZED);
+        EXPECT_EQ(m_manager.DigestFinal(output.Data(), &output.length),
+                  CKR_OPERATION_NOT_INITIALIZED);
+    }
+    const struct {
+        Mechanism& mechanism;
+        CK_OBJECT_HANDLE key;
+    } ciphers[] = {{ecb, softKey}, {other, tokenKey}};
+    for (const auto& [mechanism, key] : ciphers) {
+        output.length = 32;
+        ASSERT_EQ(m_manager.EncryptInit(&mechanism, key), CKR_OK);
+        // A question for the length is no part.
+        ASSERT_EQ(m_manager.EncryptUpdate(data.Data(), 16, nullptr, &output.length), CKR_OK);
+        EXPECT_EQ(m_manager.Encrypt(data.Data(), 16, output.Data(), &output.length), CKR_OK);
+
+        output.length = 32;
+        ASSERT_EQ(m_manager.EncryptInit(&mechanism, key), CKR_OK);
+        ASSERT_EQ(m_manager.EncryptUpdate(data.Data(), 16, output.Data(), &output.length), CKR_OK);
+        EXPECT_EQ(m_manager.Encrypt(data.Data(), 16, output.Data(), &output.length),
+                  CKR_OPERATION_NOT_INITIALIZED);
+        EXPECT_EQ(m_manager.EncryptFinal(output.Data(), &output.length),
+                  CKR_OPERATION_NOT_INITIALIZED);
+    }
+}
+
 // ---- New keys ----
 
 TEST_F(CryptoManagerTest, SecretKeysAreMadeInSoftwareUnlessTheyMustStayOnTheToken) {
@@ -718,6 +761,16 @@ TEST_F(CryptoManagerTest, ModuleDerivesTheValueOfAKey) {
     EXPECT_EQ(m_token.key, 1u);
     m_token.output = "short";
     EXPECT_EQ(m_manager.DeriveKey(&mechanism, base, key), CKR_FUNCTION_FAILED);
+    const auto deriveSecret = [&](CK_ULONG length) {
+        const CK_OBJECT_HANDLE secret =
+            Make(Key(CKO_SECRET_KEY, CKK_GENERIC_SECRET, {{CKA_VALUE_LEN, Number(length)}}));
+        return m_manager.DeriveKey(&mechanism, base, secret);
+    };
+    EXPECT_EQ(deriveSecret(5), CKR_OK);
+    EXPECT_EQ(deriveSecret(6), CKR_ATTRIBUTE_VALUE_INVALID);
+    TakeCalls();
+    EXPECT_EQ(deriveSecret(1UL << 62), CKR_ATTRIBUTE_VALUE_INVALID);
+    EXPECT_EQ(TakeCalls(), Calls());
     EXPECT_EQ(m_manager.DeriveKey(&mechanism, OnToken(kEcKey), key),
               CKR_KEY_FUNCTION_NOT_PERMITTED);
     EXPECT_EQ(m_manager.DeriveKey(&mechanism, InSession(kAesKey), key), CKR_MECHANISM_INVALID);
@@ -743,6 +796,19 @@ TEST_F(CryptoManagerTest, RandomNumbersComeFromTheModuleUnlessItTakesNoSeed) {
     EXPECT_FALSE(isFromModule());
     EXPECT_EQ(m_manager.SeedRandom(nullptr, 4), CKR_ARGUMENTS_BAD);
     EXPECT_EQ(m_manager.GenerateRandom(nullptr, 4), CKR_ARGUMENTS_BAD);
+}
+
+TEST_F(CryptoManagerTest, ModuleWithoutRandomNumbersLeavesThemToSoftware) {
+    g_settings.cryptoPriority = CryptoPriority::Hardware;
+    for (const CK_RV refusal :
+         {CKR_FUNCTION_NOT_SUPPORTED, CKR_MECHANISM_INVALID, CKR_RANDOM_NO_RNG, CKR_DEVICE_ERROR}) {
+        SCOPED_TRACE(refusal);
+        m_token.answers["GenerateRandom"] = refusal;
+        Buffer random(16);
+        const bool isFailure = refusal == CKR_DEVICE_ERROR;
+        EXPECT_EQ(m_manager.GenerateRandom(random.Data(), 16), isFailure ? refusal : CKR_OK);
+        EXPECT_EQ(random.bytes == std::string(16, '\x42'), isFailure);
+    }
 }
 
 } // namespace

@@ -402,6 +402,25 @@ TEST(ObjectsTest, NewSecretKeysGetTheAttributesThatFollow) {
     EXPECT_EQ(Get(unwrapped, CKA_VALUE_LEN).rv, CKR_ATTRIBUTE_TYPE_INVALID);
 }
 
+TEST(ObjectsTest, OnlyPrivateKeysMadeHereWereAlwaysProtected) {
+    const Attributes common = {{CKA_CLASS, Number(CKO_PRIVATE_KEY)}, KeyType(CKK_RSA)};
+    const Attributes material = {{CKA_MODULUS, "n"}, {CKA_PRIVATE_EXPONENT, "d"}};
+    const Attributes open = {{CKA_SENSITIVE, no}, {CKA_EXTRACTABLE, yes}};
+    const struct {
+        CK_BYTE mode;
+        Attributes attributes;
+        bool isProtected;
+    } cases[] = {{create, material, false}, {generate, {}, true}, {generate, open, false}};
+    for (const auto& test : cases) {
+        SCOPED_TRACE(&test - cases);
+        CP11RsaPrivateKey key;
+        ASSERT_EQ(Set(key, common), CKR_OK);
+        ASSERT_EQ(Set(key, test.attributes, test.mode), CKR_OK);
+        EXPECT_EQ(key.IsTrue(CKA_ALWAYS_SENSITIVE), test.isProtected);
+        EXPECT_EQ(key.IsTrue(CKA_NEVER_EXTRACTABLE), test.isProtected);
+    }
+}
+
 TEST(ObjectsTest, TokensMayReportWhatApplicationsCannotGive) {
     CP11SecretKey key;
     for (const CK_ATTRIBUTE_TYPE type : {CKA_CHECK_VALUE, CKA_TRUSTED, CKA_WRAP_WITH_TRUSTED,
@@ -502,6 +521,30 @@ TEST(ObjectsTest, SearchesCompareValuesAndDefaults) {
     EXPECT_EQ(object.MatchObjectAttributes(wanted.data(), wanted.size(), &index),
               CKR_ATTRIBUTE_VALUE_INVALID);
     EXPECT_EQ(index, 1u);
+}
+
+TEST(ObjectsTest, SerialNumbersAreFoundInTheirOldFormToo) {
+    const struct {
+        int line;
+        std::string stored, wanted;
+        bool matches;
+    } cases[] = {
+        {__LINE__, {"\2\1\x80", 3}, {"\2\2\0\x80", 4}, true},
+        {__LINE__, {"\2\2\0\x80", 4}, {"\2\1\x80", 3}, true},
+        {__LINE__, {"\2\1\x80", 3}, {"\2\2\1\x80", 4}, false},
+        {__LINE__, {"\2\1\x80", 3}, {"\2\3\0\x80", 4}, false}, // no number
+        {__LINE__, {"\2\1\x80", 3}, "\x80", false},
+        {__LINE__, {"\0\x80", 2}, "\x80", false},
+        {__LINE__, {"\2\1\0", 3}, "", false},
+        {__LINE__, "bare", "bare", true},
+    };
+    for (const auto& test : cases) {
+        SCOPED_TRACE(test.line);
+        CP11X509Certificate object;
+        ASSERT_EQ(Set(object, {{CKA_SERIAL_NUMBER, test.stored}, {CKA_ID, test.stored}}), CKR_OK);
+        EXPECT_EQ(Matches(object, {{CKA_SERIAL_NUMBER, test.wanted}}), test.matches);
+        EXPECT_EQ(Matches(object, {{CKA_ID, test.wanted}}), test.stored == test.wanted);
+    }
 }
 
 TEST(ObjectsTest, RefusesLengthsWithoutAValue) {

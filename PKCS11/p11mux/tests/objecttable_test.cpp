@@ -197,6 +197,14 @@ TEST_F(ObjectTableTest, MakesTokenObjectsInTheModule) {
     EXPECT_EQ(m_table.SetObjectHandle(0x00020000), CKR_OBJECT_HANDLE_INVALID);
 }
 
+TEST_F(ObjectTableTest, FindsNewObjectsByWhatTheCardAdded) {
+    CK_OBJECT_HANDLE handle = 0;
+    ASSERT_EQ(Insert(m_table, {{CKA_CLASS, Number(CKO_DATA)}, {CKA_TOKEN, kTrue}}, &handle),
+              CKR_OK);
+    m_token.objects[1][CKA_OBJECT_ID] = "id";
+    EXPECT_EQ(Find(m_table, {{CKA_OBJECT_ID, "id"}}), Handles{handle});
+}
+
 TEST_F(ObjectTableTest, CompletesTheTemplatesOfNewKeys) {
     struct Case {
         CK_OBJECT_CLASS objectClass;
@@ -244,7 +252,7 @@ TEST_F(ObjectTableTest, AsksTheModuleNothingBetweenTheObjectsOfANewPair) {
         ASSERT_EQ(m_table.CheckObjectTemplate(attributes.Data(), 1, 0), CKR_OK);
         ASSERT_EQ(m_table.CompleteObjectTemplate(objectClass, &mechanism), CKR_OK);
         ASSERT_EQ(m_table.InsertObject(&handle, CP11Object::kStore, true), CKR_OK);
-        ASSERT_EQ(m_table.SetObjectHandle(handle), CKR_OK);
+        ASSERT_EQ(m_table.SetCurrentObject(handle), CKR_OK);
     }
     EXPECT_EQ(TakeCalls(), (Calls{"WriteObject", "WriteObject"}));
     CK_OBJECT_HANDLE tokenObject = 0;
@@ -318,6 +326,25 @@ TEST_F(ObjectTableTest, PrivateObjectsNeedTheLogin) {
     EXPECT_EQ(Find(m_table, {}), Handles());
     m_token.answers.clear();
     EXPECT_EQ(Find(m_table, {}), Handles{handle});
+}
+
+TEST_F(ObjectTableTest, KeysThatTheCardLostLeaveTheirPlaces) {
+    constexpr CK_ULONG kPlaces = 15;
+    for (CK_ULONG i = 0; i < kPlaces; ++i)
+        m_token.Add(PrivateKey("old"));
+    ASSERT_EQ(Find(m_table, {}).size(), kPlaces);
+    EXPECT_FALSE(m_table.HasRoomFor(CKO_PRIVATE_KEY));
+    m_token.objects.clear();
+    m_shared->RefreshTable();
+    m_table.SetTableAccess(false);
+    EXPECT_FALSE(m_table.HasRoomFor(CKO_PRIVATE_KEY)) << "they may be hidden only";
+    m_table.SetTableAccess(true);
+    EXPECT_TRUE(m_table.HasRoomFor(CKO_PRIVATE_KEY));
+    for (int i = 0; i < 2; ++i)
+        EXPECT_EQ(Find(m_table, {}), Handles());
+    TakeCalls();
+    EXPECT_EQ(Find(m_table, {}), Handles());
+    EXPECT_EQ(TakeCalls(), Calls{"FindObject"}) << "and are forgotten";
 }
 
 TEST_F(ObjectTableTest, RemovesObjects) {

@@ -239,6 +239,28 @@ TEST_F(ProgramTest, KeepsItsKeysWhenAnotherProcessChangesTheCard) {
                             ReadPublicKey(session, "new")));
 }
 
+TEST_F(ProgramTest, KeysOfACardThatWasInitialisedLeaveRoomForNewOnes) {
+    const Session session(m_library);
+    session.LogIn();
+    constexpr int kPlaces = 15;
+    for (int i = 2; i < kPlaces; ++i) // two are on the card
+        MakeKeyPair(m_library, session, "old");
+    EXPECT_EQ(session.Find(CKO_PRIVATE_KEY, "none"), 0U);
+    ChildProcess other([&](const ChildProcess::Parent&) {
+        m_library.Start();
+        std::string pin = TestModule::kSoPin, label(32, 'n');
+        EXPECT_EQ(m_library->C_InitToken(1, reinterpret_cast<CK_BYTE*>(pin.data()), pin.size(),
+                                         reinterpret_cast<CK_BYTE*>(label.data())),
+                  CKR_OK);
+        EXPECT_EQ(m_library->C_Finalize(nullptr), CKR_OK);
+        return HasFailure() ? 1 : 0;
+    });
+    EXPECT_EQ(other.Join(), 0);
+    const CK_OBJECT_HANDLE key = MakeKeyPair(m_library, session, "new");
+    EXPECT_EQ(session.Find(CKO_PRIVATE_KEY, "new"), key);
+    EXPECT_EQ(session.Find(CKO_PRIVATE_KEY, "old"), 0U);
+}
+
 TEST_F(ProgramTest, ThreadsSignWithTheirOwnKeys) {
     const Session first(m_library);
     first.LogIn();

@@ -285,12 +285,11 @@ protected:
         CK_MECHANISM mechanism{CKM_AES_KEY_GEN, nullptr, 0};
         return session.GenerateKey(&mechanism, attributes.data(), attributes.size(), &m_key);
     }
-    CK_RV Derive(CK_OBJECT_HANDLE baseKey) {
+    CK_RV Derive(CSession& session, CK_OBJECT_HANDLE baseKey, CK_ATTRIBUTE place = kToken) {
         CK_MECHANISM mechanism{CKM_ECDH1_DERIVE, nullptr, 0};
         CK_KEY_TYPE type = CKK_DES3;
-        Template attributes{kToken, {CKA_KEY_TYPE, &type, sizeof type}};
-        return m_session.DeriveKey(&mechanism, baseKey, attributes.data(), attributes.size(),
-                                   &m_key);
+        Template attributes{place, {CKA_KEY_TYPE, &type, sizeof type}};
+        return session.DeriveKey(&mechanism, baseKey, attributes.data(), attributes.size(), &m_key);
     }
 
     CK_ULONG m_length = 32;
@@ -325,7 +324,9 @@ TEST_F(SessionKeyTest, MakesBothKeysOfAPairOrNone) {
 }
 
 TEST_F(SessionKeyTest, LeavesNoSecretKeyWithoutItsValue) {
-    EXPECT_EQ(Generate(m_readOnly, {m_valueLength}), CKR_SESSION_READ_ONLY);
+    EXPECT_EQ(Generate(m_readOnly, {kToken, m_valueLength}), CKR_SESSION_READ_ONLY);
+    EXPECT_EQ(Generate(m_readOnly, {m_valueLength}), CKR_OK);
+    EXPECT_EQ(m_readOnly.DestroyObject(std::exchange(m_key, 0)), CKR_OK);
     m_token.answers["GenerateKey"] = CKR_DEVICE_ERROR;
     EXPECT_EQ(Generate(m_session, {kToken, m_sensitive, m_valueLength}), CKR_DEVICE_ERROR);
     EXPECT_TRUE(m_token.objects.empty());
@@ -338,19 +339,22 @@ TEST_F(SessionKeyTest, LeavesNoSecretKeyWithoutItsValue) {
 }
 
 TEST_F(SessionKeyTest, DerivesFromAKeyThatIsThere) {
-    EXPECT_EQ(Derive(0x10000), CKR_KEY_HANDLE_INVALID);
+    EXPECT_EQ(Derive(m_session, 0x10000), CKR_KEY_HANDLE_INVALID);
     EXPECT_EQ(TakeCalls(), Calls());
     ASSERT_EQ(Generate(m_session, {kToken, m_sensitive, m_valueLength, {CKA_DERIVE, &g_true, 1}}),
               CKR_OK);
     const CK_OBJECT_HANDLE baseKey = m_key;
     m_token.answers["DeriveKey"] = CKR_DEVICE_ERROR;
-    EXPECT_EQ(Derive(baseKey), CKR_DEVICE_ERROR);
+    EXPECT_EQ(Derive(m_session, baseKey), CKR_DEVICE_ERROR);
     EXPECT_EQ(m_token.objects.size(), 1u);
     EXPECT_EQ(m_key, baseKey);
     m_token.answers.clear();
     m_token.output.assign(24, 'k');
-    EXPECT_EQ(Derive(baseKey), CKR_OK);
+    EXPECT_EQ(Derive(m_session, baseKey), CKR_OK);
     EXPECT_NE(m_key, baseKey);
+    EXPECT_EQ(m_token.objects.size(), 2u);
+    EXPECT_EQ(Derive(m_readOnly, baseKey), CKR_SESSION_READ_ONLY);
+    EXPECT_EQ(Derive(m_readOnly, baseKey, kNotToken), CKR_OK);
     EXPECT_EQ(m_token.objects.size(), 2u);
 }
 
