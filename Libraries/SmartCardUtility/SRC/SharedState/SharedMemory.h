@@ -29,9 +29,6 @@ public:
     void Connect(const std::string& name, int length);
     void Disconnect();
 
-    // For SYS_shm_encrypt; null when not connected.
-    const SYS_ShmHandle* GetHandle() const { return m_handle.get(); }
-
     static bool IsExist(const std::string& name) { return SYS_shm_exist(name.c_str()) != 0; }
     bool IsOpen() const { return m_data != nullptr; }
     void CheckIfOpen() const; // throws VC::CardFrameworkException "Shared memory is not opened."
