@@ -336,5 +336,8 @@ int SYS_HMAC(int algorithm, const unsigned char* key, std::int32_t keyLength, co
     if (digest == nullptr)
         return -1;
     const auto* message = static_cast<const unsigned char*>(data);
+    constexpr unsigned char kEmpty = 0;
+    if (key == nullptr) // which would stand for a key set before
+        key = &kEmpty;
     return HMAC(digest, key, keyLength, message, length, mac, nullptr) == nullptr ? -1 : 0;
 }

@@ -103,3 +103,14 @@ TEST(Hashes, PublishedHmacs) {
         EXPECT_EQ(ToHex(mac), vector.mac);
     }
 }
+
+TEST(Hashes, HmacNeedsNoBytesWhereThereAreNone) {
+    const Bytes empty(1);
+    for (const unsigned char* key : {empty.data(), static_cast<const unsigned char*>(nullptr)})
+        for (const unsigned char* data :
+             {empty.data(), static_cast<const unsigned char*>(nullptr)}) {
+            Bytes mac(16);
+            EXPECT_EQ(SYS_HMAC(SYS_HASH_MD5, key, 0, data, 0, mac.data()), 0);
+            EXPECT_EQ(ToHex(mac), "74e6f7298a9c2d168935f58c001bad88");
+        }
+}
