@@ -79,9 +79,8 @@ public:
     virtual long GetReaderList(StringList& list) = 0;
     // The state of the reader that `status` names, now.
     virtual void GetReaderStatusChange(PCSCStatus& status) = 0;
-    // The same, with SCARD_STATE_ATRMATCH when the card is one of the named types. The names are a
-    // multi-string.
-    virtual void LocateCards(const std::string& cardNames, PCSCStatus& status) = 0;
+    // The same, with SCARD_STATE_ATRMATCH when the card is one of the named types.
+    virtual void LocateCards(const StringList& cardNames, PCSCStatus& status) = 0;
     // Waits until a reader differs from its state in `in`; `out` gets the states of all of them.
     // False when the time is over: then nothing has changed. Has a context of its own, so that
     // another thread may use the object meanwhile.

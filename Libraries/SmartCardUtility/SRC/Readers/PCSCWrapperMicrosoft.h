@@ -46,7 +46,7 @@ public:
     std::string GetSmartCardName() override;
     long GetReaderList(StringList& list) override;
     void GetReaderStatusChange(PCSCStatus& status) override;
-    void LocateCards(const std::string& cardNames, PCSCStatus& status) override;
+    void LocateCards(const StringList& cardNames, PCSCStatus& status) override;
     bool GetReaderStatusChange(const std::list<PCSCStatus>& in, std::list<PCSCStatus>& out,
                                int timeoutMs) override;
 

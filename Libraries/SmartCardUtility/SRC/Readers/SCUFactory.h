@@ -23,9 +23,9 @@ public:
     static void GetReaderList(StringList& list);
     // The state of a reader, now.
     static void GetReaderStatusChange(const std::string& readerName, PCSCStatus& status);
-    // The same, with SCARD_STATE_ATRMATCH when the card is one of the named types. The names are a
-    // multi-string. The answer may be a moment old.
-    static void LocateCards(const std::string& readerName, const std::string& cardNames,
+    // The same, with SCARD_STATE_ATRMATCH when the card is one of the named types. The answer may
+    // be a moment old.
+    static void LocateCards(const std::string& readerName, const StringList& cardNames,
                             PCSCStatus& status);
     // Waits until a reader differs from its state in `in`; `out` gets the states of all of them, in
     // the same order. False when the time is over: then nothing has changed. Other calls go on
