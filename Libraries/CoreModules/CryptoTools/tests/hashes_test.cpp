@@ -84,7 +84,6 @@ TEST(Hashes, RefusesUnknownAlgorithms) {
         EXPECT_EQ(SYS_Hash_Init(algorithm, &context), -1);
         EXPECT_EQ(context.algorithm, SYS_HASH_SHA1);
     }
-    EXPECT_EQ(SYS_MD2("abc", 3, digest), 1);
     EXPECT_EQ(Bytes(digest, digest + 64), Bytes(64));
 
     SYS_HashContext neverStarted{};

@@ -55,8 +55,6 @@ public:
                           int maxResponseLength) = 0;
     virtual void Control(unsigned long controlCode, const VC::ByteVector& input,
                          VC::ByteVector& output, int maxOutputLength) = 0;
-    // There is no such count: answers 0 and leaves `count` alone.
-    virtual long GetTransmitCount(unsigned long& count) = 0;
 
     // Keep other programs away from the card.
     virtual void BeginTransaction() = 0;
@@ -86,6 +84,9 @@ public:
     // another thread may use the object meanwhile.
     virtual bool GetReaderStatusChange(const std::list<PCSCStatus>& in, std::list<PCSCStatus>& out,
                                        int timeoutMs) = 0;
+
+    // Does nothing, because there is no such count: answers 0 and leaves `count` alone.
+    virtual long GetTransmitCount(unsigned long& count) = 0;
 
     // The entry of a reader in a list; one with only its name when the list has none.
     static PCSCStatus GetPCSCStatus(const std::list<PCSCStatus>& list, const std::string& reader);

@@ -12,7 +12,8 @@ public:
     // time.
     void LocateCards(const StringList& cardNames, PCSCStatus& status) override;
 
-    // To be passed before a context is made. The service needs no waiting for here: always true.
+    // Does nothing but log that the settings switch the check off: always true, because the service
+    // needs no waiting for here.
     static bool CheckPCSCStartedEvent(int wait, bool recheck);
 };
 

@@ -1,4 +1,4 @@
-// The hub of the card-utility library: what a process asks about the machine's readers.
+// Answers what a process asks about the machine's readers; it makes no objects.
 //
 // A reader's shared context belongs to the card in it. So every status that passes through here and
 // shows no card ends the reader's context, for all processes.
@@ -41,7 +41,7 @@ public:
         return PCSCWrapper::SetPCSCStatus(status, list);
     }
 
-    // Ends the reader's shared context unless the status shows a card.
+    // Ends the session of all processes with the reader's card, unless the status shows a card.
     static void CheckDeleteContext(const PCSCStatus& status);
     // The same, and traces the status as an event.
     static void RaisePCSCStatusEvent(const PCSCStatus& status);
