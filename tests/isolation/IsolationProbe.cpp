@@ -38,7 +38,7 @@ void UseCards(const std::string& reader) {
     });
     Try([&] {
         SCUFactory::PCSCStatus status;
-        SCUFactory::LocateCards(reader, "card type", status);
+        SCUFactory::LocateCards(reader, {"card type"}, status);
     });
     SCUFactory::Start();
     SCUFactory::Stop();

@@ -69,12 +69,6 @@ int SYS_SHA512_Init(SHA512_CTX* context);
 int SYS_SHA512_Update(SHA512_CTX* context, const void* data, std::size_t length);
 int SYS_SHA512_Final(unsigned char* digest, SHA512_CTX* context);
 
-// MD2 is not available: these do nothing and answer 1.
-int SYS_MD2(const void* data, std::size_t length, unsigned char* digest);
-int SYS_MD2_Init(void* context);
-int SYS_MD2_Update(void* context, const void* data, std::size_t length);
-int SYS_MD2_Final(unsigned char* digest, void* context);
-
 // The chaining values of a running digest and the number of message bits it has taken, as a low and
 // a high word. The chaining values cover whole blocks only. -1 for a null context. The SHA-256
 // function serves SHA-224 as well, the SHA-512 function SHA-384.

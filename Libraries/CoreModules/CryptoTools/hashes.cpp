@@ -155,22 +155,6 @@ int SYS_SHA512_Final(unsigned char* digest, SHA512_CTX* context) {
     return 0;
 }
 
-int SYS_MD2(const void*, std::size_t, unsigned char*) {
-    return 1;
-}
-
-int SYS_MD2_Init(void*) {
-    return 1;
-}
-
-int SYS_MD2_Update(void*, const void*, std::size_t) {
-    return 1;
-}
-
-int SYS_MD2_Final(unsigned char*, void*) {
-    return 1;
-}
-
 int SYS_SHA1_GetContext(const SHA_CTX* context, std::uint32_t* h0, std::uint32_t* h1,
                         std::uint32_t* h2, std::uint32_t* h3, std::uint32_t* h4,
                         std::uint32_t* bitsLow, std::uint32_t* bitsHigh) {
@@ -336,5 +320,8 @@ int SYS_HMAC(int algorithm, const unsigned char* key, std::int32_t keyLength, co
     if (digest == nullptr)
         return -1;
     const auto* message = static_cast<const unsigned char*>(data);
+    constexpr unsigned char kEmpty = 0;
+    if (key == nullptr) // which would stand for a key set before
+        key = &kEmpty;
     return HMAC(digest, key, keyLength, message, length, mac, nullptr) == nullptr ? -1 : 0;
 }

@@ -70,14 +70,18 @@ int SYS_ConfigSearchNextValue(SYS_ConfigHandle* handle, SYS_ConfigEntry* entry);
 int SYS_ConfigSearchFirstChild(SYS_ConfigHandle* handle, char* name, int* length);
 int SYS_ConfigSearchNextChild(SYS_ConfigHandle* handle, char* name, int* length);
 
-// Replaces the value in every line with this key. The file is exchanged as a whole, so that readers
-// and a failure half-way see the old content or the new; its mode and owner stay. The caller needs
-// the right to write the file and its directory. Afterwards the handle reads the new file from its
-// start.
+// Replaces the value in every line with this key. The caller needs the right to write the file;
+// nobody's rights to it change. Afterwards the handle reads the new file from its start.
+//
+// The file is exchanged as a whole, so that readers and a failure half-way see the old content or
+// the new. Where the caller may not do that (the directory or the owner is another's), it is
+// written over: a full disk still leaves the old content, but a reader or a crash at that very
+// moment may meet a mixture.
 //
 // -1 and an untouched file when the key is absent (it is never appended), and for a value that
 // would not read back: one with a line feed, with a carriage return at its end, or too long for a
-// line. Two updates at the same time are not kept apart: the later one may undo the earlier.
+// line. Two updates at the same time are not kept apart: the later one may undo the earlier, or
+// fail.
 int SYS_ConfigUpdateString(SYS_ConfigHandle* handle, const char* key, const char* value,
                            int /*unused*/ length);
 int SYS_ConfigUpdateInt(SYS_ConfigHandle* handle, const char* key, std::int32_t value);

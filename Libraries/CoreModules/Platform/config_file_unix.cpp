@@ -2,7 +2,9 @@
 
 #include <dirent.h>
 #include <fcntl.h>
+#include <sys/file.h>
 #include <sys/stat.h>
+#include <sys/xattr.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -118,6 +120,11 @@ std::optional<std::string> ReadAll(FILE* stream) {
     return content;
 }
 
+// Whether somebody has rights that the file's mode doesn't tell.
+bool HasAccessList(int descriptor) {
+    return fgetxattr(descriptor, "system.posix_acl_access", nullptr, 0) > 0;
+}
+
 // A file that takes the place of another one, or vanishes.
 class Replacement {
 public:
@@ -139,16 +146,23 @@ public:
     Replacement(const Replacement&) = delete;
     Replacement& operator=(const Replacement&) = delete;
 
-    // The new file, opened at its start, when it stands in the other's place with the same owner
-    // and mode.
-    Stream Commit(const std::string& content, const struct stat& like) {
-        if (!m_stream)
-            return nullptr;
+    // Gives the new file the other's owner and mode. False when there is none or somebody's rights
+    // would differ.
+    bool TakeRightsOf(int other) {
+        struct stat status;
+        if (!m_stream || HasAccessList(other) || fstat(other, &status) != 0)
+            return false;
         const int descriptor = fileno(m_stream.get());
         // The mode comes last: a change of owner can clear bits of it.
+        return !HasAccessList(descriptor) &&
+               fchown(descriptor, status.st_uid, status.st_gid) == 0 &&
+               fchmod(descriptor, status.st_mode & 07777) == 0;
+    }
+
+    // The new file, opened at its start, when it stands in the other's place.
+    Stream Commit(const std::string& content) {
         if (fwrite(content.data(), 1, content.size(), m_stream.get()) != content.size() ||
-            fflush(m_stream.get()) != 0 || fchown(descriptor, like.st_uid, like.st_gid) != 0 ||
-            fchmod(descriptor, like.st_mode & 07777) != 0 || fsync(descriptor) != 0 ||
+            fflush(m_stream.get()) != 0 || fsync(fileno(m_stream.get())) != 0 ||
             rename(m_path.c_str(), m_target.c_str()) != 0)
             return nullptr;
         rewind(m_stream.get());
@@ -160,6 +174,33 @@ private:
     std::string m_path;
     Stream m_stream;
 };
+
+bool WriteAt(std::size_t offset, const std::string& text, int descriptor) {
+    return pwrite(descriptor, text.data(), text.size(), static_cast<off_t>(offset)) ==
+           static_cast<ssize_t>(text.size());
+}
+
+bool Resize(int descriptor, std::size_t length) {
+    return ftruncate(descriptor, static_cast<off_t>(length)) == 0;
+}
+
+// Writes the content over the old one. Blank lines mean nothing: they make room first, so that a
+// full disk is noticed in time, and cover what the old content has more.
+bool Overwrite(int descriptor, const std::string& old, std::string content) {
+    const std::size_t length = content.size();
+    if (length > old.size() &&
+        !WriteAt(old.size(), std::string(length - old.size(), '\n'), descriptor)) {
+        Resize(descriptor, old.size());
+        return false;
+    }
+    content.resize(std::max(length, old.size()), '\n');
+    if (!WriteAt(0, content, descriptor)) {
+        WriteAt(0, old, descriptor);
+        Resize(descriptor, old.size());
+        return false;
+    }
+    return Resize(descriptor, length) && fsync(descriptor) == 0;
+}
 
 } // namespace
 
@@ -194,18 +235,26 @@ bool Update(SYS_ConfigHandle& handle, std::string_view key, std::string_view val
     const std::unique_ptr<char, Closer> target(realpath(handle.path.c_str(), nullptr));
     if (!target)
         return false;
-    // Opened for writing too, because the exchange itself would not ask for that permission.
+    // Opened for writing too, because an exchange itself would not ask for that permission.
     const Stream old(fopen(target.get(), "r+e"));
-    struct stat status;
-    if (!old || fstat(fileno(old.get()), &status) != 0)
+    if (!old)
         return false;
+    const int descriptor = fileno(old.get());
+    Replacement replacement(target.get());
+    const bool isExchanged = replacement.TakeRightsOf(descriptor);
+    if (!isExchanged && flock(descriptor, LOCK_EX | LOCK_NB) != 0)
+        return false; // two that write over each other would leave a mixture
     const auto content = ReadAll(old.get());
     if (!content)
         return false;
     const auto updated = WithValue(*content, key, value);
     if (!updated)
         return false;
-    Stream stream = Replacement(target.get()).Commit(*updated, status);
+    Stream stream;
+    if (isExchanged)
+        stream = replacement.Commit(*updated);
+    else if (Overwrite(descriptor, *content, *updated))
+        stream.reset(fopen(target.get(), "re"));
     if (!stream)
         return false;
     handle.stream = std::move(stream);

@@ -116,19 +116,3 @@ int ini::read_bool(std::string_view section, std::string_view key, bool* out) co
     *out = number != 0;
     return 0;
 }
-
-int ini::write_string(const char*, const char*, const char*) {
-    return 1;
-}
-
-int ini::write_int(const char*, const char*, int) {
-    return 1;
-}
-
-int ini::write_bool(const char*, const char*, bool) {
-    return 1;
-}
-
-int ini::save(const char*) {
-    return 1;
-}

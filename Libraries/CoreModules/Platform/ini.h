@@ -35,12 +35,6 @@ public:
     int read_int(std::string_view section, std::string_view key, int* out) const;
     int read_bool(std::string_view section, std::string_view key, bool* out) const;
 
-    // Files can't be written: these change nothing and answer 1.
-    int write_string(const char* section, const char* key, const char* value);
-    int write_int(const char* section, const char* key, int value);
-    int write_bool(const char* section, const char* key, bool value);
-    int save(const char* path);
-
 private:
     struct Property {
         std::string key;

@@ -84,7 +84,6 @@ TEST(Hashes, RefusesUnknownAlgorithms) {
         EXPECT_EQ(SYS_Hash_Init(algorithm, &context), -1);
         EXPECT_EQ(context.algorithm, SYS_HASH_SHA1);
     }
-    EXPECT_EQ(SYS_MD2("abc", 3, digest), 1);
     EXPECT_EQ(Bytes(digest, digest + 64), Bytes(64));
 
     SYS_HashContext neverStarted{};
@@ -102,4 +101,15 @@ TEST(Hashes, PublishedHmacs) {
                   0);
         EXPECT_EQ(ToHex(mac), vector.mac);
     }
+}
+
+TEST(Hashes, HmacNeedsNoBytesWhereThereAreNone) {
+    const Bytes empty(1);
+    for (const unsigned char* key : {empty.data(), static_cast<const unsigned char*>(nullptr)})
+        for (const unsigned char* data :
+             {empty.data(), static_cast<const unsigned char*>(nullptr)}) {
+            Bytes mac(16);
+            EXPECT_EQ(SYS_HMAC(SYS_HASH_MD5, key, 0, data, 0, mac.data()), 0);
+            EXPECT_EQ(ToHex(mac), "74e6f7298a9c2d168935f58c001bad88");
+        }
 }

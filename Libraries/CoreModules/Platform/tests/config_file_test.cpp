@@ -6,9 +6,12 @@
 #include <signal.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
+#include <sys/xattr.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <filesystem>
+#include <functional>
 #include <memory>
 #include <set>
 
@@ -234,20 +237,116 @@ TEST_F(ConfigFile, OpensForWriteOnlyWithTheOwnersPermission) {
     EXPECT_EQ(Reopen(), nullptr);
 }
 
-TEST_F(ConfigFile, UpdateNeedsThePermissionToWriteTheFile) {
-    if (geteuid() != 0)
-        GTEST_SKIP() << "needs root to become another user";
-    test::WriteFile(m_directory / "open/settings", "Key: 1\n");
-    ASSERT_EQ(chmod(m_directory.Path().c_str(), 0755), 0);
-    ASSERT_EQ(chmod((m_directory / "open").c_str(), 0777), 0);
-    test::ChildProcess child(
-        [&](const test::ChildProcess::Parent&) {
-            const Config config(SYS_ConfigOpenForWrite((m_directory / "open/settings").c_str()));
-            return config && SYS_ConfigUpdateInt(config.get(), "Key", 2) == -1 ? 0 : 1;
-        },
-        1234);
-    EXPECT_EQ(child.Join(), 0);
-    EXPECT_EQ(test::ReadFile(m_directory / "open/settings"), "Key: 1\n");
+// What an access list beside the mode looks like on a file: the owner and this user may read and
+// write, everybody else may not.
+std::string AccessListFor(uid_t user) {
+    const struct {
+        std::uint16_t tag, permissions;
+        std::uint32_t id;
+    } entries[] = {{0x01, 6, ~0U}, {0x02, 6, user}, {0x04, 0, ~0U}, {0x10, 6, ~0U}, {0x20, 0, ~0U}};
+    return std::string("\2\0\0\0", 4)
+        .append(reinterpret_cast<const char*>(entries), sizeof entries);
+}
+
+// The file of a case, which another user may write, in a directory of a given mode.
+class SharedConfigFile : public ConfigFile {
+protected:
+    static constexpr uid_t kUser = 1234; // whose group has the same number
+    static constexpr char kAccessList[] = "system.posix_acl_access";
+
+    void SetUp() override {
+        if (geteuid() != 0)
+            GTEST_SKIP() << "needs root to become another user";
+        ASSERT_EQ(chmod(m_directory.Path().c_str(), 0755), 0);
+    }
+
+    void Create(const std::string& content, uid_t owner, gid_t group, mode_t mode,
+                mode_t directoryMode) const {
+        test::WriteFile(m_file, content);
+        ASSERT_EQ(chown(m_file.c_str(), owner, group), 0);
+        ASSERT_EQ(chmod(m_file.c_str(), mode), 0);
+        ASSERT_EQ(chmod((m_directory / "shared").c_str(), directoryMode), 0);
+    }
+
+    // Whether an update by that user succeeds and reads back through the same handle.
+    bool Update(uid_t user, const std::string& value,
+                const std::function<void()>& prepare = nullptr) const {
+        test::ChildProcess child(
+            [&](const auto&) {
+                if (prepare)
+                    prepare();
+                const Config config(SYS_ConfigOpenForWrite(m_file.c_str()));
+                if (SYS_ConfigUpdateString(config.get(), "Key", value.c_str(), 0) != 0)
+                    return 1;
+                return Find(SYS_ConfigSearchNextString, config, "Key") == value ? 0 : 2;
+            },
+            user);
+        return child.Join() == 0;
+    }
+
+    // Owner, group, mode and access list.
+    std::string Rights() const {
+        struct stat status {};
+        EXPECT_EQ(stat(m_file.c_str(), &status), 0);
+        char list[100];
+        const ssize_t length = getxattr(m_file.c_str(), kAccessList, list, sizeof list);
+        return std::to_string(status.st_uid) + ":" + std::to_string(status.st_gid) + " " +
+               std::to_string(status.st_mode) + " " +
+               test::ToHex(reinterpret_cast<unsigned char*>(list),
+                           static_cast<std::size_t>(std::max<ssize_t>(length, 0)));
+    }
+
+    std::string m_file = m_directory / "shared/settings";
+};
+
+TEST_F(SharedConfigFile, WhoeverMayWriteItUpdatesItAndChangesNobodysRights) {
+    const struct {
+        uid_t owner;
+        gid_t group;
+        mode_t mode, directoryMode;
+        bool isUpdated;
+    } cases[] = {
+        {kUser, 4321, 0640, 0777, true}, // installed by root for the user
+        {0, kUser, 0660, 0777, true},    // of root, for the user's group
+        {4321, kUser, 0660, 0777, true},
+        {kUser, kUser, 0600, 0755, true}, // the directory is root's
+        {0, 0, 0644, 0777, false},
+    };
+    for (const auto& [owner, group, mode, directoryMode, isUpdated] : cases) {
+        SCOPED_TRACE(testing::Message() << owner << ":" << group << " " << std::oct << mode);
+        Create("Key: 12345\nOther: 1\nLast: 2", owner, group, mode, directoryMode);
+        const std::string rights = Rights();
+        for (const std::string value : {"12", "1234567890"}) {
+            EXPECT_EQ(Update(kUser, value), isUpdated);
+            EXPECT_EQ(test::ReadFile(m_file),
+                      "Key: " + (isUpdated ? value : "12345") + "\nOther: 1\nLast: 2");
+        }
+        EXPECT_EQ(Rights(), rights);
+        EXPECT_EQ(std::distance(fs::directory_iterator(m_directory / "shared"), {}), 1);
+    }
+}
+
+TEST_F(SharedConfigFile, KeepsItsAccessList) {
+    Create("Key: 1\n", 0, 0, 0600, 0777);
+    const std::string list = AccessListFor(kUser);
+    if (setxattr(m_file.c_str(), kAccessList, list.data(), list.size(), 0) != 0)
+        GTEST_SKIP() << "the file system has no access lists";
+    const std::string rights = Rights();
+    for (const uid_t user : {kUser, uid_t{0}}) {
+        EXPECT_TRUE(Update(user, "by " + std::to_string(user)));
+        EXPECT_EQ(Rights(), rights);
+    }
+}
+
+TEST_F(SharedConfigFile, FullDiskLeavesTheOldContent) {
+    const std::string content = "Key: 1\n" + std::string(4990, '#') + "\n";
+    Create(content, 0, kUser, 0660, 0755);
+    EXPECT_FALSE(Update(kUser, "a longer value", [] {
+        signal(SIGXFSZ, SIG_IGN);
+        const rlimit small{5000, 5000};
+        setrlimit(RLIMIT_FSIZE, &small);
+    }));
+    EXPECT_EQ(test::ReadFile(m_file), content);
 }
 
 TEST(ConfigHandle, NullIsRefused) {

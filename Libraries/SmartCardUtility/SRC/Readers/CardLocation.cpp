@@ -7,7 +7,7 @@
 
 namespace SCU {
 
-void PCSCWrapperMicrosoft::LocateCards(const std::string& cardNames, PCSCStatus& status) {
+void PCSCWrapperMicrosoft::LocateCards(const StringList& cardNames, PCSCStatus& status) {
     SCU_TRACE(DEBUG, "Trying to Locate cards in reader:'" << status.strReader << "'");
     GetReaderStatusChange(status);
     if ((status.dwState & SCARD_STATE_PRESENT) != 0) {

@@ -4,7 +4,6 @@
 #include "Platform/text_signature.h"
 #include "SmartCardUtility/SRC/Runtime/Log.h"
 #include "SmartCardUtility/SRC/Runtime/ProcessCache.h"
-#include "SmartCardUtility/SRC/Values/StringList.h"
 
 #include <algorithm>
 #include <sstream>
@@ -84,13 +83,12 @@ std::optional<std::vector<CardType>> ReadCardTypes() {
     return types;
 }
 
-bool IsCardMatchAtr(const std::string& cardNames, const VC::ByteVectorBase& atr) {
-    StringList names;
-    names.AddMultiString(cardNames);
-    const bool matches = std::any_of(names.begin(), names.end(), [&](const std::string& name) {
-        const auto type = FindCardType(name);
-        return type && type->mask->size() == atr.size() && type->FitsStartOf(atr);
-    });
+bool IsCardMatchAtr(const StringList& cardNames, const VC::ByteVectorBase& atr) {
+    const bool matches =
+        std::any_of(cardNames.begin(), cardNames.end(), [&](const std::string& name) {
+            const auto type = FindCardType(name);
+            return type && type->mask->size() == atr.size() && type->FitsStartOf(atr);
+        });
     SCU_TRACE(DEBUG, "IsCardMatchAtr End with " << (matches ? "TRUE" : "FALSE"));
     return matches;
 }

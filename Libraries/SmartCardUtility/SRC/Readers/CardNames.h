@@ -3,6 +3,7 @@
 #pragma once
 
 #include "CoreLib/ByteVector.h"
+#include "SmartCardUtility/SRC/Values/StringList.h"
 
 #include <optional>
 #include <string>
@@ -26,9 +27,8 @@ struct CardType {
 // All entries in the order of the file; nothing when it can't be read.
 std::optional<std::vector<CardType>> ReadCardTypes();
 
-// Whether the ATR belongs to one of the named card types and has the length of the type's. The
-// names are a multi-string. What was read of a type counts until the process ends. Any thread may
-// ask.
-bool IsCardMatchAtr(const std::string& cardNames, const VC::ByteVectorBase& atr);
+// Whether the ATR belongs to one of the named card types and has the length of the type's. What was
+// read of a type counts until the process ends. Any thread may ask.
+bool IsCardMatchAtr(const StringList& cardNames, const VC::ByteVectorBase& atr);
 
 } // namespace SCU

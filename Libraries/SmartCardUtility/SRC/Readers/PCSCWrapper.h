@@ -55,8 +55,6 @@ public:
                           int maxResponseLength) = 0;
     virtual void Control(unsigned long controlCode, const VC::ByteVector& input,
                          VC::ByteVector& output, int maxOutputLength) = 0;
-    // There is no such count: answers 0 and leaves `count` alone.
-    virtual long GetTransmitCount(unsigned long& count) = 0;
 
     // Keep other programs away from the card.
     virtual void BeginTransaction() = 0;
@@ -79,14 +77,16 @@ public:
     virtual long GetReaderList(StringList& list) = 0;
     // The state of the reader that `status` names, now.
     virtual void GetReaderStatusChange(PCSCStatus& status) = 0;
-    // The same, with SCARD_STATE_ATRMATCH when the card is one of the named types. The names are a
-    // multi-string.
-    virtual void LocateCards(const std::string& cardNames, PCSCStatus& status) = 0;
+    // The same, with SCARD_STATE_ATRMATCH when the card is one of the named types.
+    virtual void LocateCards(const StringList& cardNames, PCSCStatus& status) = 0;
     // Waits until a reader differs from its state in `in`; `out` gets the states of all of them.
     // False when the time is over: then nothing has changed. Has a context of its own, so that
     // another thread may use the object meanwhile.
     virtual bool GetReaderStatusChange(const std::list<PCSCStatus>& in, std::list<PCSCStatus>& out,
                                        int timeoutMs) = 0;
+
+    // Does nothing, because there is no such count: answers 0 and leaves `count` alone.
+    virtual long GetTransmitCount(unsigned long& count) = 0;
 
     // The entry of a reader in a list; one with only its name when the list has none.
     static PCSCStatus GetPCSCStatus(const std::list<PCSCStatus>& list, const std::string& reader);

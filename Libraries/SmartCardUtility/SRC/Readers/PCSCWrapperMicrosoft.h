@@ -1,4 +1,4 @@
-// The access object over the machine's PC/SC library.
+// The ordinary access to readers and cards, through the machine's PC/SC library (pcsc-lite).
 #pragma once
 
 #include "SmartCardUtility/SRC/Readers/ApduTrace.h"
@@ -34,7 +34,6 @@ public:
                   int maxResponseLength) override;
     void Control(unsigned long controlCode, const VC::ByteVector& input, VC::ByteVector& output,
                  int maxOutputLength) override;
-    long GetTransmitCount(unsigned long&) override { return 0; }
     void BeginTransaction() override;
     void EndTransaction() override;
     void WarmReset() override;
@@ -46,9 +45,10 @@ public:
     std::string GetSmartCardName() override;
     long GetReaderList(StringList& list) override;
     void GetReaderStatusChange(PCSCStatus& status) override;
-    void LocateCards(const std::string& cardNames, PCSCStatus& status) override;
+    void LocateCards(const StringList& cardNames, PCSCStatus& status) override;
     bool GetReaderStatusChange(const std::list<PCSCStatus>& in, std::list<PCSCStatus>& out,
                                int timeoutMs) override;
+    long GetTransmitCount(unsigned long&) override { return 0; }
 
     // Makes sure that there is a context which the service still knows.
     void EstablishContext();

@@ -15,7 +15,7 @@ namespace {
 constexpr double kValidMilliseconds = 400;
 
 struct CReaderStateInfo {
-    std::string cardNames; // what the reader's card was compared with
+    StringList cardNames; // what the reader's card was compared with
     PCSCWrapper::PCSCStatus status;
     PerfCounter timer{true};
 };
@@ -28,7 +28,7 @@ std::atomic<bool> s_PCSCStarted = false;
 
 } // namespace
 
-void PCSCWrapperMicrosoftRegulator::LocateCards(const std::string& cardNames, PCSCStatus& status) {
+void PCSCWrapperMicrosoftRegulator::LocateCards(const StringList& cardNames, PCSCStatus& status) {
     // Not static: a process forked during the construction would wait for its end.
     const Synchronize synchronize("Sem_PTX50_SCU_LocateCards");
     const Lock lock(synchronize);

@@ -10,9 +10,10 @@ public:
     // Answers from what any object of the process learned for the same names in the last 400
     // milliseconds, if there was a card. Only one process of the machine asks the service at a
     // time.
-    void LocateCards(const std::string& cardNames, PCSCStatus& status) override;
+    void LocateCards(const StringList& cardNames, PCSCStatus& status) override;
 
-    // To be passed before a context is made. The service needs no waiting for here: always true.
+    // Does nothing but log that the settings switch the check off: always true, because the service
+    // needs no waiting for here.
     static bool CheckPCSCStartedEvent(int wait, bool recheck);
 };
 

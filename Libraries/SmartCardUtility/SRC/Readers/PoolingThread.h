@@ -1,4 +1,4 @@
-// The thread that notices cards and readers that come and go.
+// Polls the readers and ends the shared context of each card that has gone.
 #pragma once
 
 #include "SmartCardUtility/SRC/Readers/PCSCWrapper.h"

@@ -115,7 +115,7 @@ void SCUFactory::GetReaderStatusChange(const std::string& readerName, PCSCStatus
               [&](PCSCWrapper& access) { access.GetReaderStatusChange(status); });
 }
 
-void SCUFactory::LocateCards(const std::string& readerName, const std::string& cardNames,
+void SCUFactory::LocateCards(const std::string& readerName, const StringList& cardNames,
                              PCSCStatus& status) {
     GetStatus("LocateCards", readerName, status,
               [&](PCSCWrapper& access) { access.LocateCards(cardNames, status); });

@@ -1,4 +1,4 @@
-// The hub of the card-utility library: what a process asks about the machine's readers.
+// Answers what a process asks about the machine's readers; it makes no objects.
 //
 // A reader's shared context belongs to the card in it. So every status that passes through here and
 // shows no card ends the reader's context, for all processes.
@@ -23,9 +23,9 @@ public:
     static void GetReaderList(StringList& list);
     // The state of a reader, now.
     static void GetReaderStatusChange(const std::string& readerName, PCSCStatus& status);
-    // The same, with SCARD_STATE_ATRMATCH when the card is one of the named types. The names are a
-    // multi-string. The answer may be a moment old.
-    static void LocateCards(const std::string& readerName, const std::string& cardNames,
+    // The same, with SCARD_STATE_ATRMATCH when the card is one of the named types. The answer may
+    // be a moment old.
+    static void LocateCards(const std::string& readerName, const StringList& cardNames,
                             PCSCStatus& status);
     // Waits until a reader differs from its state in `in`; `out` gets the states of all of them, in
     // the same order. False when the time is over: then nothing has changed. Other calls go on
@@ -41,7 +41,7 @@ public:
         return PCSCWrapper::SetPCSCStatus(status, list);
     }
 
-    // Ends the reader's shared context unless the status shows a card.
+    // Ends the session of all processes with the reader's card, unless the status shows a card.
     static void CheckDeleteContext(const PCSCStatus& status);
     // The same, and traces the status as an event.
     static void RaisePCSCStatusEvent(const PCSCStatus& status);

@@ -16,6 +16,12 @@ constexpr unsigned char kLongForm = 0x80;
     throw VC::CardFrameworkException(VC::ExcFormatDecodingError);
 }
 
+int& SkipFiller(const VC::ByteVectorBase& bytes, int& pos) {
+    while (pos >= 0 && pos < bytes.size() && bytes[pos] == 0)
+        ++pos;
+    return pos;
+}
+
 int LengthSize(int length) {
     return VC::CDerOctet::LengthOctets(static_cast<unsigned long>(length)).size();
 }
@@ -48,7 +54,8 @@ BerTLV::BerTLV(const VC::ByteVectorBase& bytes) {
     *this = BerTLV(bytes, pos);
 }
 
-BerTLV::BerTLV(const VC::ByteVectorBase& bytes, int& pos, int depth) : m_tag(bytes, pos) {
+BerTLV::BerTLV(const VC::ByteVectorBase& bytes, int& pos, int depth)
+    : m_tag(bytes, SkipFiller(bytes, pos)) {
     if (m_tag.getSize() == 0)
         return;
     const int length = ReadLength(bytes, pos);
@@ -71,7 +78,7 @@ void BerTLV::ReadContent(const VC::ByteVectorBase& content, int depth) {
     }
     if (depth == kMaxDepth)
         FailDecoding();
-    for (int pos = 0; pos < content.size();)
+    for (int pos = 0; SkipFiller(content, pos) < content.size();)
         m_children.push_back(BerTLV(content, pos, depth + 1));
 }
 

@@ -11,6 +11,8 @@ namespace SCU {
 // An element has a value or, when its tag is constructed, children. Lengths are always written in
 // their shortest form. Without a tag it is no element and is written as no bytes.
 //
+// Bytes 00 before, between and after the elements are filler and are left out.
+//
 // Bytes from a card may hold anything: whatever doesn't fit (a length that runs past the end, more
 // levels than kMaxDepth) throws VC::CardFrameworkException "Error encountered while decoding
 // format.".

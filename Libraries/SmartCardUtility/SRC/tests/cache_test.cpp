@@ -310,11 +310,13 @@ TEST_F(CacheTest, ProcessKilledAtAnyMomentLeavesUsableCache) {
 #ifdef __SANITIZE_ADDRESS__
     GTEST_SKIP() << "ten times the instructions take too long";
 #endif
+    constexpr int kRefused = 1;
     ASSERT_TRUE(m_cache.AddCache(kFile, kCard, FileOf(500)));
     m_cache.GetCache(kFile, kCard)->AddToCache(0, Filled('a', 500));
     const pid_t child = fork();
     if (child == 0) {
-        ptrace(PTRACE_TRACEME, 0, nullptr, nullptr);
+        if (ptrace(PTRACE_TRACEME, 0, nullptr, nullptr) != 0)
+            _exit(kRefused);
         raise(SIGSTOP);
         m_cache.GetCache(kFile, kCard)->AddToCache(0, Filled('b', 500));
         m_cache.AddCache(kFile, kOtherCard, FileOf(500));
@@ -332,6 +334,8 @@ TEST_F(CacheTest, ProcessKilledAtAnyMomentLeavesUsableCache) {
         }
         ASSERT_EQ(ptrace(PTRACE_SINGLESTEP, child, nullptr, nullptr), 0);
     }
+    if (WIFEXITED(status) && WEXITSTATUS(status) == kRefused)
+        GTEST_SKIP() << "the system refuses ptrace";
     EXPECT_EQ(status, 0);
     EXPECT_GT(changes, 10);
 }

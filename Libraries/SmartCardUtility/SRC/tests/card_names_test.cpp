@@ -31,7 +31,7 @@ std::string ListCards(const std::string& atr) {
     return result;
 }
 
-bool Matches(const std::string& names, const std::string& atr) {
+bool Matches(const SCU::StringList& names, const std::string& atr) {
     const test::Bytes bytes = test::FromHex(atr);
     return SCU::IsCardMatchAtr(names,
                                VC::ByteVectorBase(bytes.data(), static_cast<int>(bytes.size())));
@@ -108,7 +108,7 @@ TEST_F(CardNames, UnusableTypesFitNoCard) {
     };
     for (const char* text : types) {
         WriteTypes(text);
-        EXPECT_FALSE(Matches("A", "3B00")) << text;
+        EXPECT_FALSE(Matches({"A"}, "3B00")) << text;
         EXPECT_NE(ListCards("3B00").substr(0, 1), "A") << text;
     }
 }
@@ -117,29 +117,33 @@ TEST_F(CardNames, MatchNeedsANamedTypeOfTheSameLength) {
     WriteTypes("Card: One\nATR: 3B8F8001\nATRMASK: FFFFFF00\n"
                "Card: Two\nATR: 3B00\nATRMASK: FFFF\n");
     const struct {
-        std::string names;
+        SCU::StringList names;
         const char* atr;
         bool matches;
     } cases[] = {
-        {"One", "3B8F8000", true},     {"One", "3B8F80FF", true},
-        {"One", "3B8F8101", false},    {"One", "3B8F80", false},
-        {"One", "3B8F800100", false},  {"One", "", false},
-        {"One\0Two\0"s, "3B00", true}, {"Missing\0Two\0\0"s, "3B00", true},
-        {"\0Two\0"s, "3B00", false},   {"", "3B00", false},
-        {"Tw", "3B00", false},
+        {{"One"}, "3B8F8000", true},
+        {{"One"}, "3B8F80FF", true},
+        {{"One"}, "3B8F8101", false},
+        {{"One"}, "3B8F80", false},
+        {{"One"}, "3B8F800100", false},
+        {{"One"}, "", false},
+        {{"One", "Two"}, "3B00", true},
+        {{"Missing", "Two"}, "3B00", true},
+        {{}, "3B00", false},
+        {{"Tw"}, "3B00", false},
     };
     for (const auto& [names, atr, matches] : cases)
-        EXPECT_EQ(Matches(names, atr), matches) << names << " " << atr;
+        EXPECT_EQ(Matches(names, atr), matches) << names.ToMultiString() << " " << atr;
 }
 
 TEST_F(CardNames, OnlyUsableTypesAreRemembered) {
-    EXPECT_FALSE(Matches("A", "3B00"));
+    EXPECT_FALSE(Matches({"A"}, "3B00"));
     WriteTypes("Card: A\nATR: 3B00\nATRMASK: FFFF\nCard: B\nATR: 3B01\n");
-    EXPECT_TRUE(Matches("A", "3B00"));
-    EXPECT_FALSE(Matches("B", "3B01"));
+    EXPECT_TRUE(Matches({"A"}, "3B00"));
+    EXPECT_FALSE(Matches({"B"}, "3B01"));
     WriteTypes("Card: B\nATR: 3B01\nATRMASK: FFFF\n");
-    EXPECT_TRUE(Matches("A", "3B00"));
-    EXPECT_TRUE(Matches("B", "3B01"));
+    EXPECT_TRUE(Matches({"A"}, "3B00"));
+    EXPECT_TRUE(Matches({"B"}, "3B01"));
 }
 
 TEST(ConvHex, ConvertsWholePairsInPlace) {

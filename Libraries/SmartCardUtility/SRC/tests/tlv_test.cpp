@@ -45,7 +45,7 @@ TEST(BerTLV, WritesWhatItReadInShortestForm) {
         {"6F 81 05 84 03 A0 00 01", "6F 05 84 03 A0 00 01 "},
         {"84 84 00 00 00 01 AA BB", "84 01 AA "},
         {"84 80 AA", "84 00 "},
-        {"BF 81 02 01 00", "fails"},
+        {"BF 81 02 01 01", "fails"},
         {"BF 81 02 02 81 00", "BF 81 02 02 81 00 "},
         {"9F 38 03 01 02 03 00", "9F 38 03 01 02 03 "},
         {"7F 49 81 06 82 02 01 02 81 00", "7F 49 06 82 02 01 02 81 00 "},
@@ -58,6 +58,10 @@ TEST(BerTLV, WritesWhatItReadInShortestForm) {
         {"84 84 80 00 00 01 AA", "fails"},
         {"84 FF FF FF FF FF FF FF FF FF FF FF", "fails"},
         {"6F 03 84 02 AA BB", "fails"}, // the child would end behind its parent
+        {"00 6F 08 00 84 01 AA 00 00 81 00", "6F 05 84 01 AA 81 00 "}, // filler
+        {"6F 02 00 00", "6F 00 "},
+        {"6F 01 FF", "fails"},
+        {"00 00", ""},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.input);
@@ -161,8 +165,9 @@ TEST(FCI, AnswersItsDataObjects) {
     } cases[] = {
         {"62 0D 81 02 01 00 82 01 01 83 02 50 15 84 00", 0x100, 0x5015, 1, "84 00 "},
         {"6F 07 84 05 A0 00 00 00 63", 0, 0, -1, "84 05 A0 00 00 00 63 "},
-        {"62 09 81 01 07 82 00 A5 02 83 00", 0, 0, -1, ""}, // too short, or a level deeper
-        {"62 0D 81 02 01 00", 0, 0, -1, ""},                // cut off
+        {"62 09 81 01 07 82 00 A5 02 83 00", 0, 0, -1, ""},          // too short, or a level deeper
+        {"62 0D 81 02 01 00", 0, 0, -1, ""},                         // cut off
+        {"00 62 0A 82 01 01 00 81 02 01 00 00 00", 0x100, 0, 1, ""}, // filler between them
         {"", 0, 0, -1, ""},
     };
     for (const auto& c : cases) {

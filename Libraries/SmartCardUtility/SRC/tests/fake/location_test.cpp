@@ -19,7 +19,6 @@
 namespace {
 
 using namespace std::chrono_literals;
-using namespace std::string_literals;
 using Status = SCU::PCSCWrapper::PCSCStatus;
 
 constexpr auto kValidity = 400ms;
@@ -40,7 +39,7 @@ protected:
         };
     }
 
-    static Status Locate(SCU::PCSCWrapper& access, const std::string& names,
+    static Status Locate(SCU::PCSCWrapper& access, const SCU::StringList& names,
                          const std::string& reader = "R") {
         Status status;
         status.strReader = reader;
@@ -69,13 +68,13 @@ protected:
 
 TEST_F(Location, MarksPresentCardsOfTheNamedTypes) {
     SCU::PCSCWrapperMicrosoft access;
-    const Status found = Locate(access, "B\0A\0"s);
+    const Status found = Locate(access, {"B", "A"});
     EXPECT_EQ(found.strReader, "R");
     EXPECT_EQ(found.dwState, SCARD_STATE_PRESENT | SCARD_STATE_ATRMATCH | 0x50000u);
     EXPECT_EQ(found.bufAtr.ToString(), "3B 00 ");
-    EXPECT_EQ(Locate(access, "B").dwState, m_state);
+    EXPECT_EQ(Locate(access, {"B"}).dwState, m_state);
     m_state = SCARD_STATE_EMPTY;
-    EXPECT_EQ(Locate(access, "A").dwState, m_state);
+    EXPECT_EQ(Locate(access, {"A"}).dwState, m_state);
 }
 
 TEST_F(Location, NamesTheConnectedCard) {
@@ -107,10 +106,11 @@ TEST_F(Location, YoungAnswersServeAllObjectsForTheSameNames) {
     Quickly([&](const std::string& reader) {
         queries.clear();
         SCU::PCSCWrapperMicrosoftRegulator one, other;
-        const auto locate = [&](SCU::PCSCWrapper& access, const char* names,
+        const auto locate = [&](SCU::PCSCWrapper& access, const std::string& name,
                                 const std::string& where) {
-            const bool matches = (Locate(access, names, where).dwState & SCARD_STATE_ATRMATCH) != 0;
-            EXPECT_EQ(matches, *names == 'A');
+            const bool matches =
+                (Locate(access, {name}, where).dwState & SCARD_STATE_ATRMATCH) != 0;
+            EXPECT_EQ(matches, name == "A");
             queries.push_back(m_queries);
         };
         locate(one, "A", reader);
@@ -126,30 +126,30 @@ TEST_F(Location, YoungAnswersServeAllObjectsForTheSameNames) {
 TEST_F(Location, SeesANewCardAtOnce) {
     SCU::PCSCWrapperMicrosoftRegulator access;
     m_state = SCARD_STATE_EMPTY;
-    EXPECT_EQ(Locate(access, "A").dwState, m_state);
+    EXPECT_EQ(Locate(access, {"A"}).dwState, m_state);
     m_state = SCARD_STATE_PRESENT;
-    EXPECT_NE(Locate(access, "A").dwState & SCARD_STATE_PRESENT, 0U);
+    EXPECT_NE(Locate(access, {"A"}).dwState & SCARD_STATE_PRESENT, 0U);
 }
 
 TEST_F(Location, OldAnswersAreRenewed) {
     SCU::PCSCWrapperMicrosoftRegulator access;
-    Locate(access, "A");
+    Locate(access, {"A"});
     std::this_thread::sleep_for(kValidity + 10ms);
     m_state = SCARD_STATE_EMPTY;
-    EXPECT_EQ(Locate(access, "A").dwState, m_state);
+    EXPECT_EQ(Locate(access, {"A"}).dwState, m_state);
 }
 
 TEST_F(Location, FailedQueryKeepsTheLastAnswerAndGivesTheLockBack) {
     Quickly([&](const std::string& reader) {
         SCU::PCSCWrapperMicrosoftRegulator access;
         m_result = SCARD_S_SUCCESS;
-        Locate(access, "A", reader);
+        Locate(access, {"A"}, reader);
         m_result = SCARD_E_SERVICE_STOPPED;
-        EXPECT_THROW(Locate(access, "B", reader), SCU::PCSCResetException);
-        EXPECT_THROW(Locate(access, "A", reader + "new"), SCU::PCSCResetException);
-        EXPECT_THROW(Locate(access, "A", reader + "new"), SCU::PCSCResetException);
+        EXPECT_THROW(Locate(access, {"B"}, reader), SCU::PCSCResetException);
+        EXPECT_THROW(Locate(access, {"A"}, reader + "new"), SCU::PCSCResetException);
+        EXPECT_THROW(Locate(access, {"A"}, reader + "new"), SCU::PCSCResetException);
         m_result = SCARD_S_SUCCESS;
-        Locate(access, "A", reader);
+        Locate(access, {"A"}, reader);
     });
     EXPECT_EQ(m_queries, 4);
 }
@@ -166,7 +166,7 @@ TEST_F(Location, OneQueryAtATime) {
     };
     const auto locate = [](const char* reader) {
         SCU::PCSCWrapperMicrosoftRegulator access;
-        Locate(access, "A", reader);
+        Locate(access, {"A"}, reader);
     };
     std::thread other(locate, "S");
     locate("R");
@@ -182,13 +182,13 @@ TEST_F(Location, ForkedProcessDoesNotWaitForItsParentsThreads) {
         ASSERT_EQ(mkfifo(path.c_str(), 0600), 0);
         std::thread call([] {
             SCU::PCSCWrapperMicrosoftRegulator access;
-            Locate(access, "A");
+            Locate(access, {"A"});
         });
         const int writer = open(path.c_str(), O_WRONLY); // waits for the thread
         test::ChildProcess child([&](const auto&) {
             unlink(path.c_str());
             SCU::PCSCWrapperMicrosoftRegulator access;
-            return (Locate(access, "A").dwState & SCARD_STATE_ATRMATCH) != 0 ? 0 : 1;
+            return (Locate(access, {"A"}).dwState & SCARD_STATE_ATRMATCH) != 0 ? 0 : 1;
         });
         EXPECT_EQ(child.Join(), 0) << file;
         close(writer);
