@@ -18,7 +18,6 @@ extern "C" {
 // may stand for one lock: a thread that holds it under one name and takes it under the other waits
 // for itself.
 int SYS_SemaphoreInit(const char* name);
-int SYS_SemaphoreInitUnique(const char* name);
 
 // Waits for the lock; not recursive. 0 when it was taken, else -1: the identifier is invalid, or
 // the holders kept taking it back until the attempts were used up.
@@ -32,9 +31,6 @@ int SYS_SemaphoreUnLock(int semaphore);
 // SYS_SemaphoreUnLock without holding the lock itself gives it back. 0, or -1 when the calling
 // thread doesn't hold the lock.
 int SYS_SemaphoreHandOver(int semaphore);
-
-// 1 for an identifier that SYS_SemaphoreInit gave, 0 for -1.
-int SYS_SemIsValid(int semaphore);
 
 // Does nothing, answers 0: locks stay in the system until it restarts.
 int SYS_SemaphoreDestroy(int semaphore);

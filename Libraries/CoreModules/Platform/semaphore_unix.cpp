@@ -251,10 +251,6 @@ int SYS_SemaphoreInit(const char* name) try {
     return -1;
 }
 
-int SYS_SemaphoreInitUnique(const char* name) {
-    return SYS_SemaphoreInit(name);
-}
-
 int SYS_SemaphoreLock(int semaphore) {
     std::unique_ptr<Hold> hold(new (std::nothrow) Hold{semaphore, semaphore, 0, getpid(), nullptr});
     if (hold == nullptr)
@@ -296,10 +292,6 @@ int SYS_SemaphoreHandOver(int semaphore) {
     hold->next = g_process.handedOver;
     g_process.handedOver = hold.release();
     return 0;
-}
-
-int SYS_SemIsValid(int semaphore) {
-    return semaphore != -1 ? 1 : 0;
 }
 
 int SYS_SemaphoreDestroy(int) {
