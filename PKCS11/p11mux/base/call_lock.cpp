@@ -1,5 +1,6 @@
 #include "p11mux/base/call_lock.h"
 
+#include <atomic>
 #include <new>
 #include <type_traits>
 
@@ -11,6 +12,9 @@ std::mutex g_callMutex;
 std::mutex g_stateMutex;
 int g_semaphore = -1; // guarded by g_callMutex
 
+std::atomic<int> g_waits{0};
+thread_local bool t_isWaiting = false;
+
 int MachineLock() {
     if (g_semaphore == -1)
         g_semaphore = SYS_SemaphoreInit("SEM_P11MUX");
@@ -21,29 +25,46 @@ int MachineLock() {
 
 // A lock on the machine is lost to the next one waiting when the call takes very long. The
 // process's own lock is not, so its threads stay apart in any case.
-CallLock::CallLock(const char* function)
-    : m_function(function), m_call(g_callMutex), m_machine(MachineLock(), function),
-      m_state(g_stateMutex) {}
+CallLock::Turn::Turn(const char* function) : call(g_callMutex), machine(MachineLock(), function) {}
+
+CallLock::CallLock(const char* function, Kind kind) {
+    if (kind == kOrdinary)
+        m_turn.emplace(function);
+    m_state = HoldState();
+}
 
 CallLock::~CallLock() = default;
 
-void CallLock::Release() {
-    m_state.unlock();
-    m_machine.killSemaphore(m_function);
-    m_call.unlock();
+void CallLock::BeginWait() {
+    m_wait.hasBegun = t_isWaiting = true;
+    ++g_waits;
 }
 
-void CallLock::Retake() {
-    m_call.lock();
-    m_machine.lockSemaphore(m_function);
-    m_state.lock();
+CallLock::Wait::~Wait() {
+    if (!hasBegun)
+        return;
+    t_isWaiting = false;
+    --g_waits;
+}
+
+bool IsWaiting() {
+    return t_isWaiting;
+}
+
+bool AreOthersWaiting() {
+    return g_waits > (t_isWaiting ? 1 : 0);
 }
 
 std::unique_lock<std::mutex> HoldState() {
     return std::unique_lock<std::mutex>(g_stateMutex);
 }
 
+std::unique_lock<std::mutex> TryToHoldState() {
+    return std::unique_lock<std::mutex>(g_stateMutex, std::try_to_lock);
+}
+
 void RenewCallLocks() {
     new (&g_callMutex) std::mutex;
     new (&g_stateMutex) std::mutex;
+    g_waits = 0;
 }

@@ -5,33 +5,52 @@
 #include "p11mux/base/SemaphoreLocker.h"
 
 #include <mutex>
+#include <optional>
 
-// Every call holds one from its first to its last step. The function's name outlives it.
+// Every call holds one from its first to its last step, and gives it back in the thread that made
+// it. The function's name outlives it.
 class CallLock {
 public:
-    explicit CallLock(const char* function);
+    // A call that may wait for an event holds State() alone: other calls run, and may change
+    // anything, whenever it sleeps with that, and no other process can hold it up.
+    enum Kind { kOrdinary, kWaiting };
+
+    explicit CallLock(const char* function, Kind kind = kOrdinary);
     ~CallLock();
     CallLock(const CallLock&) = delete;
     CallLock& operator=(const CallLock&) = delete;
 
-    // Let other calls run meanwhile, which may change anything.
-    void Release();
-    void Retake();
+    // From now until its end, the call is one that IsWaiting and AreOthersWaiting tell of.
+    void BeginWait();
 
-    // The innermost lock, which alone protects the library's state. To wait with it lets in
-    // whoever calls HoldState, but no other call.
+    // The innermost lock, which alone protects the library's state.
     std::unique_lock<std::mutex>& State() { return m_state; }
 
 private:
-    const char* m_function;
-    std::unique_lock<std::mutex> m_call;
-    CSemaphoreLocker m_machine;
+    struct Wait {
+        ~Wait();
+        bool hasBegun = false;
+    };
+    struct Turn { // among the calls of the process and of the machine
+        explicit Turn(const char* function);
+        std::unique_lock<std::mutex> call;
+        CSemaphoreLocker machine;
+    };
+
+    Wait m_wait; // ends last
+    std::optional<Turn> m_turn;
     std::unique_lock<std::mutex> m_state;
 };
 
-// What a waiting call holds for a short look at the state, having released its CallLock. Never take
-// a CallLock with it.
+// Whether this thread is in a call that waits, which a signal handler may ask; and whether another
+// thread is.
+bool IsWaiting();
+bool AreOthersWaiting();
+
+// The innermost lock without the others. Never take a CallLock with it. The second gives an empty
+// one when somebody has it, and may be called in the midst of any call.
 std::unique_lock<std::mutex> HoldState();
+std::unique_lock<std::mutex> TryToHoldState();
 
 // For the child of a fork: the threads that hold the locks aren't there.
 void RenewCallLocks();

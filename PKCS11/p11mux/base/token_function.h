@@ -6,6 +6,10 @@
 #include "p11mux/base/internal_error.h"
 #include "p11mux/base/step_log.h"
 
+#include <map>
+#include <string_view>
+#include <utility>
+
 // Buffers for the names of TOK_GetSlotInfo and TOK_GetTokenInfo. The second has room for a module
 // that writes more than it may.
 constexpr std::size_t kApplicationNameSize = 20;
@@ -16,6 +20,27 @@ inline bool IsAboutToken(CK_RV rv) {
     return rv == CKR_DEVICE_REMOVED || rv == CKR_TOKEN_NOT_PRESENT ||
            rv == CKR_TOKEN_NOT_RECOGNIZED;
 }
+
+// The address of a module's function, null when the module lacks it. The name outlives the cache.
+void* FindTokenFunction(void* module, const char* name);
+
+// Remembers what FindTokenFunction finds. While a library is being unloaded, the dynamic loader
+// keeps all other threads waiting that ask it for something: a call that is to end first can go on
+// with what is in here. The last one made is in use.
+class TokenFunctionCache {
+public:
+    TokenFunctionCache();
+    ~TokenFunctionCache();
+    TokenFunctionCache(const TokenFunctionCache&) = delete;
+    TokenFunctionCache& operator=(const TokenFunctionCache&) = delete;
+
+    void Clear() { m_addresses.clear(); } // when a module is unloaded
+
+private:
+    friend void* FindTokenFunction(void* module, const char* name);
+
+    std::map<std::pair<void*, std::string_view>, void*> m_addresses;
+};
 
 // One function of a module, for use at once: the module may be unloaded after the current PKCS#11
 // call. False when the module lacks it, which is logged; a call then answers CKR_FUNCTION_FAILED.
@@ -29,13 +54,12 @@ class TokenFunction;
 template <typename... Arguments>
 class TokenFunction<CK_RV(Arguments...)> {
 public:
-    TokenFunction(void* module, const char* name) {
-        void* address = nullptr;
-        if (SYS_dyn_GetAddress(&module, &address, name) != 0) {
+    TokenFunction(void* module, const char* name)
+        : m_function(reinterpret_cast<CK_RV (*)(Arguments...)>(FindTokenFunction(module, name))) {
+        if (m_function == nullptr) {
             g_ulInternalError = kModuleFunctionMissing;
             LogStep(__FILE_NAME__, __LINE__, name, CKR_FUNCTION_FAILED);
         }
-        m_function = reinterpret_cast<CK_RV (*)(Arguments...)>(address);
     }
 
     explicit operator bool() const { return m_function != nullptr; }

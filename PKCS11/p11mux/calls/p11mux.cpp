@@ -1,14 +1,17 @@
 // The functions that applications call, and what happens when the library comes and goes.
 #include "p11mux/calls/call_trace.h"
+#include "p11mux/calls/other_threads.h"
 #include "p11mux/slots/cryptoki.h"
 
 #include <cxxabi.h>
 #include <pthread.h>
 
 #include <atomic>
+#include <chrono>
 #include <functional>
 #include <new>
 #include <stdexcept>
+#include <thread>
 #include <tuple>
 #include <type_traits>
 #include <utility>
@@ -53,8 +56,31 @@ struct Library {
 Library* g_library = nullptr; // until the first call
 const Library* g_parentsLibrary = nullptr;
 CLogger* g_tracer = nullptr;
-std::atomic<int> g_calls{0}; // that run or wait
 std::atomic<bool> g_isUnloaded{false};
+
+// Calls from their first to their last step, those that may wait for an event apart.
+std::atomic<int> g_calls{0};
+std::atomic<int> g_waits{0};
+std::atomic<bool> g_hasWaited{false};
+thread_local int t_calls = 0; // of both kinds; a signal handler may call amid a call
+
+struct RunningCall {
+    explicit RunningCall(CallLock::Kind kind)
+        : count(kind == CallLock::kWaiting ? g_waits : g_calls) {
+        ++count;
+        ++t_calls;
+        if (kind == CallLock::kWaiting)
+            g_hasWaited = true;
+    }
+    ~RunningCall() {
+        --t_calls;
+        --count; // from here on without a system call, for LetOtherThreadsRunOn
+    }
+    RunningCall(const RunningCall&) = delete;
+    RunningCall& operator=(const RunningCall&) = delete;
+
+    std::atomic<int>& count;
+};
 
 Cryptoki& GetCryptoki() {
     if (g_library == nullptr)
@@ -66,7 +92,7 @@ Cryptoki& GetCryptoki() {
 // on can't even be destroyed; it stays where leak checkers find it.
 void LeaveToParent() {
     RenewCallLocks();
-    g_calls = 0;
+    g_calls = g_waits = 0;
     if (g_library != nullptr)
         g_parentsLibrary = std::exchange(g_library, nullptr);
 }
@@ -77,24 +103,42 @@ __attribute__((constructor)) void my_init() try {
 } catch (const std::exception&) { // then without a log
 }
 
+// Ends the calls that may wait for an event, and returns when their threads have left the library's
+// code, which may be gone right after. Only a call whose look at the readers hangs for longer than
+// the limit, or needs what another running call has, is left behind: that does no harm to a program
+// that exits, but crashes one that goes on without the library.
+void EndWaits() {
+    using Clock = std::chrono::steady_clock;
+    constexpr std::chrono::seconds limit(10);
+    const auto deadline = Clock::now() + limit;
+    bool isAbandoned = g_library == nullptr;
+    for (;;) {
+        isAbandoned = isAbandoned || g_library->cryptoki.Abandon();
+        if (g_waits <= 0 || g_calls > 0 || Clock::now() > deadline)
+            break;
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    }
+    // Out of the count, a call still has to return, which no lock or count can tell of.
+    if (g_hasWaited)
+        LetOtherThreadsRunOn(Clock::now() + limit);
+}
+
 __attribute__((destructor)) void my_fini() {
     g_isUnloaded = true;
     // A program may end in the midst of a call, even out of a signal handler there. To wait for
-    // that call could take for ever, and it still needs everything.
-    if (g_calls != 0)
+    // that call could take for ever, and it still needs everything. While it sleeps in a wait, what
+    // other processes see can be given back.
+    if (t_calls == 0)
+        EndWaits();
+    else if (IsWaiting() && g_library != nullptr)
+        g_library->cryptoki.Abandon();
+    if (g_calls > 0 || g_waits > 0)
         return;
     delete std::exchange(g_library, nullptr);
     delete std::exchange(g_tracer, nullptr);
 }
 
 // ---- Calls ----
-
-struct RunningCall {
-    RunningCall() { ++g_calls; }
-    ~RunningCall() { --g_calls; }
-    RunningCall(const RunningCall&) = delete;
-    RunningCall& operator=(const RunningCall&) = delete;
-};
 
 CK_RV AnswerException(CK_RV rv) try {
     if (g_tracer != nullptr)
@@ -104,12 +148,12 @@ CK_RV AnswerException(CK_RV rv) try {
     return rv;
 }
 
-CK_RV Perform(const CallText& text, const CK_ULONG* values,
+CK_RV Perform(const CallText& text, const CK_ULONG* values, CallLock::Kind kind,
               const std::function<CK_RV(CallLock&)>& operation) {
-    const RunningCall running;
+    const RunningCall running(kind);
     if (g_isUnloaded)
         return CKR_CRYPTOKI_NOT_INITIALIZED;
-    CallLock call(text.function);
+    CallLock call(text.function, kind);
     try {
         if (g_tracer == nullptr || !g_tracer->IsLoggerEnabled())
             return operation(call);
@@ -148,7 +192,9 @@ template <typename Operation, typename... Arguments>
 CK_RV Call(const CallText& text, Operation operation, Arguments... arguments) {
     const CK_ULONG values[] = {(CK_ULONG)arguments...};
     const auto run = [&](CallLock& call) { return Run(call, operation, arguments...); };
-    return Perform(text, values, std::ref(run));
+    const bool mayWait = std::is_same_v<Operation, decltype(&Cryptoki::WaitForSlotEvent)> &&
+                         (values[0] & CKF_DONT_BLOCK) == 0;
+    return Perform(text, values, mayWait ? CallLock::kWaiting : CallLock::kOrdinary, std::ref(run));
 }
 
 CK_RV GetFunctionList(CallLock&, CK_FUNCTION_LIST** list) {

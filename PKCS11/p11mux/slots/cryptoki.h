@@ -21,7 +21,7 @@ public:
     static constexpr CK_SLOT_ID kMaxSlots = 15;
 
     Cryptoki();
-    ~Cryptoki(); // ends all waits; modules stay loaded
+    ~Cryptoki(); // ends all waits first; modules stay loaded
     Cryptoki(const Cryptoki&) = delete;
     Cryptoki& operator=(const Cryptoki&) = delete;
 
@@ -29,9 +29,16 @@ public:
     CK_RV Finalize(CallLock& call, void* reserved);
     CK_RV GetInfo(CK_INFO* info);
 
+    // For the end of the library or the program, in the midst of any calls, also one of this
+    // thread, and without a CallLock: gives back what other processes see, tells waits to end and
+    // doesn't wait for them. False, with nothing done, while a call is at work.
+    bool Abandon();
+
     // ---- Slots ----
 
     CK_RV GetSlotList(CK_BBOOL tokenPresent, CK_SLOT_ID* slots, CK_ULONG* count);
+
+    // The CallLock is of the waiting kind unless CKF_DONT_BLOCK is set.
     CK_RV WaitForSlotEvent(CallLock& call, CK_FLAGS flags, CK_SLOT_ID* slot, void* reserved);
     CK_RV GetSlotInfo(CK_SLOT_ID slot, CK_SLOT_INFO* info);
     CK_RV GetTokenInfo(CK_SLOT_ID slot, CK_TOKEN_INFO* info);
@@ -97,7 +104,9 @@ private:
     CK_RV CheckDeviceStatus(bool isRecording);
     CK_RV TakeEvent(CK_SLOT_ID* slot);
     CK_RV AwaitEvent(CallLock& call, CK_SLOT_ID* slot);
-    void EndWaits(std::unique_lock<std::mutex>& state); // and uninitialises the library
+
+    // Uninitialises the library, and returns when the waiting calls are through.
+    void EndWaits(std::unique_lock<std::mutex>& state);
 
     TokenModules m_modules;
     std::map<CK_SLOT_ID, Entry> m_slots; // that applications know
@@ -105,6 +114,5 @@ private:
 
     std::vector<CK_SLOT_ID> m_PendingSlotEvents; // oldest first
     bool m_isStatusKnown = false;                // what happened before the first wait is no event
-    long m_lWaitingThreads = 0;
-    std::condition_variable m_waitsChanged;
+    std::condition_variable m_waitsEnd;
 };

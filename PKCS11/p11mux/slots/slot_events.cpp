@@ -1,21 +1,24 @@
 #include "p11mux/base/settings.h"
 #include "p11mux/slots/cryptoki.h"
 
+#include <pthread.h>
+
 #include <algorithm>
 #include <chrono>
+#include <thread>
 
 namespace {
 
-template <typename Action>
-class AtExit {
+// Token modules don't expect to be left by force: a thread that is cancelled goes when it sleeps.
+class NoCancellation {
 public:
-    explicit AtExit(Action action) : m_action(action) {}
-    ~AtExit() { m_action(); }
-    AtExit(const AtExit&) = delete;
-    AtExit& operator=(const AtExit&) = delete;
+    NoCancellation() { pthread_setcancelstate(PTHREAD_CANCEL_DISABLE, &m_before); }
+    ~NoCancellation() { pthread_setcancelstate(m_before, nullptr); }
+    NoCancellation(const NoCancellation&) = delete;
+    NoCancellation& operator=(const NoCancellation&) = delete;
 
 private:
-    Action m_action;
+    int m_before = PTHREAD_CANCEL_ENABLE;
 };
 
 } // namespace
@@ -75,25 +78,34 @@ CK_RV Cryptoki::AwaitEvent(CallLock& call, CK_SLOT_ID* slot) {
     const std::chrono::milliseconds period(g_settings.checkSlotFrequency);
     const auto isOver = [this] { return !m_bInitialized; };
 
-    ++m_lWaitingThreads;
-    call.Release();
-    const AtExit retake([&] { call.Retake(); });
-    std::unique_lock<std::mutex> state = HoldState();
-    // Once it has left, this object may be gone.
-    const AtExit leave([this] {
-        --m_lWaitingThreads;
-        m_waitsChanged.notify_all();
-    });
-
+    call.BeginWait();
     CK_RV rv = CKR_NO_EVENT;
-    while (rv == CKR_NO_EVENT)
-        rv = m_waitsChanged.wait_for(state, period, isOver) ? CKR_CRYPTOKI_NOT_INITIALIZED
-                                                            : TakeEvent(slot);
+    while (rv == CKR_NO_EVENT) {
+        const bool hasEnded = m_waitsEnd.wait_for(call.State(), period, isOver);
+        const NoCancellation atWork;
+        rv = hasEnded ? CKR_CRYPTOKI_NOT_INITIALIZED : TakeEvent(slot);
+    }
     return LOGGED(rv);
 }
 
 void Cryptoki::EndWaits(std::unique_lock<std::mutex>& state) {
     m_bInitialized = false;
-    m_waitsChanged.notify_all();
-    m_waitsChanged.wait(state, [this] { return m_lWaitingThreads == 0; });
+    m_waitsEnd.notify_all();
+    while (AreOthersWaiting()) {
+        state.unlock();
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        state.lock();
+    }
+}
+
+bool Cryptoki::Abandon() {
+    const std::unique_lock<std::mutex> state = TryToHoldState();
+    if (!state)
+        return false;
+    m_bInitialized = false;
+    m_slots.clear();
+    // A wait of this very thread never goes on, and may be in the midst of the condition variable.
+    if (!IsWaiting())
+        m_waitsEnd.notify_all();
+    return true;
 }

@@ -1,7 +1,6 @@
 #include "p11mux/slots/token_modules.h"
 
 #include "Platform/config_file.h"
-#include "p11mux/base/token_function.h"
 
 #include <algorithm>
 #include <cstdint>
@@ -59,6 +58,13 @@ CK_RV InitializeToken(void* module) {
     return Fail(kModuleVersionUnknown);
 }
 
+// For the cache: what waiting calls use, which may be the first to do so.
+void FindFunctionsOfWaits(void* module) {
+    for (const char* name : {"TOK_GetSlotList", "TOK_GetSlotInfo", "TOK_GetTokenInfo", "TOK_Open",
+                             "TOK_GetDeviceStatus", "TOK_Logout"})
+        FindTokenFunction(module, name);
+}
+
 } // namespace
 
 CK_RV TokenModules::InitializeTokenDlls() {
@@ -78,6 +84,8 @@ CK_RV TokenModules::InitializeTokenDlls() {
         if (!path.empty() && LoadAndInitializeToken(path) && m_handles.size() == 1)
             isGenericFirst = path.find("libp15token") != std::string::npos;
     }
+    for (void* module : m_handles)
+        FindFunctionsOfWaits(module);
     // The generic module claims readers for cards that another module knows better.
     if (isGenericFirst && m_handles.size() > 1)
         std::swap(m_handles[0], m_handles[1]);
@@ -100,18 +108,23 @@ bool TokenModules::LoadAndInitializeToken(const std::string& path) {
         m_handles.push_back(module);
         return true;
     }
-    if (SYS_dyn_CloseLibrary(&module) != 0)
+    if (!Unload(module))
         Fail(kModuleNotUnloaded);
     return false;
 }
 
+bool TokenModules::Unload(void* module) {
+    m_functions.Clear();
+    return SYS_dyn_CloseLibrary(&module) == 0;
+}
+
 CK_RV TokenModules::FinalizeTokenDlls() {
     CK_RV result = CKR_OK;
-    for (void*& module : m_handles) {
+    for (void* module : m_handles) {
         const CK_RV rv = LOGGED(TOKEN_FUNCTION(module, TOK_Finalize)(nullptr));
         if (result == CKR_OK)
             result = rv;
-        SYS_dyn_CloseLibrary(&module);
+        Unload(module);
     }
     m_handles.clear();
     return result;

@@ -1,6 +1,8 @@
 // The token modules that the configuration names, loaded and initialised.
 #pragma once
 
+#include "p11mux/base/token_function.h"
+
 #include <p11-kit/pkcs11.h>
 
 #include <cstddef>
@@ -27,6 +29,8 @@ public:
 
 private:
     bool LoadAndInitializeToken(const std::string& path);
+    bool Unload(void* module);
 
     std::vector<void*> m_handles;
+    TokenFunctionCache m_functions;
 };

@@ -7,6 +7,7 @@
 
 #include <atomic>
 #include <chrono>
+#include <optional>
 #include <thread>
 
 namespace {
@@ -21,32 +22,33 @@ TEST(CallLock, KeepsThreadsApartHoweverLongACallTakes) {
     unshare(CLONE_NEWIPC); // where it's allowed, keeps the machine's other programs out of it
 
     std::atomic<bool> hasEntered{false};
-    CallLock first("first");
+    std::optional<CallLock> first("first");
     std::thread other([&] {
         const CallLock second("second");
         hasEntered = true;
     });
     std::this_thread::sleep_for(1500ms);
     EXPECT_FALSE(hasEntered);
-    first.Release();
+    first.reset();
     other.join();
-    first.Retake();
     EXPECT_TRUE(hasEntered);
 }
 
-TEST(CallLock, LetsTheStateBeSeenWhileItWaits) {
-    CallLock call("call");
+TEST(CallLock, LetsOtherCallsRunWhileItSleeps) {
+    CallLock call("call", CallLock::kWaiting);
     std::atomic<int> seen{0};
     std::thread other([&] {
-        const auto state = HoldState();
-        seen = 1;
+        const CallLock second("second");
+        seen = AreOthersWaiting() ? 2 : 1;
     });
     std::this_thread::sleep_for(50ms);
     EXPECT_EQ(seen, 0);
+    call.BeginWait();
+    EXPECT_FALSE(AreOthersWaiting());
     call.State().unlock();
     other.join();
     call.State().lock();
-    EXPECT_EQ(seen, 1);
+    EXPECT_EQ(seen, 2);
 }
 
 } // namespace

@@ -78,7 +78,7 @@ protected:
         const std::future<void> hasStarted = start.get_future();
         auto result =
             std::async(std::launch::async, [this, slot, start = std::move(start)]() mutable {
-                CallLock call("wait");
+                CallLock call("wait", CallLock::kWaiting);
                 start.set_value();
                 return m_cryptoki.WaitForSlotEvent(call, 0, slot, nullptr);
             });

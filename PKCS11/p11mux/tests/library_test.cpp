@@ -1,4 +1,5 @@
 // The library as programs load it.
+#include "OwnMachine.h"
 #include "Platform/semaphore.h"
 #include "Program.h"
 
@@ -6,6 +7,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <atomic>
 #include <chrono>
 #include <csignal>
 #include <cstdio>
@@ -108,6 +110,115 @@ TEST(Unloading, LeavesNothingInTheProcess) {
     EXPECT_EQ(dlopen(P11MUX_LIBRARY, RTLD_NOW | RTLD_NOLOAD), nullptr);
     test::ChildProcess child([](const test::ChildProcess::Parent&) { return 0; });
     EXPECT_EQ(child.Join(), 0) << "a fork still calls the library";
+}
+
+// A thread in a call that waits for an event, until the library ends it.
+class Waiter {
+public:
+    // Returns when the thread sleeps somewhere in the call.
+    explicit Waiter(const test::Library& library)
+        : m_thread([this, wait = library->C_WaitForSlotEvent] {
+              CK_SLOT_ID slot = 0;
+              m_id = gettid();
+              EXPECT_EQ(wait(0, &slot, nullptr), CKR_CRYPTOKI_NOT_INITIALIZED);
+          }) {
+        while (m_id == 0 || !IsAsleep())
+            std::this_thread::yield();
+    }
+    ~Waiter() { m_thread.join(); }
+    void Cancel() { pthread_cancel(m_thread.native_handle()); }
+    Waiter(const Waiter&) = delete;
+    Waiter& operator=(const Waiter&) = delete;
+
+private:
+    bool IsAsleep() const {
+        const std::string file = "/proc/self/task/" + std::to_string(m_id) + "/status";
+        return test::ReadFile(file).find("\nState:\tS") != std::string::npos;
+    }
+
+    std::atomic<pid_t> m_id{0};
+    std::thread m_thread;
+};
+
+TEST(Unloading, EndsWaitsWhereverTheyAre) {
+    const test::TempDir root;
+    const test::ScopedEnv environment("VC_PATH", root.Path());
+    test::TestModule module(root.Path());
+    test::WriteFile(root / "p11mux/conf", "CheckSlotFrequency: 10\n");
+    module.Delay("TOK_GetDeviceStatus", 5);
+    for (int i = 0; i < 100; ++i) {
+        SCOPED_TRACE(i);
+        test::Library library;
+        library.Start();
+        library.Slots(); // whose appearance would end the first wait
+        const Waiter waiters[] = {Waiter(library), Waiter(library)};
+        std::this_thread::sleep_for(std::chrono::microseconds(i / 2 * 300)); // asleep or polling
+        if (i % 2 == 0) {
+            EXPECT_EQ(library->C_Finalize(nullptr), CKR_OK);
+        }
+        // Waits end without what another process may have.
+        const VC::SemaphoreHold machineLock(SYS_SemaphoreInit("SEM_P11MUX"));
+        library.Unload();
+    }
+}
+
+TEST(Unloading, FollowsACancelledWait) {
+#ifdef __SANITIZE_ADDRESS__
+    GTEST_SKIP() << "the sanitizer doesn't follow a thread that is cancelled";
+#endif
+    const test::TempDir root;
+    const test::ScopedEnv environment("VC_PATH", root.Path());
+    test::TestModule module(root.Path());
+    test::WriteFile(root / "p11mux/conf", "CheckSlotFrequency: 10\n");
+    for (int i = 0; i < 20; ++i) {
+        test::Library library;
+        library.Start();
+        library.Slots();
+        Waiter waiter(library);
+        module.Delay("TOK_GetDeviceStatus", 2);
+        std::this_thread::sleep_for(std::chrono::microseconds(10'000 + i * 200));
+        waiter.Cancel();
+        if (i % 2 == 0) {
+            EXPECT_EQ(library->C_Finalize(nullptr), CKR_OK);
+        }
+        library.Unload();
+        module.Delay("TOK_GetDeviceStatus", 0);
+    }
+}
+
+std::set<std::string> ListSharedMemory() {
+    std::set<std::string> objects;
+    for (const auto& object : std::filesystem::directory_iterator("/dev/shm"))
+        objects.insert(object.path());
+    return objects;
+}
+
+TEST(Ending, LeavesNothingOnTheMachineAmidAWait) {
+    const test::OwnMachine machine;
+    const test::TempDir root;
+    const test::ScopedEnv environment("VC_PATH", root.Path());
+    const test::TestModule module(root.Path());
+    const std::set<std::string> before = ListSharedMemory();
+    for (const bool isInSignalHandler : {false, true}) {
+        SCOPED_TRACE(isInSignalHandler);
+        test::ChildProcess child([&](const test::ChildProcess::Parent&) -> int {
+            const test::Library library;
+            library.Start();
+            const test::Session session(library);
+            if (ListSharedMemory() == before)
+                return 1;
+            if (!isInSignalHandler) {
+                const Waiter waiter(library);
+                std::exit(0);
+            }
+            std::signal(SIGALRM, [](int) { std::exit(0); });
+            ualarm(100'000, 0);
+            CK_SLOT_ID slot = 0;
+            return static_cast<int>(library->C_WaitForSlotEvent(0, &slot, nullptr));
+        });
+        EXPECT_EQ(child.Join(), 0);
+        EXPECT_EQ(ListSharedMemory(), before);
+    }
 }
 
 TEST_F(ProgramTest, StartsAnewInTheChildOfAForkAmidCalls) {
