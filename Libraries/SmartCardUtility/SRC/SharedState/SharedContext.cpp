@@ -267,7 +267,7 @@ void SharedContext::Follow() const {
     if (!IsValid() || SYS_shm_is_current(m_hCxtShm) != 0)
         return;
     const std::uint16_t ownCount = OwnCount();
-    SYS_shm_delete(m_hCxtShm);
+    SYS_shm_delete(std::exchange(m_hCxtShm, nullptr)); // another thread may fork now
     m_hCxtShm = SYS_shm_create(m_name, sizeof(SharedContextRecord));
     m_pCxtAdrs = static_cast<SharedContextRecord*>(SYS_shm_open(m_hCxtShm));
     if (m_pCxtAdrs != nullptr)
