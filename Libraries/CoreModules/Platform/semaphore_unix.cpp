@@ -279,9 +279,10 @@ int SYS_SemaphoreUnLock(int semaphore) {
     std::array<sembuf, 5> release{Step(kHoldNumber, -hold->number, IPC_NOWAIT),
                                   Step(kHoldNumber, 0, IPC_NOWAIT), Step(kHoldNumber, nextNumber),
                                   Step(kLock, 0, IPC_NOWAIT), Step(kLock, 1, SEM_UNDO)};
-    if (semop(hold->opened, release.data(), release.size()) == 0 || errno == EAGAIN)
+    if (semop(hold->opened, release.data(), release.size()) == 0)
         return 0;
-    return -1;
+    const bool isLost = errno == EAGAIN || errno == EINVAL || errno == EIDRM;
+    return isLost ? 0 : -1;
 }
 
 int SYS_SemaphoreHandOver(int semaphore) {

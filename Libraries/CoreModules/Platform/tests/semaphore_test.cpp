@@ -207,6 +207,11 @@ TEST_F(SemaphoreTest, WorksOnAfterItsRemoval) {
     remover.join();
     EXPECT_EQ(SYS_SemaphoreUnLock(m_semaphore), 0);
     m_semaphore = SYS_SemaphoreInit(m_name.c_str());
+
+    ASSERT_EQ(SYS_SemaphoreLock(m_semaphore), 0);
+    semctl(m_semaphore, 0, IPC_RMID);
+    EXPECT_EQ(SYS_SemaphoreUnLock(m_semaphore), 0);
+    m_semaphore = SYS_SemaphoreInit(m_name.c_str());
 }
 
 TEST_F(SemaphoreTest, SignalDoesNotEndTheWait) {
