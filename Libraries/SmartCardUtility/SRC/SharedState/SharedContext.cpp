@@ -131,8 +131,6 @@ std::uint16_t SharedContext::AddRefCount() {
 bool SharedContext::TakeCard() {
     bool isUnchanged = false;
     Access('E', [&](SharedContextRecord& record) {
-        if (m_cardUse == nullptr)
-            m_cardUse = std::make_unique<CardUse>(ContextStore::ReaderOf(m_name));
         const std::uint64_t use = m_cardUse->Take();
         isUnchanged = record.cardUse == use;
         if (isUnchanged)
@@ -287,6 +285,7 @@ void SharedContext::Attach() {
     if (segment == nullptr)
         throw VC::CardFrameworkException("Unable to get shared memory. SYS_shm_get() failed.");
     Detach(); // what came with a fork
+    m_cardUse = std::make_unique<CardUse>(ContextStore::ReaderOf(m_name));
     m_hCxtShm = segment;
     m_pCxtAdrs = static_cast<SharedContextRecord*>(SYS_shm_open(segment));
     m_process = getpid();

@@ -377,6 +377,14 @@ TEST_F(ContextTest, AnotherUsersUseOfTheCardIsNoticed) {
     other.Tell();
     EXPECT_EQ(other.Next(), 'd');
     EXPECT_FALSE(Context().TakeCard());
+
+    other.Tell();
+    EXPECT_EQ(other.Next(), 'd');
+    ASSERT_EQ(seteuid(kNobody), 0); // as login programs do for a while
+    EXPECT_FALSE(Context().TakeCard());
+    ASSERT_EQ(seteuid(0), 0);
+    other.Tell();
+    EXPECT_EQ(other.Next(), 'd') << "it doesn't know what this process did";
 }
 
 TEST_F(ContextTest, ForkedChildLeavesItsParentAlone) {
