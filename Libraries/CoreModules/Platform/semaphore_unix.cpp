@@ -200,6 +200,10 @@ int WaitForLock(int semaphore, std::chrono::nanoseconds limit) {
     }
 }
 
+bool IsRemoved(int error) {
+    return error == EINVAL || error == EIDRM;
+}
+
 int HoldNumber(int semaphore) {
     return semctl(semaphore, kHoldNumber, GETVAL);
 }
@@ -257,7 +261,7 @@ int SYS_SemaphoreLock(int semaphore) {
         return -1;
     int error = Wait(semaphore);
     // When a user logs out, the system may remove what that user's processes created.
-    if (error == EINVAL || error == EIDRM)
+    for (int attempt = 0; attempt < 10 && IsRemoved(error); ++attempt)
         error = Wait(hold->opened = OpenAgain(semaphore));
     if (error != 0)
         return -1;
@@ -281,8 +285,7 @@ int SYS_SemaphoreUnLock(int semaphore) {
                                   Step(kLock, 0, IPC_NOWAIT), Step(kLock, 1, SEM_UNDO)};
     if (semop(hold->opened, release.data(), release.size()) == 0)
         return 0;
-    const bool isLost = errno == EAGAIN || errno == EINVAL || errno == EIDRM;
-    return isLost ? 0 : -1;
+    return errno == EAGAIN || IsRemoved(errno) ? 0 : -1;
 }
 
 int SYS_SemaphoreHandOver(int semaphore) {
