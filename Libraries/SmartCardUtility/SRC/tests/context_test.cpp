@@ -361,10 +361,11 @@ TEST_F(ContextTest, AnotherUsersUseOfTheCardIsNoticed) {
     ChildProcess other(
         [this](const ChildProcess::Parent& parent) {
             Connect();
-            for (;;) {
+            for (int use = 0; use < 4; ++use) {
                 parent.Report(Context().TakeCard() ? 's' : 'd');
                 parent.Wait();
             }
+            ContextStore::ReleaseAll();
             return 0;
         },
         kNobody);
@@ -385,6 +386,9 @@ TEST_F(ContextTest, AnotherUsersUseOfTheCardIsNoticed) {
     ASSERT_EQ(seteuid(0), 0);
     other.Tell();
     EXPECT_EQ(other.Next(), 'd') << "it doesn't know what this process did";
+    other.Tell();
+    EXPECT_EQ(other.Join(), 0);
+    ContextStore::ReleaseContext(m_key);
 }
 
 TEST_F(ContextTest, ForkedChildLeavesItsParentAlone) {
