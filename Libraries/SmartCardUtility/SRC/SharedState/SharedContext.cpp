@@ -47,7 +47,9 @@ static_assert(offsetof(SharedContextRecord, cardUse) == 112);
 
 SharedContext SharedContext::DefaultContext("default context");
 
-SharedContext::~SharedContext() = default;
+SharedContext::~SharedContext() {
+    Detach();
+}
 
 int SharedContext::Semaphore() {
     static std::atomic<int> semaphore = -1;

@@ -191,7 +191,10 @@ TEST_F(ContextTest, WithoutLock) {
         ContextStore::LeaveAll();
         if (context.GetState() != 0 || Record() != before)
             return 1;
-        return CanOpen(m_reader) ? 2 : 0;
+        if (CanOpen(m_reader))
+            return 2;
+        ContextStore::ReleaseAll();
+        return IsGone() ? 0 : 3;
     });
     const int result = process.Join();
     if (result == kNotPossible)
