@@ -66,18 +66,18 @@ SYS_ShmHandle* g_kept = nullptr;
 [[maybe_unused]] const int g_forkHandler =
     pthread_atfork(nullptr, nullptr, [] { new (&g_keptMutex) std::mutex; });
 
-// What the process has may have been removed from the system, or have come with a fork.
-void Follow(SYS_ShmHandle* (*attach)()) {
-    if (SYS_shm_is_current(g_kept) != 0)
-        return;
-    SYS_shm_delete(g_kept);
-    g_kept = attach();
+// Another thread may fork at any moment: the child must not find a handle that is gone.
+void Keep(SYS_ShmHandle* state) {
+    SYS_shm_delete(std::exchange(g_kept, state));
 }
 
 st_loggerState ReadState() {
     const std::lock_guard<std::mutex> kept(g_keptMutex);
-    Follow([] { return SYS_shm_get(kConsentObject, SYS_SHM_ALL_USERS); });
     st_loggerState state;
+    // What the process has may have been removed or shortened, or have come with a fork.
+    if (SYS_shm_is_current(g_kept) != 0 && SYS_shm_read(g_kept, 0, &state, sizeof state) == 0)
+        return state;
+    Keep(SYS_shm_get(kConsentObject, SYS_SHM_ALL_USERS));
     return SYS_shm_read(g_kept, 0, &state, sizeof state) == 0 ? state : st_loggerState();
 }
 
@@ -109,8 +109,7 @@ bool LogConfigurator::IsUserPrompted() {
 bool LogConfigurator::SetUserConsent(bool logEnabled, bool consent, bool prompted) {
     const st_loggerState state{logEnabled, consent, prompted};
     const std::lock_guard<std::mutex> kept(g_keptMutex);
-    Follow(
-        [] { return SYS_shm_create(kConsentObject, sizeof(st_loggerState), SYS_SHM_ALL_USERS); });
+    Keep(SYS_shm_create(kConsentObject, sizeof state, SYS_SHM_ALL_USERS));
     return SYS_shm_write(g_kept, 0, &state, sizeof state) == 0;
 }
 

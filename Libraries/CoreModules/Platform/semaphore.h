@@ -23,8 +23,8 @@ int SYS_SemaphoreInit(const char* name);
 // the holders kept taking it back until the attempts were used up.
 int SYS_SemaphoreLock(int semaphore);
 
-// Gives the lock back; 0 also when it had been lost to the time-out. -1 when the calling thread
-// never took it and nobody handed it over, or when the system refuses.
+// Gives the lock back; 0 also when it had been lost to the time-out or removed from the system. -1
+// when the calling thread never took it and nobody handed it over, or when the system refuses.
 int SYS_SemaphoreUnLock(int semaphore);
 
 // Hands what the calling thread holds over to all threads of the process: the next one that calls

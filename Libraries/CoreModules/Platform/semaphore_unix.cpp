@@ -200,6 +200,10 @@ int WaitForLock(int semaphore, std::chrono::nanoseconds limit) {
     }
 }
 
+bool IsRemoved(int error) {
+    return error == EINVAL || error == EIDRM;
+}
+
 int HoldNumber(int semaphore) {
     return semctl(semaphore, kHoldNumber, GETVAL);
 }
@@ -257,7 +261,7 @@ int SYS_SemaphoreLock(int semaphore) {
         return -1;
     int error = Wait(semaphore);
     // When a user logs out, the system may remove what that user's processes created.
-    if (error == EINVAL || error == EIDRM)
+    for (int attempt = 0; attempt < 10 && IsRemoved(error); ++attempt)
         error = Wait(hold->opened = OpenAgain(semaphore));
     if (error != 0)
         return -1;
@@ -279,9 +283,9 @@ int SYS_SemaphoreUnLock(int semaphore) {
     std::array<sembuf, 5> release{Step(kHoldNumber, -hold->number, IPC_NOWAIT),
                                   Step(kHoldNumber, 0, IPC_NOWAIT), Step(kHoldNumber, nextNumber),
                                   Step(kLock, 0, IPC_NOWAIT), Step(kLock, 1, SEM_UNDO)};
-    if (semop(hold->opened, release.data(), release.size()) == 0 || errno == EAGAIN)
+    if (semop(hold->opened, release.data(), release.size()) == 0)
         return 0;
-    return -1;
+    return errno == EAGAIN || IsRemoved(errno) ? 0 : -1;
 }
 
 int SYS_SemaphoreHandOver(int semaphore) {

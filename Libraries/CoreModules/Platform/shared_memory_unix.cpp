@@ -39,20 +39,55 @@ constexpr unsigned char g_pbDerivator[16] = {0x5d, 0x1f, 0xa8, 0x93, 0x36, 0xc4,
 constexpr unsigned char g_pbIV[16] = {0xc2, 0x79, 0x0e, 0xb5, 0x63, 0x9a, 0xf1, 0x28,
                                       0x4d, 0xd6, 0x37, 0x8c, 0x05, 0xea, 0x50, 0xbb};
 
+// The host program may close all descriptors, as daemons do when they start, and get the number for
+// a file of its own. So nothing is done with one that isn't the object's any more.
 class Descriptor {
 public:
-    explicit Descriptor(int fd = -1) : m_fd(fd) {}
+    explicit Descriptor(int fd = -1) : m_fd(fd) {
+        if (fd != -1)
+            fstat(fd, &m_opened);
+    }
     ~Descriptor() { Close(); }
-    Descriptor(Descriptor&& other) noexcept : m_fd(std::exchange(other.m_fd, -1)) {}
+    Descriptor(Descriptor&& other) noexcept
+        : m_fd(std::exchange(other.m_fd, -1)), m_opened(other.m_opened),
+          m_process(other.m_process) {}
     Descriptor& operator=(Descriptor&& other) noexcept {
         std::swap(m_fd, other.m_fd);
+        std::swap(m_opened, other.m_opened);
+        std::swap(m_process, other.m_process);
         return *this;
     }
     int Get() const { return m_fd; }
-    bool Close() { return m_fd == -1 || close(std::exchange(m_fd, -1)) == 0; }
+    bool GetStatus(struct stat& status) const {
+        return fstat(m_fd, &status) == 0 && status.st_dev == m_opened.st_dev &&
+               status.st_ino == m_opened.st_ino;
+    }
+    // False in a forked child, which inherits the descriptor without having a part in the object.
+    bool IsOwn() const { return m_process == getpid(); }
+    bool Close() {
+        struct stat status {};
+        if (m_fd == -1)
+            return true;
+        const bool isObject = GetStatus(status);
+        const int fd = std::exchange(m_fd, -1);
+        if (isObject && IsOwn())
+            Unlock(fd);
+        return isObject && close(fd) == 0;
+    }
 
 private:
+    // Otherwise the locks would last as long as a child that has inherited the descriptor.
+    static void Unlock(int fd) {
+        struct flock all {};
+        all.l_type = F_UNLCK;
+        all.l_whence = SEEK_SET;
+        fcntl(fd, F_OFD_SETLK, &all);
+        flock(fd, LOCK_UN);
+    }
+
     int m_fd;
+    struct stat m_opened {};
+    pid_t m_process = getpid();
 };
 
 class Mapping {
@@ -131,7 +166,6 @@ struct SYS_ShmHandle {
     Descriptor object;
     Mapping mapping; // of a private object
     std::size_t length = 0;
-    pid_t owner = getpid(); // a forked process inherits the handle without having a part in it
 };
 
 namespace {
@@ -170,8 +204,11 @@ void Remove(const SYS_ShmHandle& handle) {
 // gets shorter that way.
 bool Reserve(const SYS_ShmHandle& handle, std::size_t size) {
     const auto end = static_cast<off_t>(size);
-    return handle.access == SYS_SHM_PRIVATE ? posix_fallocate(handle.object.Get(), 0, end) == 0
-                                            : posix_fallocate(handle.object.Get(), end - 1, 1) == 0;
+    const off_t start = handle.access == SYS_SHM_PRIVATE ? 0 : end - 1;
+    int error = EINTR; // the program's signals may come often
+    for (int attempt = 0; attempt < 100 && error == EINTR; ++attempt)
+        error = posix_fallocate(handle.object.Get(), start, end - start);
+    return error == 0;
 }
 
 bool Initialise(const SYS_ShmHandle& handle, std::size_t size) {
@@ -244,9 +281,14 @@ SYS_ShmHandle* AttachByName(const char* name, SYS_ShmAccess access, std::size_t 
         handle->object =
             sizeToCreate != 0 ? OpenOrCreate(handle->systemName, access) : Open(handle->systemName);
         if (handle->object.Get() == -1) {
-            if (errno == EEXIST)
-                continue;
-            return nullptr;
+            const int error = errno;
+            // Another user who is just making the object opens it to all in a second step.
+            const bool isInTheMaking = error == EACCES && sizeToCreate != 0 && attempt < 100;
+            if (error != EEXIST && !isInTheMaking)
+                return nullptr;
+            if (isInTheMaking)
+                std::this_thread::sleep_for(std::chrono::microseconds(100));
+            continue;
         }
         const Attempt result = Attach(*handle, sizeToCreate);
         if (result == Attempt::Done)
@@ -328,8 +370,8 @@ int SYS_shm_exist(const char* name, SYS_ShmAccess access) {
 
 int SYS_shm_is_current(const SYS_ShmHandle* handle) {
     struct stat status {};
-    return handle != nullptr && handle->owner == getpid() &&
-                   fstat(handle->object.Get(), &status) == 0 && status.st_nlink != 0 &&
+    return handle != nullptr && handle->object.IsOwn() && handle->object.GetStatus(status) &&
+                   status.st_nlink != 0 &&
                    static_cast<std::size_t>(status.st_size) >= kDataOffset + handle->length
                ? 1
                : 0;
@@ -379,9 +421,8 @@ int SYS_shm_delete(SYS_ShmHandle* handle) {
     if (handle == nullptr)
         return -1;
     struct stat status {};
-    const int fd = handle->object.Get();
-    if (handle->owner == getpid() && TakeAlone(fd) && fstat(fd, &status) == 0 &&
-        status.st_nlink != 0)
+    if (handle->object.IsOwn() && handle->object.GetStatus(status) &&
+        TakeAlone(handle->object.Get()) && handle->object.GetStatus(status) && status.st_nlink != 0)
         Remove(*handle);
     return handle->object.Close() ? 0 : -1;
 }

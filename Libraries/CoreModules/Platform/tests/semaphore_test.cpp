@@ -198,13 +198,20 @@ TEST_F(SemaphoreTest, WorksOnAfterItsRemoval) {
     EXPECT_EQ(SYS_SemaphoreUnLock(removed), 0);
     EXPECT_EQ(Value(), 1);
 
-    const auto holder = Holder();
-    std::thread remover([this] {
-        std::this_thread::sleep_for(milliseconds(100));
-        semctl(m_semaphore, 0, IPC_RMID);
-    });
-    EXPECT_EQ(SYS_SemaphoreLock(m_semaphore), 0);
-    remover.join();
+    for (const int known : {m_semaphore, removed}) { // `removed` sees its second removal
+        const auto holder = Holder();
+        std::thread remover([this] {
+            std::this_thread::sleep_for(milliseconds(100));
+            semctl(m_semaphore, 0, IPC_RMID);
+        });
+        EXPECT_EQ(SYS_SemaphoreLock(known), 0);
+        remover.join();
+        EXPECT_EQ(SYS_SemaphoreUnLock(known), 0);
+        m_semaphore = SYS_SemaphoreInit(m_name.c_str());
+    }
+
+    ASSERT_EQ(SYS_SemaphoreLock(m_semaphore), 0);
+    semctl(m_semaphore, 0, IPC_RMID);
     EXPECT_EQ(SYS_SemaphoreUnLock(m_semaphore), 0);
     m_semaphore = SYS_SemaphoreInit(m_name.c_str());
 }

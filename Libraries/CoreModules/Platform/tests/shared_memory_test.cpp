@@ -199,6 +199,63 @@ TEST_F(SharedMemoryTest, AttachingWhileTheLastOneLeaves) {
     EXPECT_EQ(SYS_shm_exist(Name()), 0);
 }
 
+TEST_F(SharedMemoryTest, AForkedChildKeepsNothingOfWhatItsParentGaveBack) {
+    const Handle other(SYS_shm_create(Name(), 8, SYS_SHM_ALL_USERS));
+    Handle given(SYS_shm_create(Name(), 8, SYS_SHM_ALL_USERS));
+    ASSERT_EQ(SYS_shm_claim(given.get(), 0, 8), 0);
+    ChildProcess child([](const ChildProcess::Parent& parent) {
+        parent.Wait();
+        return 0;
+    });
+    given.reset();
+    EXPECT_EQ(SYS_shm_claim(other.get(), 0, 8), 0);
+    child.Tell();
+    EXPECT_EQ(child.Join(), 0);
+}
+
+TEST_F(SharedMemoryTest, AClosedDescriptorBelongsToTheProgram) {
+    // Daemons close what they have open when they start, and then open files of their own.
+    for (const SYS_ShmAccess access : {SYS_SHM_PRIVATE, SYS_SHM_ALL_USERS}) {
+        ChildProcess daemon([&](const ChildProcess::Parent&) {
+            SYS_ShmHandle* const handle = SYS_shm_create(Name(), 8, access);
+            shm_unlink((access == SYS_SHM_PRIVATE ? m_privateName : m_publicName).c_str());
+            closefrom(3);
+            const test::TempDir directory;
+            const std::string path = directory.Path() + "/own";
+            test::WriteFile(path, std::string(100, 'x'));
+            int own[20]; // one of them gets the object's number
+            for (int& descriptor : own)
+                descriptor = open(path.c_str(), O_RDWR);
+            const bool isNoticed = SYS_shm_is_current(handle) == 0;
+            SYS_shm_delete(handle);
+            const bool isOpen = std::none_of(std::begin(own), std::end(own), [](int descriptor) {
+                return fcntl(descriptor, F_GETFD) == -1;
+            });
+            return isNoticed && isOpen && test::ReadFile(path).size() == 100 ? 0 : 1;
+        });
+        EXPECT_EQ(daemon.Join(), 0);
+    }
+}
+
+TEST_F(SharedMemoryTest, UsersMakeAnObjectAtTheSameTime) {
+    if (geteuid() != 0)
+        GTEST_SKIP() << "needs root to become other users";
+    std::vector<std::unique_ptr<ChildProcess>> users;
+    for (const uid_t user : {kNobody, kNobody - 1, kNobody - 2})
+        users.push_back(std::make_unique<ChildProcess>(
+            [this](const ChildProcess::Parent&) {
+                umask(022);
+                for (int round = 0; round < 2000; ++round) {
+                    if (SYS_shm_delete(SYS_shm_create(Name(), 8, SYS_SHM_ALL_USERS)) != 0)
+                        return 1;
+                }
+                return 0;
+            },
+            user));
+    for (const auto& user : users)
+        EXPECT_EQ(user->Join(), 0);
+}
+
 TEST_F(SharedMemoryTest, CipherBelongsToTheObject) {
     const std::string otherName = m_name + " other";
     const Handle one(SYS_shm_create(Name(), 0));

@@ -34,7 +34,8 @@ void CardUse::Detach::operator()(SYS_ShmHandle* handle) const {
     SYS_shm_delete(handle);
 }
 
-CardUse::CardUse(std::string reader) : m_name("Shm_PTX50_SCU_Use_" + std::move(reader)) {}
+CardUse::CardUse(std::string reader)
+    : m_name("Shm_PTX50_SCU_Use_" + std::move(reader)), m_user(geteuid()) {}
 
 CardUse::~CardUse() = default;
 
@@ -44,11 +45,10 @@ std::uint64_t CardUse::Take() {
     if (SYS_shm_is_current(m_handle.get()) == 0)
         m_handle.reset(SYS_shm_create(m_name.c_str(), sizeof(LastUse), SYS_SHM_ALL_USERS));
     LastUse last{};
-    const std::uint32_t user = geteuid();
     if (SYS_shm_read(m_handle.get(), 0, &last, sizeof last) == 0 && last.number != 0 &&
-        last.user == user)
+        last.user == m_user)
         return last.number;
-    last = {NewNumber(), user, 0};
+    last = {NewNumber(), m_user, 0};
     SYS_shm_write(m_handle.get(), 0, &last, sizeof last);
     return last.number;
 }

@@ -14,7 +14,8 @@ struct SYS_ShmHandle;
 
 namespace SCU {
 
-// An object is used by one thread at a time.
+// An object is used by one thread at a time. It stands for the user who made it, also when the
+// process becomes another one: make it together with what is remembered.
 class CardUse {
 public:
     explicit CardUse(std::string reader);
@@ -34,6 +35,7 @@ private:
     };
 
     std::string m_name;
+    std::uint32_t m_user;
     std::unique_ptr<SYS_ShmHandle, Detach> m_handle;
 };
 

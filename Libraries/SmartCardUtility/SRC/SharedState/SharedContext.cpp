@@ -47,7 +47,9 @@ static_assert(offsetof(SharedContextRecord, cardUse) == 112);
 
 SharedContext SharedContext::DefaultContext("default context");
 
-SharedContext::~SharedContext() = default;
+SharedContext::~SharedContext() {
+    Detach();
+}
 
 int SharedContext::Semaphore() {
     static std::atomic<int> semaphore = -1;
@@ -131,8 +133,6 @@ std::uint16_t SharedContext::AddRefCount() {
 bool SharedContext::TakeCard() {
     bool isUnchanged = false;
     Access('E', [&](SharedContextRecord& record) {
-        if (m_cardUse == nullptr)
-            m_cardUse = std::make_unique<CardUse>(ContextStore::ReaderOf(m_name));
         const std::uint64_t use = m_cardUse->Take();
         isUnchanged = record.cardUse == use;
         if (isUnchanged)
@@ -267,7 +267,7 @@ void SharedContext::Follow() const {
     if (!IsValid() || SYS_shm_is_current(m_hCxtShm) != 0)
         return;
     const std::uint16_t ownCount = OwnCount();
-    SYS_shm_delete(m_hCxtShm);
+    SYS_shm_delete(std::exchange(m_hCxtShm, nullptr)); // another thread may fork now
     m_hCxtShm = SYS_shm_create(m_name, sizeof(SharedContextRecord));
     m_pCxtAdrs = static_cast<SharedContextRecord*>(SYS_shm_open(m_hCxtShm));
     if (m_pCxtAdrs != nullptr)
@@ -287,6 +287,7 @@ void SharedContext::Attach() {
     if (segment == nullptr)
         throw VC::CardFrameworkException("Unable to get shared memory. SYS_shm_get() failed.");
     Detach(); // what came with a fork
+    m_cardUse = std::make_unique<CardUse>(ContextStore::ReaderOf(m_name));
     m_hCxtShm = segment;
     m_pCxtAdrs = static_cast<SharedContextRecord*>(SYS_shm_open(segment));
     m_process = getpid();

@@ -19,7 +19,6 @@ namespace SCU {
 
 struct SharedContextRecord;
 
-
 // Comes from ContextStore. Each operation is one step for all threads and processes. On an invalid
 // context nothing is stored, and what is read is empty or 0; a context is invalid once its process
 // has left it, in a forked child until the child opens it itself, and while the system refuses the

@@ -191,7 +191,10 @@ TEST_F(ContextTest, WithoutLock) {
         ContextStore::LeaveAll();
         if (context.GetState() != 0 || Record() != before)
             return 1;
-        return CanOpen(m_reader) ? 2 : 0;
+        if (CanOpen(m_reader))
+            return 2;
+        ContextStore::ReleaseAll();
+        return IsGone() ? 0 : 3;
     });
     const int result = process.Join();
     if (result == kNotPossible)
@@ -361,10 +364,11 @@ TEST_F(ContextTest, AnotherUsersUseOfTheCardIsNoticed) {
     ChildProcess other(
         [this](const ChildProcess::Parent& parent) {
             Connect();
-            for (;;) {
+            for (int use = 0; use < 4; ++use) {
                 parent.Report(Context().TakeCard() ? 's' : 'd');
                 parent.Wait();
             }
+            ContextStore::ReleaseAll();
             return 0;
         },
         kNobody);
@@ -377,6 +381,17 @@ TEST_F(ContextTest, AnotherUsersUseOfTheCardIsNoticed) {
     other.Tell();
     EXPECT_EQ(other.Next(), 'd');
     EXPECT_FALSE(Context().TakeCard());
+
+    other.Tell();
+    EXPECT_EQ(other.Next(), 'd');
+    ASSERT_EQ(seteuid(kNobody), 0); // as login programs do for a while
+    EXPECT_FALSE(Context().TakeCard());
+    ASSERT_EQ(seteuid(0), 0);
+    other.Tell();
+    EXPECT_EQ(other.Next(), 'd') << "it doesn't know what this process did";
+    other.Tell();
+    EXPECT_EQ(other.Join(), 0);
+    ContextStore::ReleaseContext(m_key);
 }
 
 TEST_F(ContextTest, ForkedChildLeavesItsParentAlone) {
