@@ -71,8 +71,8 @@ public:
     // doesn't.
     int GetObjectIndex(CK_OBJECT_HANDLE object) const;
 
-    // Whether the index, from an earlier answer, is still this object's. Much quicker. True also when
-    // somebody has shortened the table, so that nobody can tell.
+    // Whether the index, from an earlier answer, is still this object's. Much quicker. True also
+    // when somebody has shortened the table, so that nobody can tell.
     bool HasObjectIndex(int index, CK_OBJECT_HANDLE object) const;
 
     // Gives an object that GetObjectIndex doesn't know its index: the one that other processes have

@@ -128,8 +128,8 @@ TEST_F(LoggerTest, ConsentOfAnotherProcessCountsAtOnce) {
     Create(); // its end must not silence the other
     EXPECT_TRUE(LogConfigurator::IsLogEnabled());
     EXPECT_FALSE(LogConfigurator::GetUserConsent());
-    const test::ChildProcess user([](const test::ChildProcess::Parent& parent) {
-        for (const bool consent : {true, false}) {
+    test::ChildProcess user([](const test::ChildProcess::Parent& parent) {
+        for (const bool consent : {true, false, true}) {
             parent.Wait();
             LogConfigurator::SetUserConsent(true, consent, true);
             parent.Report('.');
@@ -148,6 +148,11 @@ TEST_F(LoggerTest, ConsentOfAnotherProcessCountsAtOnce) {
     logger->vex_log_msg(VEX_LOG_INFO, "withdrawn");
     EXPECT_EQ(Count(m_log->Text(), "\n"), 1U);
     EXPECT_EQ(Count(m_log->Text(), "] agreed\n"), 1U);
+
+    answer();
+    EXPECT_EQ(user.Join(), 0);
+    logger->vex_log_msg(VEX_LOG_INFO, "outlasts the program that asked");
+    EXPECT_EQ(Count(m_log->Text(), "] outlasts"), 1U);
 }
 
 TEST_F(LoggerTest, ProcessesShareOneFileWithoutTearingLines) {
