@@ -61,6 +61,17 @@ void WriteFile(const std::string& path, const std::string& content) {
         throw std::runtime_error("can't write " + path);
 }
 
+std::vector<std::string> SharedMemoryFiles() {
+    std::vector<std::string> files;
+    for (const auto& link : std::filesystem::directory_iterator("/proc/self/fd")) {
+        std::error_code closed;
+        const std::filesystem::path file = std::filesystem::read_symlink(link, closed);
+        if (file.parent_path() == "/dev/shm" && std::filesystem::exists(file))
+            files.push_back(file);
+    }
+    return files;
+}
+
 std::string SignatureOf(const std::string& text, const std::string& privateKey) {
     const TempDir directory;
     WriteFile(directory / "text", text);

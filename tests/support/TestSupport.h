@@ -26,6 +26,9 @@ std::string ReadFile(const std::string& path);
 // Creates or replaces a file, together with the directories above it.
 void WriteFile(const std::string& path, const std::string& content);
 
+// The files behind the shared memory that this process has attached and that others still find.
+std::vector<std::string> SharedMemoryFiles();
+
 // The RSA signature of a text, with SHA-1 as configuration files use it, made by the openssl
 // command with the private key in that file: lower-case hexadecimal digits. Throws
 // std::runtime_error when the command fails.

@@ -9,6 +9,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <array>
 #include <cerrno>
 #include <chrono>
@@ -264,11 +265,10 @@ Attempt Attach(SYS_ShmHandle& handle, std::size_t sizeToCreate) {
         if (made != Attempt::Done)
             return made;
     }
+    // What another user's stopped process keeps to itself can't be removed. It is used without a
+    // part in it.
     if (part == Part::Stuck && shm_unlink(handle.systemName.c_str()) == 0)
         return Attempt::Again;
-    // What a stopped process of another user keeps to itself is used without a part in it.
-    if (part == Part::Stuck && status.st_size == 0 && !Reserve(handle, kDataOffset))
-        return Attempt::Refused;
     return Map(handle, sizeToCreate);
 }
 

@@ -46,16 +46,9 @@ protected:
         const test::Bytes foreign(static_cast<std::size_t>(length), 0xff);
         EXPECT_EQ(SYS_shm_write(Raw(), offset, foreign.data(), length), 0);
     }
-    // The file behind the table; the only one of this process.
     std::string File() {
         Raw();
-        for (const auto& link : std::filesystem::directory_iterator("/proc/self/fd")) {
-            std::error_code closed;
-            const std::string target = std::filesystem::read_symlink(link, closed);
-            if (target.rfind("/dev/shm/", 0) == 0 && target.find("(deleted)") == target.npos)
-                return target;
-        }
-        return "";
+        return test::SharedMemoryFiles().at(0);
     }
 
     std::string m_description = std::string(40, ' ') + "reader " + std::string(17, 'x');

@@ -350,19 +350,12 @@ TEST_F(ProgramTest, KeysOutlastTheTableThatProcessesShare) {
     session.LogIn();
     const CK_OBJECT_HANDLE key = session.Find(CKO_PRIVATE_KEY, "RSA key");
     for (const bool isRemoved : {false, true}) {
-        int tables = 0;
-        for (const auto& link : std::filesystem::directory_iterator("/proc/self/fd")) {
-            std::error_code closed;
-            const auto target = std::filesystem::read_symlink(link, closed);
-            if (target.parent_path() != "/dev/shm" || !std::filesystem::exists(target))
-                continue;
-            ++tables;
-            if (isRemoved)
-                std::filesystem::remove(target);
-            else
-                std::filesystem::resize_file(target, 0);
-        }
-        EXPECT_EQ(tables, 1);
+        const std::vector<std::string> tables = test::SharedMemoryFiles();
+        ASSERT_EQ(tables.size(), 1U);
+        if (isRemoved)
+            std::filesystem::remove(tables[0]);
+        else
+            std::filesystem::resize_file(tables[0], 0);
         EXPECT_EQ(session.Sign({CKM_SHA256_RSA_PKCS, nullptr, 0}, key, Bytes(10)).size(), 256U);
         EXPECT_EQ(session.Find(CKO_PRIVATE_KEY, "RSA key"), key);
     }

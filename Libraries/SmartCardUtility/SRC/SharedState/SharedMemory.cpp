@@ -15,8 +15,8 @@ SharedMemory::SharedMemory(const std::string& name, int length) {
 void SharedMemory::Connect(const std::string& name, int length) {
     Disconnect();
     m_name = name;
-    if (IsExist(name)) {
-        m_handle.reset(SYS_shm_get(name.c_str()));
+    m_handle.reset(SYS_shm_get(name.c_str()));
+    if (m_handle != nullptr) {
         SCU_TRACE(DEBUG, "\t\tSharedMemory                 -> SYS_shm_get(\"" << name << "\")");
     } else {
         m_handle.reset(SYS_shm_create(name.c_str(), length));

@@ -316,10 +316,8 @@ TEST_F(ContextTest, ReleaseAllLeavesNoKeys) {
 TEST_F(ContextTest, ProcessesMeetAgainAfterItsRemoval) {
     Connect();
     Context().SetSSC(ByteVector("5152535455565758"));
-    std::ifstream mappings("/proc/self/maps");
-    for (std::string line; std::getline(mappings, line);)
-        if (const std::size_t path = line.find("/dev/shm/"); path != std::string::npos)
-            std::filesystem::remove(line.substr(path));
+    for (const std::string& file : test::SharedMemoryFiles())
+        std::filesystem::remove(file);
     ChildProcess newer([this](const ChildProcess::Parent& parent) {
         const bool isNew = Connect() == 1;
         Context().SetAppletID(SCU::AID("A000000001"));

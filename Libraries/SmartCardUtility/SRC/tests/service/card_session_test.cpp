@@ -16,12 +16,10 @@
 #include <algorithm>
 #include <cerrno>
 #include <chrono>
-#include <fstream>
 #include <functional>
 #include <memory>
 #include <optional>
 #include <random>
-#include <set>
 #include <thread>
 
 using test::Bytes;
@@ -189,11 +187,7 @@ TEST(CardSessionTest, OtherUsersOpenNothing) {
     const test::OwnMachine machine;
     const SCU::CacheManager cache;
     OpenContext();
-    std::set<std::string> segments;
-    std::ifstream mappings("/proc/self/maps");
-    for (std::string line; std::getline(mappings, line);)
-        if (const std::size_t path = line.find("/dev/shm/"); path != std::string::npos)
-            segments.insert(line.substr(path));
+    const std::vector<std::string> segments = test::SharedMemoryFiles();
     EXPECT_EQ(segments.size(), 2U);
     ChildProcess other(
         [&](const auto&) {
