@@ -1,0 +1,371 @@
+#include "IAS/SRC/Commands/BerTlv.h"
+
+#include "CoreLib/CardFrameworkException.h"
+
+#include <algorithm>
+
+namespace IAS {
+
+namespace {
+
+constexpr unsigned char kConstructed = 0x20;
+constexpr unsigned char kLongForm = 0x80;
+
+void Check(bool condition, const char* failure) {
+    if (!condition)
+        throw VC::CardFrameworkException(failure);
+}
+
+VC::ByteVectorBase Part(const VC::ByteVectorBase& bytes, int start, int length) {
+    return {bytes.begin() + start, length};
+}
+
+// The big-endian bytes of the low 32 bits, at least one.
+VC::ByteVector NumberBytes(unsigned long number) {
+    VC::ByteVector bytes(4);
+    for (int shift = 24; shift >= 0; shift -= 8) {
+        const auto byte = static_cast<unsigned char>(number >> shift);
+        if (byte != 0 || !bytes.empty() || shift == 0)
+            bytes.Append(byte);
+    }
+    return bytes;
+}
+
+void AppendHeader(VC::ByteVector& out, unsigned long tag, int length) {
+    out += NumberBytes(tag);
+    const VC::ByteVector lengthBytes = NumberBytes(static_cast<unsigned long>(length));
+    if (length >= kLongForm)
+        out.Append(static_cast<unsigned char>(kLongForm | lengthBytes.size()));
+    out += lengthBytes;
+}
+
+// Goes through bytes that objects stand in.
+class Reader {
+public:
+    explicit Reader(const VC::ByteVectorBase& bytes, int position = 0)
+        : m_bytes(bytes.begin(), bytes.size()), m_position(position) {}
+
+    int Position() const { return m_position; }
+    int Rest() const { return m_bytes.size() - m_position; }
+    bool AtEnd() const { return m_position >= m_bytes.size(); }
+
+    void SkipFiller() {
+        while (!AtEnd() && m_bytes[m_position] == 0)
+            ++m_position;
+    }
+
+    unsigned long Tag() {
+        constexpr int kLongest = 4;
+        constexpr unsigned char kContinues = 0x1F;
+        Check(!AtEnd(), VC::ExcIllegalParameter);
+        const int start = m_position;
+        unsigned char byte = Next();
+        unsigned long tag = byte;
+        bool continues = (byte & kContinues) == kContinues;
+        while (continues) {
+            Check(m_position - start < kLongest, VC::ExcFormatDecodingError);
+            byte = Next();
+            tag = tag << 8 | byte;
+            continues = (byte & 0x80) != 0;
+        }
+        Check(!AtEnd(), VC::ExcFormatDecodingError);
+        return tag;
+    }
+
+    // What the length says; the bytes may be fewer.
+    int Length() {
+        constexpr int kLargestBeforeShift = 0x7FFFFF;
+        Check(!AtEnd(), VC::ExcIllegalParameter);
+        const unsigned char first = Next();
+        if (first < kLongForm)
+            return first;
+        Check(first != kLongForm, VC::ExcFormatDecodingError);
+        int length = 0;
+        for (int i = first & ~kLongForm; i > 0; --i) {
+            Check(length <= kLargestBeforeShift, VC::ExcFormatDecodingError);
+            length = length << 8 | Next();
+        }
+        return length;
+    }
+
+    // A length of 128 to 255 may be written as that one byte, if it fits the input.
+    int LenientLength() {
+        if (!AtEnd() && m_bytes[m_position] >= kLongForm &&
+            m_bytes.size() == m_bytes[m_position] + 2)
+            return Next();
+        return Length();
+    }
+
+    // At most `length` bytes.
+    VC::ByteVectorBase Take(int length) {
+        const int taken = std::min(length, Rest());
+        m_position += taken;
+        return Part(m_bytes, m_position - taken, taken);
+    }
+
+    VC::ByteVectorBase TakeAll(int length) {
+        Check(length <= Rest(), VC::ExcFormatDecodingError);
+        return Take(length);
+    }
+
+private:
+    unsigned char Next() {
+        Check(!AtEnd(), VC::ExcFormatDecodingError);
+        return m_bytes[m_position++];
+    }
+
+    VC::ByteVectorBase m_bytes;
+    int m_position;
+};
+
+std::vector<CBerTlv> Scan(const VC::ByteVectorBase& bytes, const unsigned long* wanted,
+                          bool skipsFiller) {
+    std::vector<CBerTlv> found;
+    Reader reader(bytes);
+    while (true) {
+        if (skipsFiller)
+            reader.SkipFiller();
+        if (reader.AtEnd())
+            return found;
+        const unsigned long tag = reader.Tag();
+        const int length = reader.Length();
+        const VC::ByteVectorBase value = reader.Take(length);
+        if (wanted == nullptr || *wanted == tag)
+            found.emplace_back(tag, value);
+    }
+}
+
+CBerTlv TheOnly(std::vector<CBerTlv> found) {
+    Check(found.size() <= 1, VC::ExcFormatDecodingError);
+    return found.empty() ? CBerTlv() : std::move(found.front());
+}
+
+void Split(const VC::ByteVectorBase& content, int depth, VC::ByteVector& headers,
+           VC::ByteVector& values) {
+    Check(depth < CBerTlv::kMaxDepth, VC::ExcFormatDecodingError);
+    for (Reader reader(content); !reader.AtEnd();) {
+        const unsigned long tag = reader.Tag();
+        const int length = reader.Length();
+        const VC::ByteVectorBase value = reader.TakeAll(length);
+        if (!CBerTlv::constructed(tag)) {
+            AppendHeader(headers, tag, length);
+            values += value;
+            continue;
+        }
+        VC::ByteVector inner(0);
+        Split(value, depth + 1, inner, values);
+        AppendHeader(headers, tag, inner.size());
+        headers += inner;
+    }
+}
+
+VC::ByteVector Merge(const VC::ByteVectorBase& headers, int depth, Reader& values) {
+    Check(depth < CBerTlv::kMaxDepth, VC::ExcFormatDecodingError);
+    VC::ByteVector content(0);
+    for (Reader reader(headers); !reader.AtEnd();) {
+        const int start = reader.Position();
+        const unsigned long tag = reader.Tag();
+        const int length = reader.Length();
+        if (!CBerTlv::constructed(tag)) {
+            content += Part(headers, start, reader.Position() - start);
+            content += values.TakeAll(length);
+            continue;
+        }
+        const VC::ByteVector inner = Merge(reader.TakeAll(length), depth + 1, values);
+        AppendHeader(content, tag, inner.size());
+        content += inner;
+    }
+    return content;
+}
+
+} // namespace
+
+CBerTlv::CBerTlv(unsigned long tag, const VC::ByteVectorBase& value)
+    : m_isNull(false), m_tag(tag), m_value(value) {}
+
+CBerTlv::CBerTlv(unsigned long tag, int n) : m_isNull(false), m_tag(tag) {
+    Check(n >= 0, VC::ExcIllegalParameter);
+    m_value.resize(n, 0);
+}
+
+CBerTlv::CBerTlv(const VC::ByteVector& bytes) {
+    Decode(bytes, false);
+}
+
+CBerTlv::CBerTlv(const VC::ByteVector& bytes, int mode) : m_mode(mode) {
+    Decode(bytes, true);
+}
+
+CBerTlv& CBerTlv::operator=(const VC::ByteVector& bytes) {
+    Decode(bytes, m_mode != 0);
+    return *this;
+}
+
+void CBerTlv::Decode(const VC::ByteVector& bytes, bool isLenient) {
+    Reader reader(bytes);
+    const unsigned long tag = reader.Tag();
+    const int length = isLenient ? reader.LenientLength() : reader.Length();
+    VC::ByteVector value(reader.TakeAll(length));
+    m_value = std::move(value);
+    m_tag = tag;
+    m_isNull = false;
+}
+
+void CBerTlv::Require(bool isConstructed) const {
+    Check(constructed() == isConstructed, VC::ExcFail);
+}
+
+unsigned long CBerTlv::tag() const {
+    Check(!m_isNull, VC::ExcFail);
+    return m_tag;
+}
+
+VC::ByteVector CBerTlv::data() const {
+    Check(!m_isNull, VC::ExcFail);
+    return m_value;
+}
+
+bool CBerTlv::constructed() const {
+    return constructed(tag());
+}
+
+int CBerTlv::tagClass() const {
+    return tagClass(tag());
+}
+
+void CBerTlv::setData(const VC::ByteVectorBase& value) {
+    Check(!m_isNull, VC::ExcFail);
+    m_value = value;
+}
+
+unsigned char CBerTlv::asByte() const {
+    Require(false);
+    Check(m_value.size() == 1, VC::ExcFormatDecodingError);
+    return m_value[0];
+}
+
+unsigned short CBerTlv::asShort() const {
+    Require(false);
+    Check(m_value.size() == 2, VC::ExcFormatDecodingError);
+    return static_cast<unsigned short>(m_value[0] << 8 | m_value[1]);
+}
+
+unsigned long CBerTlv::asNumber() const {
+    Require(false);
+    Check(!m_value.empty() && m_value.size() <= 8, VC::ExcFormatDecodingError);
+    unsigned long number = 0;
+    for (const unsigned char byte : m_value)
+        number = number << 8 | byte;
+    return number;
+}
+
+void CBerTlv::setByte(unsigned char value) {
+    Require(false);
+    m_value = VC::ByteVector(value, 1);
+}
+
+void CBerTlv::setShort(unsigned short value) {
+    Require(false);
+    m_value.clear();
+    m_value.Append(value);
+}
+
+void CBerTlv::setNumber(unsigned long value) {
+    Require(false);
+    m_value = NumberBytes(value);
+}
+
+void CBerTlv::addSubTlv(const VC::ByteVectorBase& encoding) {
+    Require(true);
+    m_value += encoding;
+}
+
+void CBerTlv::addSubTlv(const CBerTlv& child) {
+    addSubTlv(child.octet());
+}
+
+CBerTlv& CBerTlv::operator<<(const VC::ByteVectorBase& encoding) {
+    addSubTlv(encoding);
+    return *this;
+}
+
+CBerTlv& CBerTlv::operator<<(const CBerTlv& child) {
+    addSubTlv(child);
+    return *this;
+}
+
+std::vector<CBerTlv> CBerTlv::getSubTlvs() const {
+    Require(true);
+    return Scan(m_value, nullptr, false);
+}
+
+std::vector<CBerTlv> CBerTlv::getSubTlvs(unsigned long tag) const {
+    Require(true);
+    return Scan(m_value, &tag, false);
+}
+
+CBerTlv CBerTlv::getSubTlv(unsigned long tag) const {
+    return TheOnly(getSubTlvs(tag));
+}
+
+std::vector<CBerTlv> CBerTlv::getSubTlvs(const VC::ByteVectorBase& bytes) {
+    return Scan(bytes, nullptr, true);
+}
+
+std::vector<CBerTlv> CBerTlv::getSubTlvs(unsigned long tag, const VC::ByteVectorBase& bytes) {
+    return Scan(bytes, &tag, true);
+}
+
+CBerTlv CBerTlv::getSubTlv(unsigned long tag, const VC::ByteVectorBase& bytes) {
+    return TheOnly(getSubTlvs(tag, bytes));
+}
+
+int CBerTlv::getBerTlvSize(const VC::ByteVectorBase& bytes, unsigned long offset) {
+    if (offset >= static_cast<unsigned long>(bytes.size()))
+        return -1;
+    try {
+        Reader reader(bytes, static_cast<int>(offset));
+        reader.Tag();
+        const long length = reader.Length();
+        const long size = reader.Position() - static_cast<long>(offset) + length;
+        return size <= 0x7FFFFFFF ? static_cast<int>(size) : -1;
+    } catch (const VC::CardFrameworkException&) {
+        return -1;
+    }
+}
+
+int CBerTlv::tagClass(unsigned long tag) {
+    return NumberBytes(tag)[0] >> 6;
+}
+
+bool CBerTlv::constructed(unsigned long tag) {
+    return (NumberBytes(tag)[0] & kConstructed) != 0;
+}
+
+VC::ByteVector CBerTlv::octet() const {
+    VC::ByteVector out(m_isNull ? 0 : m_value.size() + 10);
+    if (m_isNull)
+        return out;
+    AppendHeader(out, m_tag, m_value.size());
+    out += m_value;
+    return out;
+}
+
+void CBerTlv::split(VC::ByteVector& headers, VC::ByteVector& values) const {
+    Require(true);
+    VC::ByteVector newHeaders(0);
+    VC::ByteVector newValues(0);
+    Split(m_value, 0, newHeaders, newValues);
+    headers = std::move(newHeaders);
+    values = std::move(newValues);
+}
+
+void CBerTlv::merge(const VC::ByteVectorBase& headers, const VC::ByteVectorBase& values) {
+    Require(true);
+    Reader reader(values);
+    VC::ByteVector content = Merge(headers, 0, reader);
+    Check(reader.AtEnd(), VC::ExcIllegalParameter);
+    m_value = std::move(content);
+}
+
+} // namespace IAS
