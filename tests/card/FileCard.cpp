@@ -1,5 +1,7 @@
 #include "FileCard.h"
 
+#include "Tlv.h"
+
 #include <algorithm>
 #include <stdexcept>
 
@@ -27,12 +29,6 @@ std::string FolderOf(const std::string& path) {
 
 std::string IdOf(const std::string& path) {
     return path.empty() ? kMasterFile : path.substr(path.size() - kIdDigits);
-}
-
-void Append(Bytes& target, std::uint8_t tag, const Bytes& value) {
-    target.push_back(tag);
-    target.push_back(static_cast<std::uint8_t>(value.size()));
-    target.insert(target.end(), value.begin(), value.end());
 }
 
 } // namespace
@@ -63,6 +59,10 @@ void FileCard::AddApplication(const std::string& path, const Bytes& name) {
     folder.name = name;
 }
 
+FileCard::Entry& FileCard::EntryAt(const std::string& path) {
+    return m_files.at(Normal(path));
+}
+
 Bytes FileCard::File(const std::string& path) const {
     const std::lock_guard<std::mutex> lock(m_mutex);
     return m_files.at(Normal(path)).content;
@@ -70,7 +70,7 @@ Bytes FileCard::File(const std::string& path) const {
 
 void FileCard::SetControlInformation(const std::string& path, const Bytes& information) {
     const std::lock_guard<std::mutex> lock(m_mutex);
-    m_files.at(Normal(path)).information = information;
+    EntryAt(path).information = information;
 }
 
 void FileCard::SetPin(std::uint8_t reference, const std::string& pin,
@@ -81,7 +81,7 @@ void FileCard::SetPin(std::uint8_t reference, const std::string& pin,
 
 void FileCard::Protect(const std::string& path, std::uint8_t pinReference) {
     const std::lock_guard<std::mutex> lock(m_mutex);
-    m_files.at(Normal(path)).pin = pinReference;
+    EntryAt(path).condition.pin = pinReference;
 }
 
 Bytes FileCard::Atr() const {
@@ -128,9 +128,9 @@ FileCard::Command FileCard::Parse(const Bytes& bytes) {
 
 Bytes FileCard::Process(const Bytes& bytes) {
     const std::lock_guard<std::mutex> lock(m_mutex);
-    Failure answer = {0x9000};
+    Answer answer;
     try {
-        answer.data = Execute(Parse(bytes));
+        answer = Handle(Parse(bytes));
     } catch (const Failure& failure) {
         answer = failure;
     }
@@ -199,45 +199,57 @@ Bytes FileCard::Select(const Command& command) {
         return {};
     if (entry.information)
         return *entry.information;
-    Bytes content;
-    if (!entry.isFolder)
-        Append(content, 0x81,
-               {static_cast<std::uint8_t>(entry.content.size() >> 8),
-                static_cast<std::uint8_t>(entry.content.size())});
-    Append(content, 0x82, {static_cast<std::uint8_t>(entry.isFolder ? 0x38 : 0x01)});
-    Append(content, 0x83, FromHex(IdOf(path)));
-    if (!entry.name.empty())
-        Append(content, 0x84, entry.name);
+    return Encode((command.p2 & kKind) == 0x04 ? 0x62 : 0x6f,
+                  ControlInformation(FromHex(IdOf(path)), entry));
+}
+
+Bytes FileCard::ControlInformation(const Bytes& id, const Entry& entry) const {
     Bytes information;
-    Append(information, (command.p2 & kKind) == 0x04 ? 0x62 : 0x6f, content);
+    if (!entry.isFolder)
+        Append(information, Encode(0x81, BigEndian(entry.content.size(), 2)));
+    Append(information, Encode(0x82, {static_cast<std::uint8_t>(entry.isFolder ? 0x38 : 0x01)}));
+    Append(information, Encode(0x83, id));
+    if (!entry.name.empty())
+        Append(information, Encode(0x84, entry.name));
     return information;
 }
 
-// The file that a command on its content means, and where in it.
-std::pair<FileCard::Entry&, std::size_t> FileCard::Target(const Command& command) {
-    std::size_t offset = command.p1 << 8 | command.p2;
-    if ((command.p1 & 0x80) != 0) {
-        offset = command.p2;
-        const int shortId = command.p1 & 0x1f;
+Bytes& FileCard::Open(unsigned id, std::size_t offset, const Command& command) {
+    constexpr unsigned kMaxShortId = 0x1f;
+    if (id != 0) {
         const auto found = std::find_if(m_files.begin(), m_files.end(), [&](const auto& file) {
-            return !file.second.isFolder && FolderOf(file.first) == m_folder &&
-                   (FromHex(file.first).back() & 0x1f) == shortId;
+            if (file.second.isFolder || FolderOf(file.first) != m_folder)
+                return false;
+            const unsigned own = std::stoul(IdOf(file.first), nullptr, 16);
+            return id == (id <= kMaxShortId ? own & kMaxShortId : own);
         });
         Require(found != m_files.end(), 0x6a82);
         m_file = found->first;
     }
     Require(m_file.has_value(), 0x6986);
     Entry& file = m_files.at(*m_file);
-    Require(!file.pin || IsVerified(*file.pin), 0x6982);
+    Check(file.condition, command);
     Require(offset == 0 || offset < file.content.size(), 0x6b00);
-    return {file, offset};
+    return file.content;
+}
+
+void FileCard::Write(const Bytes& data, Bytes& content, std::size_t offset) {
+    Require(data.size() <= content.size() - offset, 0x6a84);
+    std::copy(data.begin(), data.end(), content.begin() + offset);
+}
+
+// The file that READ and UPDATE BINARY mean, and where in it.
+std::pair<Bytes&, std::size_t> FileCard::Target(const Command& command) {
+    const bool hasShortId = (command.p1 & 0x80) != 0;
+    const std::size_t offset = hasShortId ? command.p2 : command.p1 << 8 | command.p2;
+    return {Open(hasShortId ? command.p1 & 0x1f : 0, offset, command), offset};
 }
 
 Bytes FileCard::ReadBinary(const Command& command) {
     Require(command.data.empty() && command.expected != 0, 0x6700);
-    const auto [file, offset] = Target(command);
-    const std::size_t length = std::min(command.expected, file.content.size() - offset);
-    const auto start = file.content.begin() + offset;
+    const auto [content, offset] = Target(command);
+    const std::size_t length = std::min(command.expected, content.size() - offset);
+    const auto start = content.begin() + offset;
     Bytes data(start, start + length);
     if (length < command.expected && !command.WantsAll())
         throw Failure{0x6282, data};
@@ -245,15 +257,22 @@ Bytes FileCard::ReadBinary(const Command& command) {
 }
 
 Bytes FileCard::UpdateBinary(const Command& command) {
-    const auto [file, offset] = Target(command);
-    Require(command.data.size() <= file.content.size() - offset, 0x6a84);
-    std::copy(command.data.begin(), command.data.end(), file.content.begin() + offset);
+    const auto [content, offset] = Target(command);
+    Write(command.data, content, offset);
     return {};
 }
 
-bool FileCard::IsVerified(std::uint8_t pinReference) const {
+void FileCard::Check(const Condition& condition, const Command& command) const {
+    Require(!condition.isChannelNeeded || command.cameByChannel, 0x6982);
+    if (!condition.pin)
+        return;
+    const auto pin = m_pins.find(*condition.pin);
+    Require(pin != m_pins.end() && pin->second.isVerified, 0x6982);
+}
+
+std::optional<int> FileCard::TriesLeft(std::uint8_t pinReference) const {
     const auto pin = m_pins.find(pinReference);
-    return pin != m_pins.end() && pin->second.isVerified;
+    return pin == m_pins.end() ? std::nullopt : std::optional(pin->second.pin.triesLeft);
 }
 
 void FileCard::Secret::Check(const std::string& given) {

@@ -37,7 +37,6 @@ public:
     void Reset() override;
     Bytes Process(const Bytes& command) final;
 
-protected:
     struct Command {
         std::uint8_t cla;
         std::uint8_t ins;
@@ -45,39 +44,64 @@ protected:
         std::uint8_t p2;
         Bytes data;
         std::size_t expected; // how many bytes the answer may have; 0 when the command has no Le
+        bool cameByChannel = false;
 
         // Whether the answer is to have all there is.
         bool WantsAll() const { return expected == 256 || expected == 65536; }
     };
 
-    // Thrown to answer a status word other than 9000.
-    struct Failure {
-        std::uint16_t status;
+    struct Answer {
+        std::uint16_t status = 0x9000;
         Bytes data = {};
     };
+
+protected:
+    // Thrown to answer a status word other than 9000.
+    struct Failure : Answer {};
     static void Require(bool condition, std::uint16_t status) {
         if (!condition)
             throw Failure{status};
     }
 
+    // The way of a command to Execute and back. A derived card puts in what happens to commands
+    // whatever they ask for. m_mutex is held.
+    virtual Answer Handle(const Command& command) { return {0x9000, Execute(command)}; }
+
     // The data to answer with 9000. A derived card handles the commands that it adds or changes and
     // leaves the others to its base. m_mutex is held.
     virtual Bytes Execute(const Command& command);
 
-    // Since the last reset.
-    bool IsVerified(std::uint8_t pinReference) const;
+    // What a command needs to be allowed.
+    struct Condition {
+        std::optional<std::uint8_t> pin;
+        bool isChannelNeeded = false;
+    };
+    void Check(const Condition& condition, const Command& command) const;
 
-    // Guards what a command and the test may touch at the same time.
-    mutable std::mutex m_mutex;
-
-private:
     struct Entry {
         bool isFolder = false;
         Bytes content;
         Bytes name;
         std::optional<Bytes> information;
-        std::optional<std::uint8_t> pin;
+        Condition condition;
     };
+    Entry& EntryAt(const std::string& path); // which must be there
+
+    // What SELECT answers within its template.
+    virtual Bytes ControlInformation(const Bytes& id, const Entry& entry) const;
+
+    // The content of a file: the selected one for 0, else that with the short or the full
+    // identifier, which is selected then. The offset is one that a command may begin at.
+    Bytes& Open(unsigned id, std::size_t offset, const Command& command);
+    static void Write(const Bytes& data, Bytes& content, std::size_t offset);
+
+    // Nothing for a PIN that the card doesn't have.
+    std::optional<int> TriesLeft(std::uint8_t pinReference) const;
+
+    // Guards what a command and the test may touch at the same time.
+    mutable std::mutex m_mutex;
+
+private:
     struct Secret {
         std::string value;
         int tries;
@@ -95,8 +119,8 @@ private:
     static Command Parse(const Bytes& bytes);
     Entry& Add(const std::string& path);
     std::string Find(const Command& select) const;
-    std::pair<Entry&, std::size_t> Target(const Command& command);
     Pin& PinOf(const Command& command);
+    std::pair<Bytes&, std::size_t> Target(const Command& command);
 
     Bytes Select(const Command& command);
     Bytes ReadBinary(const Command& command);

@@ -1,6 +1,6 @@
-// Runs a program with a card in its reader, for trying things out, then shows what the card was
-// asked.
-#include "FileCard.h"
+// Runs a program with a card with files and an IAS card in the readers, for trying things out, then
+// shows what the cards were asked.
+#include "IasCard.h"
 #include "PcscService.h"
 
 #include <cstdio>
@@ -19,9 +19,11 @@ int main(int argc, char** argv) {
 
         const test::PcscService service;
         const test::InsertedCard inserted(card);
+        const test::InsertedCard ias(test::IasCard::Issued(), test::PcscService::kSecondReader);
         const int status = std::system(argv[1]);
-        for (const std::string& line : inserted.Log())
-            std::puts(line.c_str());
+        for (const test::InsertedCard* asked : {&inserted, &ias})
+            for (const std::string& line : asked->Log())
+                std::puts(line.c_str());
         return status == 0 ? 0 : 1;
     } catch (const std::exception& failure) {
         std::fprintf(stderr, "%s\n", failure.what());

@@ -1,0 +1,48 @@
+// What a card computes with its private keys.
+#pragma once
+
+#include "TestSupport.h"
+
+#include <openssl/evp.h>
+
+#include <cstdint>
+#include <memory>
+
+namespace test {
+
+using Key = std::shared_ptr<EVP_PKEY>;
+
+// Key pairs for test cards, always the same: RSA with 2048 bits, and on the curve P-256. For other
+// keys see EVP_PKEY_Q_keygen; making one with RSA takes long.
+Key TestRsaKey();
+Key TestEcKey();
+
+// What the algorithm reference of a security environment names: 42 is PKCS #1 signatures of SHA-256
+// digests, 1a is decryption with PKCS #1 padding. The operations throw std::invalid_argument for
+// what a key can't do.
+class CardAlgorithm {
+public:
+    explicit CardAlgorithm(std::uint8_t reference);
+
+    bool Signs() const;
+    bool Fits(const Key& key) const;
+
+    // The digest of a message of which the terminal hashed all but the rest: it gives the chaining
+    // value and behind it the number of bits.
+    Bytes FinishDigest(const Bytes& state, const Bytes& rest) const;
+    // ECDSA gives both numbers, each as long as the curve's order.
+    Bytes Sign(const Key& key, const Bytes& digest) const;
+    // The other party's point gives the shared secret.
+    Bytes Decipher(const Key& key, const Bytes& cryptogram) const;
+
+private:
+    struct Scheme;
+
+    const Scheme* m_scheme;
+    const EVP_MD* m_digest; // null for data that aren't a digest
+};
+
+// The data objects in which a card gives the public key.
+Bytes PublicKeyObjects(const Key& key);
+
+} // namespace test

@@ -1,0 +1,434 @@
+#include "IasCard.h"
+
+#include "Tlv.h"
+
+#include <algorithm>
+#include <stdexcept>
+#include <tuple>
+#include <utility>
+
+namespace test {
+
+namespace {
+
+// Bits of a command's class.
+constexpr std::uint8_t kLogicalChannel = 0x03;
+constexpr std::uint8_t kProtected = 0x0c;
+constexpr std::uint8_t kChained = 0x10;
+
+// Control reference templates, as a security environment has them.
+constexpr std::uint8_t kAuthentication = 0xa4;
+constexpr std::uint8_t kSignature = 0xb6;
+constexpr std::uint8_t kConfidentiality = 0xb8;
+
+constexpr std::uint32_t kPinObject = 0xa0;
+constexpr std::uint32_t kPinState = 0xdf21;
+const Bytes kDataObjects = {0x70};
+
+// How commands say which data object they mean: with a template that begins with a reference.
+// Behind that, within the template or after it, stands what they want with the object.
+struct NamedData {
+    std::uint32_t tag;
+    Bytes reference;
+    Bytes rest;
+
+    Bytes Name() const { return Encode(tag, reference); }
+};
+
+NamedData SplitName(Bytes data) {
+    Tlv object = TakeTlv(data);
+    const Tlv reference = TakeTlv(object.value);
+    Append(object.value, data);
+    return {object.tag, Encode(reference.tag, reference.value), object.value};
+}
+
+std::size_t NumberIn(const Bytes& bytes) {
+    std::size_t number = 0;
+    for (const std::uint8_t byte : bytes)
+        number = number << 8 | byte;
+    return number;
+}
+
+Bytes Slice(const Bytes& bytes, std::size_t offset, std::size_t length) {
+    const auto start = bytes.begin() + offset;
+    return {start, start + std::min(length, bytes.size() - offset)};
+}
+
+Bytes TagOf(const FileCard::Command& command) {
+    return command.p1 == 0 ? Bytes{command.p2} : Bytes{command.p1, command.p2};
+}
+
+} // namespace
+
+std::shared_ptr<IasCard> IasCard::Issued() {
+    const Bytes limits = FromHex("0202ffff 0202ffff 020101");
+    Bytes application = Encode(0x4f, FromHex(kApplication));
+    Append(application, FromHex("5004 54657374 5102 5015"));
+    Bytes counted(4096);
+    for (std::size_t i = 0; i < counted.size(); ++i)
+        counted[i] = static_cast<std::uint8_t>(i ^ i >> 8);
+
+    auto card = std::make_shared<IasCard>();
+    card->AddFile("2f00", Encode(0x61, application));
+    card->AddFile("2f01", Encode(0x7f66, limits));
+    card->AddApplication("5015", FromHex(kApplication));
+    card->AddFile("50154401", counted);
+    card->AddFile("50154402", FromHex("0102030405"));
+    card->AddFile("50154403", FromHex("0102030405"));
+    card->SetPin(kPin, "1234", "12345678");
+    card->Protect("50154402", kPin);
+    card->DemandChannel("50154403");
+    card->AddKey(kRsaKey, TestRsaKey(), kPin);
+    card->AddKey(kEcKey, TestEcKey(), kPin);
+    card->SetData("7f66", limits);
+    card->SetData("7b03800101", FromHex("a406 950108 830101"));
+    return card;
+}
+
+void IasCard::AddKey(std::uint8_t reference, const Key& key,
+                     std::optional<std::uint8_t> pinReference) {
+    const std::lock_guard<std::mutex> lock(m_mutex);
+    m_keys[reference] = {key, {pinReference}};
+    m_data[Encode(kSignature, Encode(0x83, {reference}))] = Encode(0x7f49, PublicKeyObjects(key));
+}
+
+void IasCard::SetData(const std::string& name, const Bytes& content) {
+    const std::lock_guard<std::mutex> lock(m_mutex);
+    m_data[FromHex(name)] = content;
+}
+
+void IasCard::DemandChannel(const std::string& path) {
+    const std::lock_guard<std::mutex> lock(m_mutex);
+    EntryAt(path).condition.isChannelNeeded = true;
+}
+
+void IasCard::DemandChannelForKey(std::uint8_t reference) {
+    const std::lock_guard<std::mutex> lock(m_mutex);
+    m_keys.at(reference).condition.isChannelNeeded = true;
+}
+
+void IasCard::OpenChannel(const SecureChannel& channel) {
+    const std::lock_guard<std::mutex> lock(m_mutex);
+    m_channel = std::make_shared<SecureChannel>(channel);
+}
+
+bool IasCard::HasChannel() const {
+    const std::lock_guard<std::mutex> lock(m_mutex);
+    return m_channel != nullptr;
+}
+
+void IasCard::Reset() {
+    FileCard::Reset();
+    const std::lock_guard<std::mutex> lock(m_mutex);
+    m_channel.reset();
+    m_environment.clear();
+    m_digest.reset();
+    m_chain.reset();
+    m_answer.reset();
+}
+
+// ---- From the reader to Execute and back ----
+
+IasCard::Answer IasCard::Handle(const Command& part) {
+    Require((part.cla & kLogicalChannel) == 0, 0x6881);
+    if (part.ins == 0xc0) {
+        Require(m_answer.has_value(), 0x6985);
+        return Send(part.expected);
+    }
+    m_answer.reset();
+    const std::optional<Command> command = Join(part);
+    if (!command)
+        return {0x9000};
+    const std::uint8_t protection = command->cla & kProtected;
+    Require(protection == 0 || protection == kProtected, 0x6882);
+    if (protection == 0 && m_channel && !m_channel->Allows(*command))
+        m_channel.reset();
+    m_answer = protection == 0 ? Run(*command) : RunProtected(*command);
+    return Send(part.expected);
+}
+
+// The whole command once its last part is there.
+std::optional<IasCard::Command> IasCard::Join(const Command& part) {
+    const auto header = [](const Command& command) {
+        return std::tuple(command.cla, command.ins, command.p1, command.p2);
+    };
+    Command whole = part;
+    whole.cla &= static_cast<std::uint8_t>(~kChained);
+    if (const auto before = std::exchange(m_chain, std::nullopt)) {
+        Require(header(*before) == header(whole), 0x6883);
+        whole.data = before->data;
+        Append(whole.data, part.data);
+    }
+    if ((part.cla & kChained) == 0)
+        return whole;
+    m_chain = whole;
+    return std::nullopt;
+}
+
+IasCard::Answer IasCard::Run(const Command& command) {
+    try {
+        return {0x9000, Execute(command)};
+    } catch (const Failure& failure) {
+        return failure;
+    } catch (const std::invalid_argument&) {
+        return {0x6a80};
+    }
+}
+
+IasCard::Answer IasCard::RunProtected(const Command& command) {
+    const std::shared_ptr<SecureChannel> channel = m_channel;
+    try {
+        if (!channel)
+            throw std::invalid_argument("no channel");
+        Command inner = channel->Unwrap(command);
+        inner.cla &= static_cast<std::uint8_t>(~kProtected);
+        return channel->Wrap(Run(inner), inner);
+    } catch (const std::invalid_argument&) {
+        m_channel.reset();
+        throw Failure{0x6988};
+    }
+}
+
+// As much of the answer as the terminal takes now.
+IasCard::Answer IasCard::Send(std::size_t expected) {
+    Answer part = {m_answer->status, Slice(m_answer->data, 0, expected)};
+    const std::size_t left = m_answer->data.size() - part.data.size();
+    if (left == 0) {
+        m_answer.reset();
+        return part;
+    }
+    m_answer->data = Slice(m_answer->data, part.data.size(), left);
+    part.status = static_cast<std::uint16_t>(0x6100 | (left > 0xff ? 0 : left));
+    return part;
+}
+
+Bytes IasCard::Execute(const Command& command) {
+    Require(command.cla == 0, 0x6e00);
+    switch (command.ins) {
+    case 0x22:
+        return ManageEnvironment(command);
+    case 0x2a:
+        return PerformOperation(command);
+    case 0x88:
+        return Authenticate(command);
+    case 0xb0:
+        return ReadBinary(command);
+    case 0xb1:
+        return ReadObject(command);
+    case 0xca:
+    case 0xcb:
+        return GetData(command);
+    case 0xd7:
+        return UpdateObject(command);
+    case 0xda:
+    case 0xdb:
+        return PutData(command);
+    default:
+        return FileCard::Execute(command);
+    }
+}
+
+// ---- Files ----
+
+Bytes IasCard::ControlInformation(const Bytes& id, const Entry& entry) const {
+    const auto& [pin, isChannelNeeded] = entry.condition;
+    std::uint8_t condition = 0;
+    if (pin || isChannelNeeded)
+        condition = static_cast<std::uint8_t>((pin ? 0x10 | (*pin & 0x0f) : 0x01) |
+                                              (isChannelNeeded ? 0x40 : 0) |
+                                              (pin && isChannelNeeded ? 0x80 : 0));
+    Bytes information;
+    if (!entry.isFolder)
+        Append(information, Encode(0x80, BigEndian(entry.content.size(), 2)));
+    Append(information, Encode(0x82, {static_cast<std::uint8_t>(entry.isFolder ? 0x38 : 0x01)}));
+    Append(information, Encode(0x83, id));
+    if (!entry.isFolder)
+        Append(information, Encode(0x88, {static_cast<std::uint8_t>(id.back() << 3)}));
+    Append(information, FromHex("8a0105"));
+    Append(information, Encode(0x8c, {0x03, condition, condition}));
+    if (!entry.name.empty())
+        Append(information, Encode(0x84, entry.name));
+    return information;
+}
+
+// The end of a file is no reason for a warning here.
+Bytes IasCard::ReadBinary(const Command& command) {
+    try {
+        return FileCard::Execute(command);
+    } catch (const Failure& failure) {
+        if (failure.status != 0x6282)
+            throw;
+        return failure.data;
+    }
+}
+
+Bytes IasCard::ReadObject(const Command& command) {
+    constexpr std::size_t kSmallestObject = 2;
+    Require(command.expected >= kSmallestObject, 0x6700);
+    const std::size_t offset = NumberIn(ValueOf(0x54, command.data));
+    const Bytes& content = Open(command.p1 << 8 | command.p2, offset, command);
+    Bytes part = Slice(content, offset, command.expected);
+    const std::size_t length = Encode(0x53, part).size();
+    if (length > command.expected)
+        part.resize(part.size() - (length - command.expected));
+    return Encode(0x53, part);
+}
+
+Bytes IasCard::UpdateObject(const Command& command) {
+    const std::vector<Tlv> objects = ReadTlvs(command.data);
+    Require(objects.size() == 2 && objects[0].tag == 0x54 &&
+                (objects[1].tag == 0x52 || objects[1].tag == 0x53),
+            0x6a80);
+    const std::size_t offset = NumberIn(objects[0].value);
+    Write(objects[1].value, Open(command.p1 << 8 | command.p2, offset, command), offset);
+    return {};
+}
+
+// ---- Data objects ----
+
+Bytes IasCard::DataOf(const Bytes& name) const {
+    const auto found = m_data.find(name);
+    const std::optional<int> tries =
+        name.front() == kPinObject ? TriesLeft(name.back()) : std::nullopt;
+    Require(found != m_data.end() || tries, 0x6a88);
+    const Bytes content = found != m_data.end() ? found->second : Bytes();
+    if (!tries)
+        return content;
+    Bytes state = ValueOf(kPinState, content);
+    state.resize(std::max<std::size_t>(state.size(), 4));
+    state.front() = static_cast<std::uint8_t>(*tries);
+    return Merge(content, Encode(kPinState, state));
+}
+
+Bytes IasCard::GetData(const Command& command) const {
+    if (command.ins == 0xca)
+        return Encode(command.p1 << 8 | command.p2, DataOf(TagOf(command)));
+
+    const unsigned place = command.p1 << 8 | command.p2;
+    if (place == 0x3fff) {
+        const Bytes objects = Encode(kDataObjects.front(), DataOf(kDataObjects));
+        const Bytes picked = Pick(objects, ValueOf(0x4d, command.data));
+        Require(!picked.empty(), 0x6a88);
+        return picked;
+    }
+    Require(place == 0x00ff, 0x6a86);
+    const NamedData wanted = SplitName(command.data);
+    const Bytes content = DataOf(wanted.Name());
+    const Bytes picked = wanted.rest.empty() ? content : Pick(content, wanted.rest);
+    Require(!picked.empty(), 0x6a88);
+    const bool isWithin = wanted.tag == kPinObject;
+    Bytes answer = isWithin ? wanted.reference : wanted.Name();
+    Append(answer, picked);
+    return isWithin ? Encode(wanted.tag, answer) : answer;
+}
+
+Bytes IasCard::PutData(const Command& command) {
+    const unsigned place = command.p1 << 8 | command.p2;
+    if (command.ins == 0xda) {
+        DataOf(TagOf(command));
+        m_data[TagOf(command)] = command.data;
+    } else if (place == 0x3fff) {
+        const bool isWrapped =
+            !command.data.empty() && command.data.front() == kDataObjects.front();
+        const Bytes update = isWrapped ? ValueOf(kDataObjects.front(), command.data) : command.data;
+        m_data[kDataObjects] = Merge(DataOf(kDataObjects), update);
+    } else {
+        Require(place == 0x00ff, 0x6a86);
+        const NamedData changed = SplitName(command.data);
+        m_data[changed.Name()] = Merge(DataOf(changed.Name()), changed.rest);
+    }
+    return {};
+}
+
+// ---- Keys ----
+
+Bytes IasCard::ManageEnvironment(const Command& command) {
+    switch (command.p1 & 0x0f) {
+    case 0x01:
+        if (command.p2 == kSignature || command.p2 == kConfidentiality)
+            KeyOf(command.p2, command.data);
+        m_environment[command.p2] = command.data;
+        break;
+    case 0x03: {
+        const Bytes name = Encode(0x7b, Encode(0x80, {command.p2}));
+        const std::vector<Tlv> templates = ReadTlvs(DataOf(name));
+        m_environment.clear();
+        for (const Tlv& object : templates)
+            m_environment[static_cast<std::uint8_t>(object.tag)] = object.value;
+        break;
+    }
+    default:
+        throw Failure{0x6a86};
+    }
+    m_digest.reset();
+    return {};
+}
+
+IasCard::KeyUse IasCard::KeyOf(std::uint8_t tag, const Bytes& environment) const {
+    const Bytes reference = ValueOf(0x84, environment);
+    const Bytes algorithm = ValueOf(0x80, environment);
+    Require(reference.size() == 1 && algorithm.size() == 1, 0x6a80);
+    const auto found = m_keys.find(reference.front());
+    Require(found != m_keys.end(), 0x6a88);
+    const KeyUse use = {found->second, CardAlgorithm(algorithm.front())};
+    Require(use.algorithm.Fits(use.key.key) && use.algorithm.Signs() == (tag != kConfidentiality),
+            0x6a80);
+    return use;
+}
+
+IasCard::KeyUse IasCard::CurrentKey(std::uint8_t tag, const Command& command) const {
+    const auto environment = m_environment.find(tag);
+    Require(environment != m_environment.end(), 0x6985);
+    const KeyUse use = KeyOf(tag, environment->second);
+    Check(use.key.condition, command);
+    return use;
+}
+
+Bytes IasCard::PerformOperation(const Command& command) {
+    switch (command.p1 << 8 | command.p2) {
+    case 0x90a0:
+        return TakeDigest(command);
+    case 0x9e9a:
+        return Sign(command);
+    case 0x8086:
+        return Decipher(command);
+    default:
+        throw Failure{0x6a86};
+    }
+}
+
+// A digest, or what the terminal has of it and the rest of the message.
+Bytes IasCard::TakeDigest(const Command& command) {
+    const KeyUse use = CurrentKey(kSignature, command);
+    const std::vector<Tlv> objects = ReadTlvs(command.data);
+    Require(!objects.empty() && objects.size() <= 2 && objects.front().tag == 0x90 &&
+                objects.back().tag == (objects.size() == 1 ? 0x90 : 0x80),
+            0x6a80);
+    const Bytes& digest = objects.front().value;
+    m_digest =
+        objects.size() == 1 ? digest : use.algorithm.FinishDigest(digest, objects.back().value);
+    return {};
+}
+
+Bytes IasCard::Sign(const Command& command) {
+    const KeyUse use = CurrentKey(kSignature, command);
+    const std::optional<Bytes> before = std::exchange(m_digest, std::nullopt);
+    Require(before || !command.data.empty(), 0x6985);
+    return use.algorithm.Sign(use.key.key, command.data.empty() ? *before : command.data);
+}
+
+Bytes IasCard::Authenticate(const Command& command) {
+    const KeyUse use = CurrentKey(kAuthentication, command);
+    Require(!command.data.empty(), 0x6700);
+    return use.algorithm.Sign(use.key.key, command.data);
+}
+
+// The first byte tells what follows: a cryptogram of RSA, or a point of the key's curve.
+Bytes IasCard::Decipher(const Command& command) {
+    const KeyUse use = CurrentKey(kConfidentiality, command);
+    const bool isRsa = EVP_PKEY_get_base_id(use.key.key.get()) == EVP_PKEY_RSA;
+    Require(!command.data.empty() && command.data.front() == (isRsa ? 0x81 : 0x00), 0x6a80);
+    return use.algorithm.Decipher(use.key.key, Slice(command.data, 1, command.data.size()));
+}
+
+} // namespace test

@@ -1,0 +1,99 @@
+// An IAS ECC card: files, PINs, keys that sign and decipher, and channels that protect its
+// commands.
+#pragma once
+
+#include "CardKeys.h"
+#include "FileCard.h"
+#include "SecureChannel.h"
+
+#include <map>
+#include <memory>
+#include <optional>
+#include <string>
+
+namespace test {
+
+// Beside what a FileCard does it understands READ and UPDATE BINARY with odd instructions, GET and
+// PUT DATA, MANAGE SECURITY ENVIRONMENT (SET and RESTORE), PERFORM SECURITY OPERATION (HASH,
+// COMPUTE DIGITAL SIGNATURE, DECIPHER), INTERNAL AUTHENTICATE and GET RESPONSE. Any command may
+// come in a chain, with lengths of either kind, and through a channel.
+class IasCard : public FileCard {
+public:
+    using FileCard::FileCard;
+
+    // A card as its holder has it. The application with the name kApplication lies in 5015, and in
+    // it are the files 4401 with 4096 bytes, 4402, which needs the PIN, and 4403, which needs a
+    // channel. The keys are those of CardKeys.h; both need the PIN.
+    static std::shared_ptr<IasCard> Issued();
+    static constexpr const char* kApplication = "e828bd080f0154455354";
+    static constexpr std::uint8_t kPin = 1; // "1234", or "12345678" to unblock it
+    static constexpr std::uint8_t kRsaKey = 1;
+    static constexpr std::uint8_t kEcKey = 2;
+
+    // A private key and its public one, which GET DATA reads.
+    void AddKey(std::uint8_t reference, const Key& key,
+                std::optional<std::uint8_t> pinReference = std::nullopt);
+    // A data object for GET and PUT DATA. Its name is what commands name it with: "df30" from the
+    // parameters, "b603830101" or "7b03800101" from the start of the data, "70" for all those
+    // within such a template. The content are the objects in it or, after a name of the second
+    // kind, those that follow it. A PIN's, "a003830101", has the tries that are left by itself.
+    void SetData(const std::string& name, const Bytes& content);
+
+    // The file or the key can be used only through a channel.
+    void DemandChannel(const std::string& path);
+    void DemandChannelForKey(std::uint8_t reference);
+
+    // Puts an end to the one before. A command that isn't right ends it, too.
+    void OpenChannel(const SecureChannel& channel);
+    bool HasChannel() const;
+
+    void Reset() override;
+
+protected:
+    Answer Handle(const Command& command) override;
+    Bytes Execute(const Command& command) override;
+    Bytes ControlInformation(const Bytes& id, const Entry& entry) const override;
+
+    // Execute may replace it: the answer still goes through the one of the command.
+    std::shared_ptr<SecureChannel> m_channel;
+
+private:
+    struct PrivateKey {
+        Key key;
+        Condition condition;
+    };
+    struct KeyUse {
+        const PrivateKey& key;
+        CardAlgorithm algorithm;
+    };
+
+    std::optional<Command> Join(const Command& part);
+    Answer Run(const Command& command);
+    Answer RunProtected(const Command& command);
+    Answer Send(std::size_t expected);
+
+    Bytes ReadBinary(const Command& command);
+    Bytes ReadObject(const Command& command);
+    Bytes UpdateObject(const Command& command);
+    Bytes GetData(const Command& command) const;
+    Bytes PutData(const Command& command);
+    Bytes DataOf(const Bytes& name) const;
+
+    Bytes ManageEnvironment(const Command& command);
+    KeyUse KeyOf(std::uint8_t tag, const Bytes& environment) const;
+    KeyUse CurrentKey(std::uint8_t tag, const Command& command) const;
+    Bytes PerformOperation(const Command& command);
+    Bytes TakeDigest(const Command& command);
+    Bytes Sign(const Command& command);
+    Bytes Authenticate(const Command& command);
+    Bytes Decipher(const Command& command);
+
+    std::map<std::uint8_t, PrivateKey> m_keys;
+    std::map<Bytes, Bytes> m_data;
+    std::map<std::uint8_t, Bytes> m_environment; // the content of each template
+    std::optional<Bytes> m_digest;
+    std::optional<Command> m_chain; // its parts up to now
+    std::optional<Answer> m_answer; // what GET RESPONSE still has to fetch
+};
+
+} // namespace test

@@ -1,0 +1,64 @@
+// A card's end of a secure-messaging channel.
+#pragma once
+
+#include "FileCard.h"
+
+namespace test {
+
+// Every command and every answer moves its counter on: they must go through it in their order.
+class SecureChannel {
+public:
+    enum class Cipher { TripleDes, Aes };
+
+    // How a kind of cards speaks.
+    struct Dialect {
+        Cipher cipher;
+        // A command's header fills a block of its own also when the MAC covers nothing else.
+        bool hasHeaderBlockAlways;
+        // A command with data has an object for the expected length, too. Else its answer may have
+        // any length.
+        bool hasLengthBesideData;
+        // Commands and answers with an odd instruction have their cryptogram without the byte for
+        // its padding.
+        bool hasBareCryptograms;
+        // Unprotected commands may come between, or at least a SELECT by name; others end the
+        // channel.
+        bool allowsPlainCommands;
+        bool allowsPlainSelection;
+        std::size_t macLength = 8;
+    };
+    static const Dialect kVersion2TripleDes;
+    static const Dialect kVersion2Aes;
+    static const Dialect kVersion3TripleDes;
+    static const Dialect kVersion3Aes;
+
+    // Keys of 16 bytes, for AES also of 24 or 32; the counter is as long as the cipher's block.
+    // Throws std::invalid_argument for others.
+    SecureChannel(const Dialect& dialect, const Bytes& encryptionKey, const Bytes& macKey,
+                  const Bytes& counter);
+
+    // The command that a protected one holds. Throws std::invalid_argument when it isn't the
+    // terminal's next one; the channel can't be used any more then.
+    FileCard::Command Unwrap(const FileCard::Command& command);
+    // The answer to that command as it is sent.
+    FileCard::Answer Wrap(const FileCard::Answer& answer, const FileCard::Command& command);
+
+    // Whether the channel outlasts that command, which isn't protected.
+    bool Allows(const FileCard::Command& command) const;
+
+private:
+    std::uint32_t CryptogramTag(std::uint8_t ins) const;
+    void Count();
+    Bytes Vector() const;
+    Bytes Encrypt(Bytes data) const;
+    Bytes Decrypt(const Bytes& cryptogram) const;
+    Bytes Mac(const Bytes& data) const;
+
+    Dialect m_dialect;
+    const char* m_algorithm; // as OpenSSL calls it
+    Bytes m_encryptionKey;
+    Bytes m_macKey;
+    Bytes m_counter;
+};
+
+} // namespace test
