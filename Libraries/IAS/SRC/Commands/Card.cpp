@@ -1,0 +1,448 @@
+#include "IAS/SRC/Commands/Card.h"
+
+#include "CoreLib/CardFrameworkException.h"
+#include "IAS/SRC/Commands/BerTlv.h"
+#include "IAS/SRC/Commands/CardExchange.h"
+#include "IAS/SRC/Commands/SecureMessaging.h"
+#include "IAS/SRC/Commands/Terminal.h"
+
+#include <algorithm>
+#include <optional>
+
+namespace IAS {
+
+namespace {
+
+constexpr int kLastOffset = 0xFFFF;
+
+void Check(bool condition, const char* failure) {
+    if (!condition)
+        throw VC::CardFrameworkException(failure);
+}
+
+// Gives a variable another value for as long as this lives.
+template <typename T>
+class Temporarily {
+public:
+    Temporarily(T& variable, T value) : m_variable(variable), m_old(variable) { variable = value; }
+    ~Temporarily() { m_variable = m_old; }
+    Temporarily(const Temporarily&) = delete;
+    Temporarily& operator=(const Temporarily&) = delete;
+
+private:
+    T& m_variable;
+    const T m_old;
+};
+
+// Files go as one number: 0 for the current one, 1 to 30 for a short identifier.
+constexpr int kCurrent = 0;
+constexpr int kLastShortId = 30;
+
+int File(unsigned short fid) {
+    Check(fid > kLastShortId + 1, VC::ExcIllegalParameter);
+    return fid;
+}
+
+int File(unsigned char sfi) {
+    Check(sfi != kCurrent && sfi <= kLastShortId, VC::ExcIllegalParameter);
+    return sfi;
+}
+
+// Whether only the odd instruction can name the place in the file.
+bool NeedsOddForm(int file, int offset) {
+    return file > kLastShortId || offset > (file == kCurrent ? 0x7FFF : 0xFF);
+}
+
+VC::ByteVector OffsetObject(int offset) {
+    Check(offset <= kLastOffset, VC::ExcFail);
+    CBerTlv object(0x54, 0);
+    object.setShort(static_cast<unsigned short>(offset));
+    return object;
+}
+
+// What cards answer to the odd READ BINARY: standard ones an object that holds the file's bytes,
+// others the bytes alone. The first answer tells.
+class OddAnswers {
+public:
+    static constexpr int kLeast = 3; // of an object with a byte
+
+    // How much to ask for to get `length` bytes of the file, or as many of them as fit.
+    int SizeFor(int length, int most) const {
+        const int header = length < 0x80 ? 2 : 3;
+        const bool areObjects = m_areObjects.value_or(false);
+        const int size = areObjects ? std::min(length + header, std::max(most, kLeast)) : length;
+        // No object is that long: a shorter one would look like the end of the file.
+        constexpr int kImpossible = 2 + 0x80;
+        return size == kImpossible ? size - 1 : size;
+    }
+
+    VC::ByteVector Content(const VC::ByteVector& answer) {
+        const bool isObject = !answer.empty() && answer[0] == 0x53 &&
+                              CBerTlv::getBerTlvSize(answer, 0) == answer.size();
+        if (!m_areObjects)
+            m_areObjects = isObject;
+        Check(isObject || !*m_areObjects, VC::ExcFormatDecodingError);
+        return *m_areObjects ? CBerTlv(answer).data() : answer;
+    }
+
+private:
+    std::optional<bool> m_areObjects;
+};
+
+VC::ByteVector Start(const VC::ByteVector& bytes, int length) {
+    return VC::ByteVectorBase(bytes.begin(), std::min(bytes.size(), length));
+}
+
+// Where the whole objects end that lie behind `start`.
+int EndOfObjects(const VC::ByteVector& bytes, int start) {
+    int end = start;
+    while (end < bytes.size() && bytes[end] != 0) {
+        const int size = CBerTlv::getBerTlvSize(bytes, static_cast<unsigned long>(end));
+        if (size < 0 || size > bytes.size() - end)
+            break;
+        end += size;
+    }
+    return end;
+}
+
+} // namespace
+
+CCard& CCard::operator=(const CCard& other) {
+    m_setup = other.m_setup;
+    return *this;
+}
+
+CTerminal& CCard::terminal() const {
+    Check(m_setup.terminal != nullptr, VC::ExcFail);
+    return *m_setup.terminal;
+}
+
+void CCard::reset() {
+    terminal().reset();
+    if (m_setup.handler != nullptr)
+        m_setup.handler->reset();
+}
+
+void CCard::setSecureMessageHandler(CSecureMessaging* handler) {
+    m_setup.handler = handler;
+    if (handler == nullptr)
+        smoff();
+}
+
+void CCard::smon() {
+    Check(m_setup.handler != nullptr, VC::ExcIllegalParameter);
+    m_setup.isProtecting = true;
+}
+
+void CCard::establishSecureMessaging() {
+    if (m_setup.handler == nullptr)
+        return;
+    OpenChannel();
+    m_setup.isProtecting = m_setup.handler != nullptr && m_setup.handler->active();
+}
+
+void CCard::setReadBufferSize(int n) {
+    Check(n >= 1 && n <= 256, VC::ExcIllegalParameter);
+    m_setup.readBufferSize = n;
+}
+
+void CCard::setLogicalChannel(int n) {
+    Check(n >= 0 && n <= kLogicalChannel, VC::ExcIllegalParameter);
+    m_class = static_cast<unsigned char>((m_class & ~kLogicalChannel) | n);
+}
+
+void CCard::setProprietaryClass(bool on) {
+    m_class = static_cast<unsigned char>((m_class & ~kProprietary) | (on ? kProprietary : 0));
+}
+
+CCardResponse CCard::send(const CCardCommand& command) const {
+    return Self().SendAPDU(command, 0);
+}
+
+CCardResponse CCard::sendReceive(const CCardCommand& command) const {
+    return CCard::sendReceive(command, 0);
+}
+
+CCardResponse CCard::sendReceive(const CCardCommand& command, unsigned char le) const {
+    const int longest = terminal().maxReceiveSize();
+    return Self().SendAPDU(command, static_cast<unsigned long>(le != 0 ? le : longest));
+}
+
+CCardResponse CCard::SendAPDU(const CCardCommand& command, unsigned long le) {
+    CTerminal& terminal = this->terminal();
+    const Temporarily<int> nested(m_depth, m_depth + 1);
+    const bool isOutermost = m_depth == 1;
+    if (sm() && !Channel().active()) {
+        Check(isOutermost, VC::ExcFail);
+        OpenChannel();
+    }
+    CCardExchange exchange(terminal, sm() ? &Channel() : nullptr, command, le);
+    const CCardResponse response = exchange.Send();
+    if (!isOutermost || !exchange.HasLostChannel(response))
+        return exchange.Finish(response);
+    OpenChannel();
+    return SendAPDU(command, le);
+}
+
+CSecureMessaging& CCard::Channel() const {
+    Check(m_setup.handler != nullptr, VC::ExcFail);
+    return *m_setup.handler;
+}
+
+// The commands that it takes go out unprotected, until the channel says otherwise.
+void CCard::OpenChannel() {
+    const Temporarily<bool> unprotected(m_setup.isProtecting, false);
+    const Temporarily<int> nested(m_depth, m_depth + 1);
+    Channel().establish(*this);
+}
+
+CCardCommand CCard::Command(int ins, unsigned char p1, unsigned char p2,
+                            const VC::ByteVector& data) const {
+    return {m_class, static_cast<unsigned char>(ins), p1, p2, data};
+}
+
+VC::ByteVector CCard::select(unsigned char p1, unsigned char p2, const VC::ByteVector& data) const {
+    return sendReceive(Command(0xA4, p1, p2, data)).data;
+}
+
+void CCard::createFile(unsigned char p1, unsigned char p2, const VC::ByteVector& data) {
+    send(Command(0xE0, p1, p2, data));
+}
+
+void CCard::deleteFile(unsigned char p1, unsigned char p2, const VC::ByteVector& data) {
+    send(Command(0xE4, p1, p2, data));
+}
+
+void CCard::activateFile(unsigned char p1, unsigned char p2, const VC::ByteVector& data) {
+    send(Command(0x44, p1, p2, data));
+}
+
+void CCard::deactivateFile(unsigned char p1, unsigned char p2, const VC::ByteVector& data) {
+    send(Command(0x04, p1, p2, data));
+}
+
+void CCard::terminateDF(unsigned char p1, unsigned char p2, const VC::ByteVector& data) {
+    send(Command(0xE6, p1, p2, data));
+}
+
+void CCard::terminateEF(unsigned char p1, unsigned char p2, const VC::ByteVector& data) {
+    send(Command(0xE8, p1, p2, data));
+}
+
+VC::ByteVector CCard::getData(unsigned char p1, unsigned char p2, const VC::ByteVector& data,
+                              bool odd) {
+    return sendReceive(Command(0xCA | odd, p1, p2, data)).data;
+}
+
+VC::ByteVector CCard::getData(unsigned char p1, unsigned char p2, unsigned char le, bool odd) {
+    return sendReceive(Command(0xCA | odd, p1, p2), le).data;
+}
+
+void CCard::putData(unsigned char p1, unsigned char p2, const VC::ByteVector& data, bool odd) {
+    send(Command(0xDA | odd, p1, p2, data));
+}
+
+VC::ByteVector CCard::getStatus(unsigned char p1, unsigned char p2, const VC::ByteVector& data,
+                                bool) {
+    return sendReceive(CCardCommand(kProprietary, 0xF2, p1, p2, data)).data;
+}
+
+void CCard::verify(unsigned char p2, const VC::ByteVector& data) {
+    verify(0, p2, data, false);
+}
+
+void CCard::verify(unsigned char p1, unsigned char p2, const VC::ByteVector& data, bool odd) {
+    send(Command(0x20 | odd, p1, p2, data));
+}
+
+void CCard::changeReferenceData(unsigned char p1, unsigned char p2, const VC::ByteVector& data,
+                                bool odd) {
+    send(Command(0x24 | odd, p1, p2, data));
+}
+
+void CCard::resetRetryCounter(unsigned char p1, unsigned char p2, const VC::ByteVector& data,
+                              bool odd) {
+    send(Command(0x2C | odd, p1, p2, data));
+}
+
+void CCard::manageSecurityEnvironment(unsigned char p1, unsigned char p2,
+                                      const VC::ByteVector& data) {
+    send(Command(0x22, p1, p2, data));
+}
+
+void CCard::performSecurityOperation(unsigned char p1, unsigned char p2,
+                                     const VC::ByteVector& data) {
+    send(Command(0x2A, p1, p2, data));
+}
+
+VC::ByteVector CCard::performSecurityOperation(unsigned char p1, unsigned char p2,
+                                               const VC::ByteVector& data, unsigned char le) {
+    return sendReceive(Command(0x2A, p1, p2, data), le).data;
+}
+
+VC::ByteVector CCard::generateAsymmetricKeyPair(unsigned char p1, unsigned char p2,
+                                                const VC::ByteVector& data, bool odd) {
+    return sendReceive(Command(0x46 | odd, p1, p2, data)).data;
+}
+
+VC::ByteVector CCard::getChallenge(unsigned char p1, unsigned char le) {
+    return getChallenge(p1, 0, le);
+}
+
+VC::ByteVector CCard::getChallenge(unsigned char p1, unsigned char p2, unsigned char le) {
+    return sendReceive(Command(0x84, p1, p2), le).data;
+}
+
+void CCard::externalAuthenticate(unsigned char p1, unsigned char p2, const VC::ByteVector& data) {
+    send(Command(0x82, p1, p2, data));
+}
+
+VC::ByteVector CCard::internalAuthenticate(unsigned char p1, unsigned char p2,
+                                           const VC::ByteVector& data, unsigned char le) {
+    return sendReceive(Command(0x88, p1, p2, data), le).data;
+}
+
+VC::ByteVector CCard::mutualAuthenticate(unsigned char p1, unsigned char p2,
+                                         const VC::ByteVector& data, unsigned char le) {
+    return sendReceive(Command(0x82, p1, p2, data), le).data;
+}
+
+VC::ByteVector CCard::generalAuthenticate(unsigned char p1, unsigned char p2,
+                                          const VC::ByteVector& data, unsigned char le, bool odd) {
+    return sendReceive(Command(0x86 | odd, p1, p2, data), le).data;
+}
+
+VC::ByteVector CCard::manageChannel(unsigned char p1, unsigned char p2) {
+    const CCardCommand command = Command(0x70, p1, p2);
+    const bool opens = p1 == 0 && p2 == 0;
+    return opens ? sendReceive(command, 1).data : (send(command), nodata);
+}
+
+VC::ByteVector CCard::readBinary(int offset, int length) const {
+    return ReadFile(kCurrent, offset, length);
+}
+
+VC::ByteVector CCard::readBinary(unsigned short fid, int offset, int length) const {
+    return ReadFile(File(fid), offset, length);
+}
+
+VC::ByteVector CCard::readBinary(unsigned char sfi, int offset, int length) const {
+    return ReadFile(File(sfi), offset, length);
+}
+
+void CCard::updateBinary(int offset, const VC::ByteVector& data) {
+    UpdateFile(kCurrent, offset, data);
+}
+
+void CCard::updateBinary(unsigned short fid, int offset, const VC::ByteVector& data) {
+    UpdateFile(File(fid), offset, data);
+}
+
+void CCard::updateBinary(unsigned char sfi, int offset, const VC::ByteVector& data) {
+    UpdateFile(File(sfi), offset, data);
+}
+
+void CCard::eraseBinary(int offset, int end) {
+    EraseFile(kCurrent, offset, end);
+}
+
+void CCard::eraseBinary(unsigned short fid, int offset, int end) {
+    EraseFile(File(fid), offset, end);
+}
+
+void CCard::eraseBinary(unsigned char sfi, int offset, int end) {
+    EraseFile(File(sfi), offset, end);
+}
+
+// The command for a place in a file. In the odd form the place is the first object of the data.
+CCardCommand CCard::FileCommand(int ins, int file, int offset) const {
+    const auto low = static_cast<unsigned char>(offset);
+    const auto high = static_cast<unsigned char>(offset >> 8);
+    if (NeedsOddForm(file, offset))
+        return Command(ins | 1, static_cast<unsigned char>(file >> 8),
+                       static_cast<unsigned char>(file), OffsetObject(offset));
+    return Command(ins, file == kCurrent ? high : static_cast<unsigned char>(0x80 | file), low);
+}
+
+// The most that one READ BINARY can bring.
+int CCard::ReadSize() const {
+    const int overhead = sm() ? Channel().responseOverhead() : 0;
+    const int most = std::min(terminal().maxReceiveSize(), 256) - overhead;
+    return std::clamp(most, 1, m_setup.readBufferSize);
+}
+
+// 256 bytes are asked for as a length of 0, which may bring more.
+VC::ByteVector CCard::Read(int file, int offset, int size) const {
+    return sendReceive(FileCommand(0xB0, file, offset), static_cast<unsigned char>(size)).data;
+}
+
+VC::ByteVector CCard::ReadFile(int file, int offset, int length) const {
+    Check(offset >= 0 && length > 0, VC::ExcIllegalParameter);
+    const int most = ReadSize();
+    OddAnswers oddAnswers;
+    VC::ByteVector content(std::min(length, kLastOffset + 1));
+    while (content.size() < length) {
+        const int place = offset + content.size();
+        const int left = std::min(length - content.size(), most);
+        const bool isOdd = NeedsOddForm(file, place);
+        const int size = isOdd ? oddAnswers.SizeFor(left, most) : left;
+        const VC::ByteVector answer = Read(file, place, size);
+        if (answer.empty())
+            break;
+        const VC::ByteVector part = isOdd ? oddAnswers.Content(answer) : answer;
+        content += part;
+        const bool hadRoom = size >= OddAnswers::kLeast;
+        if (answer.size() < size || (part.empty() && hadRoom))
+            break;
+    }
+    return Start(content, length);
+}
+
+void CCard::UpdateFile(int file, int offset, const VC::ByteVector& data) {
+    // The odd form has 7 bytes of objects around them.
+    constexpr int kMost = 255;
+    constexpr int kMostInOddForm = kMost - 7;
+    Check(offset >= 0 && !data.empty(), VC::ExcIllegalParameter);
+    const int overhead = sm() ? Channel().commandOverhead() : 0;
+    for (int done = 0; done < data.size();) {
+        const bool isOdd = NeedsOddForm(file, offset + done);
+        const int most = (isOdd ? kMostInOddForm : kMost) - overhead;
+        const VC::ByteVectorBase part(data.begin() + done, std::min(most, data.size() - done));
+        CCardCommand command = FileCommand(0xD6, file, offset + done);
+        command.data += isOdd ? CBerTlv(0x52, part).octet() : part;
+        send(command);
+        done += part.size();
+    }
+}
+
+void CCard::EraseFile(int file, int offset, int end) {
+    constexpr int kToEndOfFile = -1;
+    Check(offset >= 0 && end >= kToEndOfFile, VC::ExcIllegalParameter);
+    CCardCommand command = FileCommand(0x0E, file, offset);
+    if (end != kToEndOfFile)
+        command.data += OffsetObject(end);
+    else if (offset == 0)
+        command.data.clear();
+    send(command);
+}
+
+VC::ByteVector CCard::readTLV(int maxLength) const {
+    Check(maxLength > 0, VC::ExcIllegalParameter);
+    const int most = ReadSize();
+    VC::ByteVector content(0);
+    int end = 0;
+    while (content.size() < maxLength) {
+        Check(!NeedsOddForm(kCurrent, content.size()), VC::ExcFail);
+        const VC::ByteVector answer =
+            Read(kCurrent, content.size(), std::min(most, maxLength - content.size()));
+        content += answer;
+        end = EndOfObjects(content, end);
+        if (end < content.size() && content.at(end) == 0)
+            return Start(content, std::min(end, maxLength));
+        if (answer.empty())
+            break;
+    }
+    return Start(content, maxLength);
+}
+
+} // namespace IAS

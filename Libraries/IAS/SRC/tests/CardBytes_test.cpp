@@ -1,0 +1,138 @@
+// Whatever bytes a card sends: a parser reads them or refuses them.
+#include "CoreLib/CardFrameworkException.h"
+#include "IAS/SRC/Commands/BerTlv.h"
+#include "IAS/SRC/Commands/EfAtr.h"
+#include "IAS/SRC/Commands/FileControlParameters.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <random>
+
+namespace {
+
+using VC::ByteVector;
+
+// The same for every run, so that a failure comes again.
+class CardBytes {
+public:
+    int Below(int limit) { return static_cast<int>(m_random() % static_cast<unsigned>(limit)); }
+
+    ByteVector Random() {
+        ByteVector bytes(64);
+        for (int i = Below(64); i > 0; --i)
+            bytes.Append(AnyByte());
+        return bytes;
+    }
+
+    ByteVector Mutated(ByteVector bytes) {
+        for (int i = Below(4); i >= 0; --i) {
+            const int position = Below(bytes.size() + 1);
+            switch (Below(4)) {
+            case 0:
+                bytes.Replace(position, AnyByte());
+                break;
+            case 1:
+                bytes.insert(position, AnyByte());
+                break;
+            case 2:
+                bytes.erase(position, position + Below(3));
+                break;
+            default:
+                bytes += bytes.substr(position, Below(8));
+            }
+        }
+        return bytes;
+    }
+
+private:
+    unsigned char AnyByte() {
+        // Bytes at which tags and lengths change their meaning.
+        static constexpr unsigned char kTelling[] = {0x00, 0x01, 0x02, 0x1F, 0x30, 0x62, 0x7F,
+                                                     0x80, 0x81, 0x84, 0x8C, 0xA1, 0xFF};
+        return Below(2) == 0 ? kTelling[Below(sizeof kTelling)]
+                             : static_cast<unsigned char>(Below(256));
+    }
+
+    std::mt19937 m_random{1};
+};
+
+// What a parser has read and written again must be read as the same. Gives false for refused bytes.
+template <typename Value>
+bool Survives(const ByteVector& bytes, Value read(const ByteVector&)) {
+    ByteVector written(0);
+    try {
+        written = ByteVector(read(bytes));
+    } catch (const VC::CardFrameworkException&) {
+        return false;
+    }
+    EXPECT_EQ(ByteVector(read(written)), written) << bytes;
+    return true;
+}
+
+IAS::CEfAtr ReadEfAtr(const ByteVector& bytes) {
+    IAS::CEfAtr file;
+    file.load(bytes);
+    return file;
+}
+
+IAS::CBerTlv SplitAndMerge(const ByteVector& bytes) {
+    IAS::CBerTlv object(bytes);
+    ByteVector headers(0);
+    ByteVector values(0);
+    object.split(headers, values);
+    object.merge(headers, values);
+    return object;
+}
+
+IAS::CBerTlv MergeWithItself(const ByteVector& bytes) {
+    IAS::CBerTlv object(0x70, 0);
+    const int half = bytes.size() / 2;
+    object.merge(bytes.substr(0, half), bytes.substr(half, bytes.size()));
+    return object;
+}
+
+template <typename Value>
+Value Read(const ByteVector& bytes) {
+    return Value(bytes);
+}
+
+TEST(CardBytesTest, AreReadOrRefused) {
+    const ByteVector samples[] = {
+        ByteVector("6F1D 621B 81020200 820101 83022F01 8800 8A0105 A109 8C03031234 9C028112"),
+        ByteVector("621C 80020100 820138 8405A000000001 A504 C0020102 8C03031234 850107"),
+        ByteVector("4703010203 0000 460105 7F66080202010002020100"),
+        ByteVector("7081 0C 30068001AA8101BB 3002 8200"),
+        ByteVector("3004 8002 8104 112233445566"),
+        ByteVector("8D102030")};
+    CardBytes card;
+    int accepted[6] = {};
+    for (int i = 0; i < 4000; ++i) {
+        const ByteVector bytes =
+            i % 4 == 0 ? card.Random() : card.Mutated(samples[card.Below(std::size(samples))]);
+        IAS::CBerTlv::getBerTlvSize(bytes, static_cast<unsigned long>(card.Below(80)));
+        accepted[0] += Survives(bytes, Read<IAS::CFileControlParameters>);
+        accepted[1] += Survives(bytes, Read<IAS::CSecurityAttributeCompact>);
+        accepted[2] += Survives(bytes, ReadEfAtr);
+        accepted[3] += Survives(bytes, Read<IAS::CBerTlv>);
+        accepted[4] += Survives(bytes, SplitAndMerge);
+        try {
+            accepted[5] += !MergeWithItself(bytes).isNull();
+        } catch (const VC::CardFrameworkException&) {
+        }
+    }
+    // Without these the parsers have only seen what they refuse at once.
+    for (const int count : accepted)
+        EXPECT_GT(count, 50) << &count - accepted;
+}
+
+TEST(CardBytesTest, OfManyObjectsAreReadQuickly) {
+    // 64 KiB of attributes of one byte each.
+    IAS::CBerTlv fcp(0x62, 0);
+    fcp << IAS::CBerTlv(0x8C, 0xFFFF);
+    const IAS::CFileControlParameters file(fcp.octet());
+    EXPECT_EQ(file.securityAttributesCompact(IAS::CFileControlParameters::Contact).size(), 0xFFFFU);
+    EXPECT_EQ(ByteVector(file), fcp.octet());
+}
+
+} // namespace
