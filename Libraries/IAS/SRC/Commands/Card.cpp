@@ -135,10 +135,8 @@ void CCard::smon() {
 }
 
 void CCard::establishSecureMessaging() {
-    if (m_setup.handler == nullptr)
-        return;
-    OpenChannel();
-    m_setup.isProtecting = m_setup.handler != nullptr && m_setup.handler->active();
+    if (m_setup.handler != nullptr)
+        OpenChannel();
 }
 
 void CCard::setReadBufferSize(int n) {
@@ -172,15 +170,17 @@ CCardResponse CCard::SendAPDU(const CCardCommand& command, unsigned long le) {
     CTerminal& terminal = this->terminal();
     const Temporarily<int> nested(m_depth, m_depth + 1);
     const bool isOutermost = m_depth == 1;
-    if (sm() && !Channel().active()) {
+    const bool isProtected = sm();
+    if (isProtected && !Channel().active()) {
         Check(isOutermost, VC::ExcFail);
         OpenChannel();
     }
-    CCardExchange exchange(terminal, sm() ? &Channel() : nullptr, command, le);
+    CCardExchange exchange(terminal, isProtected ? &Channel() : nullptr, command, le);
     const CCardResponse response = exchange.Send();
     if (!isOutermost || !exchange.HasLostChannel(response))
         return exchange.Finish(response);
     OpenChannel();
+    smon();
     return SendAPDU(command, le);
 }
 
@@ -189,11 +189,13 @@ CSecureMessaging& CCard::Channel() const {
     return *m_setup.handler;
 }
 
-// The commands that it takes go out unprotected, until the channel says otherwise.
+// The commands that it takes go out unprotected, until the channel says otherwise. Protection stays
+// off after a failure: to try again with every command could cost the tries of the terminal's key.
 void CCard::OpenChannel() {
-    const Temporarily<bool> unprotected(m_setup.isProtecting, false);
+    smoff();
     const Temporarily<int> nested(m_depth, m_depth + 1);
     Channel().establish(*this);
+    m_setup.isProtecting = m_setup.handler != nullptr && m_setup.handler->active();
 }
 
 CCardCommand CCard::Command(int ins, unsigned char p1, unsigned char p2,

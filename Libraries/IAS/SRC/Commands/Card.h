@@ -32,15 +32,14 @@ public:
 
     // The channel that protects the commands while protection is on. It is opened by the first
     // command that needs it, and once more when the card has dropped it and the channel allows
-    // that. A command never goes out unprotected because that failed. No channel switches
-    // protection off.
+    // that. When that fails the command isn't sent, and protection is off: callers that go on
+    // switch it on again for what must not be seen. No channel switches protection off, too.
     void setSecureMessageHandler(CSecureMessaging* handler);
     CSecureMessaging* secureMessageHandler() const { return m_setup.handler; }
     void smon(); // throws "Illegal parameter in function call." without a channel
     void smoff() { m_setup.isProtecting = false; }
     bool sm() const { return m_setup.isProtecting; }
-    // Opens the channel now, if there is one; protection is then on if it is open. After a failure
-    // it is as it was.
+    // Opens the channel now, if there is one; protection is then on if it is open.
     void establishSecureMessaging();
 
     // The size of the keys that symmetric device authentication agrees on.

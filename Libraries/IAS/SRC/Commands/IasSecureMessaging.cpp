@@ -4,6 +4,7 @@
 #include "CoreLib/numeric_cast.h"
 #include "IAS/SRC/Commands/BerTlv.h"
 #include "IAS/SRC/Scu/CMac.h"
+#include "IAS/SRC/Scu/Random.h"
 
 #include <algorithm>
 #include <optional>
@@ -376,7 +377,6 @@ VC::ByteVector CIasSecureMessaging::save() const {
 }
 
 void CIasSecureMessaging::restore(const VC::ByteVector& record) {
-    constexpr unsigned char kPlaceholder = 0xC5;
     if (const std::optional<Record> state = ReadRecord(record)) {
         setSessKeyAlgo(static_cast<SymmetricAlgorithm>(state->head[1]), state->head[2]);
         setIasVersion(static_cast<IasVersion>(state->head[0] & ~kWholeMac));
@@ -384,10 +384,10 @@ void CIasSecureMessaging::restore(const VC::ByteVector& record) {
         setSessionKeys(state->kenc, state->kmac);
         setSsc(state->ssc);
     } else {
+        // Nobody knows these, so what is still sent stays secret.
         Check(m_kenc != nullptr, VC::ExcFail);
-        const VC::ByteVector key(kPlaceholder, m_keySize);
-        setSessionKeys(key, key);
-        setSsc(VC::ByteVector(kPlaceholder, m_kenc->BlockLength()));
+        setSessionKeys(IASSCU::GenerateRandom(m_keySize), IASSCU::GenerateRandom(m_keySize));
+        setSsc(IASSCU::GenerateRandom(m_kenc->BlockLength()));
     }
     setActive(true);
 }

@@ -430,11 +430,14 @@ TEST_F(ProtectedCardTest, SendsNothingInTheClearWhenTheChannelFails) {
         terminal.answers = {"6300"};
         EXPECT_EQ(StatusOf(verify), 0x6300);
         EXPECT_EQ(terminal.Sent(), Texts{"00840000 8"});
+        EXPECT_FALSE(card.sm());
+        card.smon();
     }
     channel.opens = false;
     for (int i = 0; i < 2; ++i) {
         verify();
         EXPECT_EQ(terminal.Sent(), (Texts{"00840000 8", "0C200001 EE12 256"}));
+        card.smon();
     }
     // Not open when the command is repeated.
     channel.isActive = true;

@@ -386,7 +386,11 @@ TEST(IasSecureMessagingTest, ReplacesWhatItCannotRestore) {
         pair.channel.setActive(false);
         pair.channel.restore(record);
         EXPECT_TRUE(pair.channel.active());
-        EXPECT_EQ(pair.channel.save(), ByteVector("020010") + ByteVector(0xC5, 40));
+        // With keys that nobody can know.
+        const ByteVector saved = pair.channel.save();
+        EXPECT_EQ(saved.size(), good.size());
+        pair.channel.restore(record);
+        EXPECT_NE(pair.channel.save(), saved);
     }
 }
 
