@@ -26,8 +26,8 @@ void CIasTerminal::sendAPDU(unsigned char cla, unsigned char ins, unsigned char 
     CScuTerminal::sendAPDU(cla, ins, p1, p2, data, le, response, sw);
 }
 
-// The service resets a card within a transaction only when it was pulled, and ends the transaction
-// then: the next command must begin a new one.
+// Within a transaction a card can only be reset by others when it was pulled before, which has
+// ended the transaction: the next command must begin a new one.
 void CIasTerminal::onReset() {
     transactionActive(false);
 }

@@ -151,10 +151,10 @@ void CScuTerminal::FinishRenewal() {
 }
 
 void CScuTerminal::reset() {
-    // Afterwards nothing tells any more that the card had been reset, or exchanged, before.
-    const bool wasReset = CodeOf([&] { pcsc().Status(m_status); }) == SCARD_W_RESET_CARD;
+    // Afterwards nothing tells any more that the card was pulled, or reset by others, before.
+    const bool wasCutOff = CodeOf([&] { pcsc().Status(m_status); }) != SCARD_S_SUCCESS;
     pcsc().WarmReset();
-    if (wasReset)
+    if (wasCutOff)
         FinishRenewal();
 }
 

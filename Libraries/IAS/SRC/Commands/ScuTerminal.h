@@ -32,6 +32,9 @@ public:
     VC::ByteVector atr() const override { return m_status.bufAtr; }
     std::string name() const override { return m_status.strReader; }
 
+    // Also connects to a card that was pulled and is back, or to another one in its place. Without
+    // that, such a terminal fails with SCARD_W_REMOVED_CARD, or as after a reset when another
+    // program has reset the card.
     void reset() override;
 
     // Waits as long as another program has the card. Each beginning needs an end of its own.
@@ -67,8 +70,8 @@ public:
     bool isContactless() override { return m_isContactless; }
     void setContactless(bool contactless) override { m_isContactless = contactless; }
 
-    // Called when the card was found reset and the connection has been renewed. Sends no commands;
-    // what it throws is ignored. An override calls the one of its base.
+    // Called when the card was found reset or exchanged and the connection has been renewed. Sends
+    // no commands; what it throws is ignored. An override calls the one of its base.
     virtual void onReset() {}
 
 private:

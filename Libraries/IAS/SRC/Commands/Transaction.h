@@ -15,10 +15,10 @@ namespace IAS {
 // the first command on; without a named lock it throws VC::CardFrameworkException "An unknown error
 // occurred.". Without the argument it is lockOnly where the terminal has such a lock.
 //
-// A constructor that throws leaves nothing taken. The end never fails. When the card is pulled
-// meanwhile, other programs can use it as soon as it is back; the next command throws, and those
-// behind it have the card for themselves again. In a forked child the objects of the parent do
-// nothing.
+// A constructor that throws leaves nothing taken. The end never fails. A card that is pulled is
+// free for other programs when it is back: the next command throws then, and only what is sent
+// after the terminal has connected again has the card for itself. In a forked child the objects of
+// the parent do nothing.
 class CTransaction {
 public:
     explicit CTransaction(CIasTerminal& terminal)
