@@ -1,0 +1,273 @@
+#include "IAS/SRC/Commands/ScuTerminal.h"
+
+#include "CoreLib/CardFrameworkException.h"
+#include "IAS/SRC/Commands/CardCommand.h"
+#include "SmartCardUtility/SRC/Readers/PCSCWrapperMicrosoft.h"
+#include "SmartCardUtility/SRC/Readers/SCardCommException.h"
+
+#include <winscard.h>
+
+#include <algorithm>
+#include <iterator>
+
+namespace IAS {
+
+namespace {
+
+constexpr int kLongestShortData = 255;
+constexpr int kLongestShortAnswer = 256;
+constexpr int kLongestData = 65535;
+constexpr int kLongestAnswer = 65536;
+constexpr int kStatusWord = 2;
+
+// The card may have got a command although its answer was lost. These count a wrong PIN or key, or
+// use up a challenge, each time.
+constexpr unsigned char kSentOnlyOnce[] = {
+    0x20, 0x21, // VERIFY
+    0x24, 0x25, // CHANGE REFERENCE DATA
+    0x2C, 0x2D, // RESET RETRY COUNTER
+    0x82,       // EXTERNAL or MUTUAL AUTHENTICATE
+    0x86, 0x87, // GENERAL AUTHENTICATE
+};
+
+void Check(bool condition, const char* failure) {
+    if (!condition)
+        throw VC::CardFrameworkException(failure);
+}
+
+// 0, or the code with which the service failed the call.
+template <typename Call>
+long CodeOf(Call call) {
+    try {
+        call();
+    } catch (const SCU::PCSCException& failure) {
+        return failure.GetReturnCode();
+    }
+    return SCARD_S_SUCCESS;
+}
+
+class ReconnectAllowed {
+public:
+    explicit ReconnectAllowed(SCU::PCSCWrapper& pcsc)
+        : m_pcsc(pcsc), m_wasForbidden(pcsc.IsForbidReconnect()) {
+        m_pcsc.SetForbidReconnect(false);
+    }
+    ~ReconnectAllowed() { m_pcsc.SetForbidReconnect(m_wasForbidden); }
+    ReconnectAllowed(const ReconnectAllowed&) = delete;
+    ReconnectAllowed& operator=(const ReconnectAllowed&) = delete;
+
+private:
+    SCU::PCSCWrapper& m_pcsc;
+    const bool m_wasForbidden;
+};
+
+std::shared_ptr<SCU::PCSCWrapper> Connect(const std::string& readerName) {
+    auto pcsc = std::make_shared<SCU::PCSCWrapperMicrosoft>();
+    try {
+        pcsc->AttachByReader(readerName, SCARD_SHARE_SHARED, SCARD_PROTOCOL_T1);
+    } catch (const VC::CardFrameworkException&) {
+        pcsc->Detach(true);
+        pcsc->AttachByReader(readerName, SCARD_SHARE_SHARED, SCARD_PROTOCOL_T0);
+    }
+    return pcsc;
+}
+
+void AppendLength(VC::ByteVector& command, unsigned long length, bool isExtended) {
+    if (isExtended)
+        command.Append(static_cast<unsigned short>(length));
+    else
+        command.Append(static_cast<unsigned char>(length));
+}
+
+// What follows the header. The length of the longest answer, 256 or 65536 bytes, is written as 0.
+void AppendBody(VC::ByteVector& command, const VC::ByteVector& data, unsigned long le,
+                bool isExtended, bool isT0) {
+    if (data.empty() && le == 0) {
+        if (isT0)
+            command.Append(static_cast<unsigned char>(0));
+        return;
+    }
+    if (isExtended)
+        command.Append(static_cast<unsigned char>(0));
+    if (!data.empty()) {
+        AppendLength(command, static_cast<unsigned long>(data.size()), isExtended);
+        command += data;
+    }
+    // Over T=0 a card that was given data announces its answer instead.
+    if (le > 0 && (data.empty() || !isT0))
+        AppendLength(command, le, isExtended);
+}
+
+} // namespace
+
+CScuTerminal::CScuTerminal(SCU::PCSCWrapper& pcsc) : m_pcsc(&pcsc, [](SCU::PCSCWrapper*) {}) {
+    RefreshStatus();
+}
+
+CScuTerminal::CScuTerminal(const std::string& readerName) : m_pcsc(Connect(readerName)) {
+    RefreshStatus();
+}
+
+CScuTerminal::CScuTerminal(const CScuTerminal& other) : CTerminal(other) {
+    *this = other;
+}
+
+CScuTerminal& CScuTerminal::operator=(const CScuTerminal& other) {
+    m_pcsc = other.m_pcsc;
+    m_transmitCount = other.m_transmitCount;
+    m_supportsTransmitCount.reset();
+    RefreshStatus();
+    return *this;
+}
+
+SCU::PCSCWrapper& CScuTerminal::pcsc() const {
+    Check(m_pcsc != nullptr, VC::ExcFail);
+    return *m_pcsc;
+}
+
+// True when the card had been reset. The connection answers nothing then until it is renewed.
+bool CScuTerminal::RefreshStatus() {
+    if (m_pcsc == nullptr) {
+        m_status = {};
+        return false;
+    }
+    const long code = CodeOf([&] { m_pcsc->Status(m_status); });
+    if (code != SCARD_W_RESET_CARD) {
+        SCU::ThrowIfFailed(code);
+        return false;
+    }
+    m_pcsc->Reconnect();
+    FinishRenewal();
+    return true;
+}
+
+void CScuTerminal::FinishRenewal() {
+    try {
+        onReset();
+    } catch (...) {
+    }
+    m_pcsc->Status(m_status);
+    Check(m_status.dwState == SCARD_SPECIFIC, VC::ExcFail);
+}
+
+void CScuTerminal::reset() {
+    // Afterwards nothing tells any more that the card was pulled, or reset by others, before.
+    const bool wasCutOff = CodeOf([&] { pcsc().Status(m_status); }) != SCARD_S_SUCCESS;
+    pcsc().WarmReset();
+    if (wasCutOff)
+        FinishRenewal();
+}
+
+void CScuTerminal::beginTransaction() {
+    const auto begin = [&] { pcsc().BeginTransaction(); };
+    if (CodeOf(begin) == SCARD_S_SUCCESS)
+        return;
+    const long code = CodeOf([&] { RefreshStatus(); });
+    if (code != SCARD_W_RESET_CARD)
+        SCU::ThrowIfFailed(code);
+    SCU::ThrowIfFailed(CodeOf(begin));
+}
+
+void CScuTerminal::endTransaction() {
+    const auto end = [&] {
+        const long code = CodeOf([&] { pcsc().EndTransaction(); });
+        return code != SCARD_E_NOT_TRANSACTED ? code : SCARD_S_SUCCESS;
+    };
+    if (end() == SCARD_S_SUCCESS)
+        return;
+    RefreshStatus();
+    SCU::ThrowIfFailed(end());
+}
+
+void CScuTerminal::sendAPDU(unsigned char cla, unsigned char ins, unsigned char p1,
+                            unsigned char p2, const VC::ByteVector& data, unsigned long le,
+                            VC::ByteVector& response, unsigned short& sw) {
+    pcsc();
+    const auto longestAnswer = static_cast<unsigned long>(m_maxReceiveSize);
+    Check(data.size() <= m_maxSendSize && le <= longestAnswer, VC::ExcIllegalParameter);
+    const bool isExtended = m_hasExtendedLength && !m_commandFilter.count({cla, ins}) != 0;
+    const bool wantsAll = le == longestAnswer;
+    Check(isExtended ||
+              (data.size() <= kLongestShortData && (wantsAll || le <= kLongestShortAnswer)),
+          VC::ExcIllegalParameter);
+
+    constexpr int kHeaderAndLengths = 9;
+    VC::ByteVector command(kHeaderAndLengths + data.size());
+    for (const unsigned char byte : {cla, ins, p1, p2})
+        command.Append(byte);
+    AppendBody(command, data, wantsAll ? kLongestAnswer : le, isExtended,
+               m_status.dwActiveProtocol == SCARD_PROTOCOL_T0);
+
+    response.clear();
+    const bool isRepeatable = std::find(std::begin(kSentOnlyOnce), std::end(kSentOnlyOnce), ins) ==
+                              std::end(kSentOnlyOnce);
+    const CCardResponse answer(Transmit(command, isRepeatable));
+    response = answer.data;
+    sw = answer.sw;
+}
+
+VC::ByteVector CScuTerminal::Transmit(const VC::ByteVector& command, bool isRepeatable) {
+    VC::ByteVector answer(0);
+    const auto transmit = [&] {
+        ++m_transmitCount;
+        m_pcsc->Transmit(command, answer, m_maxReceiveSize + kStatusWord);
+    };
+    const long code = CodeOf(transmit);
+    if (code == SCARD_S_SUCCESS)
+        return answer;
+
+    const ReconnectAllowed allowed(*m_pcsc);
+    const bool wasReset = RefreshStatus();
+    // Callers send it again after a reset. The service reports that one only for commands that it
+    // held back.
+    if (!isRepeatable)
+        SCU::ThrowIfFailed(code);
+    if (wasReset)
+        SCU::ThrowIfFailed(SCARD_W_RESET_CARD);
+    SCU::ThrowIfFailed(CodeOf(transmit));
+    return answer;
+}
+
+bool CScuTerminal::supportsTransmitCount() const {
+    if (!m_supportsTransmitCount) {
+        unsigned long count = 0;
+        m_supportsTransmitCount = pcsc().GetTransmitCount(count) != 0;
+    }
+    return *m_supportsTransmitCount;
+}
+
+unsigned long CScuTerminal::transmitCount() const {
+    unsigned long count = 0;
+    Check(pcsc().GetTransmitCount(count) != 0, VC::ExcFail);
+    return count;
+}
+
+void CScuTerminal::setExtendedLengthSupport(bool on) {
+    m_hasExtendedLength = on;
+    setMaxReceiveSize(on ? kLongestAnswer : kLongestShortAnswer);
+    setMaxSendSize(on ? kLongestData : kLongestShortData);
+}
+
+void CScuTerminal::setMaxReceiveSize(int n) {
+    Check(n >= 1 && n <= (m_hasExtendedLength ? kLongestAnswer : kLongestShortAnswer),
+          VC::ExcIllegalParameter);
+    m_maxReceiveSize = n;
+}
+
+void CScuTerminal::setMaxSendSize(int n) {
+    Check(n >= 1 && n <= (m_hasExtendedLength ? kLongestData : kLongestShortData),
+          VC::ExcIllegalParameter);
+    m_maxSendSize = n;
+}
+
+bool CScuTerminal::addCommandFilter(unsigned char cla, unsigned char ins) {
+    m_commandFilter.emplace(cla, ins);
+    return true;
+}
+
+bool CScuTerminal::removeCommandFilter(unsigned char cla, unsigned char ins) {
+    m_commandFilter.erase({cla, ins});
+    return true;
+}
+
+} // namespace IAS
