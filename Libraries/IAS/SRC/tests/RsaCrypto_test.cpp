@@ -1,0 +1,220 @@
+// The arithmetic is checked by OpenSSL's own interface with the same key.
+#define OPENSSL_SUPPRESS_DEPRECATED // for a broken random generator
+
+#include "IAS/SRC/Scu/RsaCrypto.h"
+
+#include "CoreLib/CardFrameworkException.h"
+#include "CoreLib/tests/FailureOf.h"
+#include "IAS/SRC/Scu/DhCrypto.h"
+#include "IAS/SRC/Scu/Pkcs1.h"
+#include "IAS/SRC/Scu/Random.h"
+#include "IAS/SRC/tests/RsaPeer.h"
+
+#include <gtest/gtest.h>
+#include <openssl/bn.h>
+#include <openssl/err.h>
+#include <openssl/rand.h>
+
+#include <utility>
+
+namespace {
+
+using IASSCU::CDhCrypto;
+using IASSCU::CRsaCrypto;
+using test::FailureOf;
+using test::RsaPeer;
+using VC::ByteVector;
+using VC::CDigest;
+
+constexpr int kBytes = 128;
+
+// One byte value, so often.
+ByteVector Bytes(int value, int count) {
+    return ByteVector(static_cast<unsigned char>(value), count);
+}
+
+class RsaCryptoTest : public testing::Test {
+protected:
+    RsaCryptoTest() { m_peer.GiveTo(m_key); }
+
+    RsaPeer m_peer{kBytes * 8};
+    CRsaCrypto m_key;
+};
+
+TEST_F(RsaCryptoTest, EnciphersForThePeer) {
+    const ByteVector data("0102030405");
+    EXPECT_EQ(m_peer.Decrypt(m_key.PublicEncryptPKCS1(data), RSA_PKCS1_PADDING), data);
+    const ByteVector label("0708");
+    const std::pair<CDigest::Algorithm, const EVP_MD*> digests[] = {
+        {CDigest::SHA1, EVP_sha1()}, {CDigest::SHA256, EVP_sha256()}};
+    for (const auto& [algorithm, digest] : digests) {
+        const ByteVector longest = Bytes(0x5A, kBytes - 2 * CDigest::length(algorithm) - 2);
+        const ByteVector enciphered = m_key.PublicEncryptOAEP(longest, label, algorithm);
+        EXPECT_EQ(m_peer.Decrypt(enciphered, RSA_PKCS1_OAEP_PADDING, digest, label), longest);
+        ByteVector tooLong(longest);
+        tooLong.Append(static_cast<unsigned char>(0));
+        EXPECT_EQ(FailureOf([&] { m_key.PublicEncryptOAEP(tooLong, label, algorithm); }),
+                  VC::ExcWrongDataLength);
+    }
+    EXPECT_EQ(FailureOf([&] { m_key.PublicEncryptPKCS1(Bytes(1, kBytes - 10)); }),
+              VC::ExcWrongDataLength);
+    EXPECT_EQ(FailureOf([&] { m_key.PublicEncryptOAEP(data, label, CDigest::MD2); }),
+              VC::ExcIllegalParameter);
+}
+
+TEST_F(RsaCryptoTest, RawOperationsAreThePeers) {
+    for (const ByteVector& data : {ByteVector("05"), Bytes(0x5A, kBytes), ByteVector(0)}) {
+        ByteVector block = Bytes(0, kBytes - data.size());
+        block += data;
+        const ByteVector signature = m_key.PrivateEncryptRaw(data);
+        EXPECT_EQ(signature, m_peer.Sign(block, RSA_NO_PADDING));
+        EXPECT_EQ(m_key.PublicDecryptRaw(signature), block);
+        EXPECT_EQ(m_peer.Decrypt(m_key.PublicEncryptRaw(data), RSA_NO_PADDING), block);
+    }
+    const ByteVector tooLong = Bytes(0, kBytes + 1);
+    const ByteVector tooShort = Bytes(1, kBytes - 1);
+    EXPECT_EQ(FailureOf([&] { m_key.PrivateEncryptRaw(tooLong); }), VC::ExcWrongDataLength);
+    EXPECT_EQ(FailureOf([&] { m_key.PublicEncryptRaw(tooLong); }), VC::ExcWrongDataLength);
+    EXPECT_EQ(FailureOf([&] { m_key.PublicDecryptRaw(tooShort); }),
+              VC::ExcWrongEncryptedDataLength);
+    EXPECT_EQ(FailureOf([&] { m_key.PublicDecryptRaw(Bytes(0xFF, kBytes)); }), VC::ExcFail);
+}
+
+TEST_F(RsaCryptoTest, OpensSignatures) {
+    const ByteVector data("010203");
+    const ByteVector signature = m_peer.Sign(data, RSA_PKCS1_PADDING);
+    EXPECT_EQ(m_key.PublicDecryptPKCS1(signature), data);
+    EXPECT_EQ(m_key.PublicDecryptRaw(signature), IASSCU::AddType1Pkcs1Padding(kBytes, data));
+    for (const char* block : {"0002", "0001FFFE", "2001"}) {
+        ByteVector padded(block);
+        padded.resize(kBytes, 0xFF);
+        const ByteVector other = m_peer.Sign(padded, RSA_NO_PADDING);
+        EXPECT_EQ(FailureOf([&] { m_key.PublicDecryptPKCS1(other); }), VC::ExcEncryptedDataInvalid);
+    }
+    EXPECT_EQ(FailureOf([&] { m_key.PublicDecryptPKCS1(data); }), VC::ExcWrongEncryptedDataLength);
+}
+
+TEST_F(RsaCryptoTest, VerifiesPss) {
+    const ByteVector hash = Bytes(0x5A, 32);
+    ByteVector signature = m_peer.SignPss(hash, EVP_sha256(), 12);
+    EXPECT_TRUE(m_key.PublicVerifyPSS(signature, CDigest::SHA256, hash, 12));
+    EXPECT_FALSE(m_key.PublicVerifyPSS(signature, CDigest::SHA256, hash, 13));
+    EXPECT_FALSE(m_key.PublicVerifyPSS(signature, CDigest::SHA256, Bytes(0x5B, 32), 12));
+    EXPECT_FALSE(m_key.PublicVerifyPSS(signature, CDigest::SHA256, Bytes(0x5A, 1), 12));
+    signature[kBytes - 1] ^= 1;
+    EXPECT_FALSE(m_key.PublicVerifyPSS(signature, CDigest::SHA256, hash, 12));
+    EXPECT_EQ(FailureOf([&] { m_key.PublicVerifyPSS(hash, CDigest::SHA256, hash, 12); }),
+              VC::ExcWrongSignatureLength);
+}
+
+TEST_F(RsaCryptoTest, KeepsOneKey) {
+    ByteVector n;
+    std::uint64_t e = 0;
+    m_key.GetPublKey(n, e);
+    EXPECT_EQ(e, 65537U);
+    CRsaCrypto other;
+    other.SetPublKey(n, ByteVector("000000000000000000010001"));
+    EXPECT_EQ(other.ModulusBytes(), kBytes);
+    const ByteVector signature = m_key.PrivateEncryptRaw(ByteVector("07"));
+    EXPECT_EQ(other.PublicDecryptRaw(signature)[kBytes - 1], 7);
+    EXPECT_EQ(FailureOf([&] { other.PrivateEncryptRaw(ByteVector("07")); }), VC::ExcFail);
+
+    for (const char* exponent : {"010000000000000001", "00", ""}) {
+        EXPECT_EQ(FailureOf([&] { other.SetPublKey(n, ByteVector(exponent)); }), VC::ExcFail);
+        EXPECT_EQ(FailureOf([&] { other.PublicEncryptRaw(ByteVector("07")); }), VC::ExcFail);
+    }
+
+    ByteVector d, p, q, dmp1, dmq1, iqmp;
+    EXPECT_EQ(FailureOf([&] { other.GenKeyPair(1016, 65537); }), VC::ExcIllegalParameter);
+    other.GenKeyPair(1024, 3);
+    other.GetPublKey(n, e);
+    other.GetPrivKey(d, p, q, dmp1, dmq1, iqmp);
+    m_key.SetKeyPair(n, ByteVector("03"), d, p, q, dmp1, dmq1, iqmp);
+    EXPECT_EQ(other.PublicDecryptRaw(m_key.PrivateEncryptRaw(ByteVector("07")))[kBytes - 1], 7);
+    EXPECT_EQ(FailureOf([&] {
+                  m_key.SetKeyPair(n, ByteVector("03"), d, p, ByteVector(0), dmp1, dmq1, iqmp);
+              }),
+              VC::ExcFail);
+}
+
+TEST_F(RsaCryptoTest, NothingIsMadeWithoutRandomnessAndTheHostKeepsItsErrors) {
+    const ByteVector data("01");
+    CDhCrypto agreement;
+    agreement.SetParameters(Bytes(0xFF, kBytes), ByteVector("02"));
+    ERR_clear_error();
+    // An error that would be taken for ours.
+    ERR_raise(ERR_LIB_RSA, RSA_R_DATA_TOO_LARGE_FOR_KEY_SIZE);
+    const unsigned long before = ERR_peek_error();
+
+    RAND_METHOD broken = {};
+    broken.bytes = [](unsigned char*, int) { return 0; };
+    RAND_set_rand_method(&broken);
+    EXPECT_EQ(FailureOf([&] { m_key.PublicEncryptPKCS1(data); }), VC::ExcFail);
+    EXPECT_EQ(FailureOf([&] { m_key.PublicEncryptOAEP(data, data, CDigest::SHA1); }), VC::ExcFail);
+    EXPECT_EQ(FailureOf([&] { agreement.GenerateKey(); }), VC::ExcFail);
+    EXPECT_EQ(FailureOf([&] { agreement.PublicKey(); }), VC::ExcFail);
+    EXPECT_EQ(FailureOf([] { IASSCU::GenerateRandom(8); }), VC::ExcFail);
+    EXPECT_EQ(FailureOf([] { IASSCU::GenerateNonZeroRandom(8); }), VC::ExcFail);
+    EXPECT_EQ(FailureOf([&] { m_key.GenKeyPair(1024, 65537); }), VC::ExcFail);
+    EXPECT_EQ(m_key.ModulusBytes(), 0);
+    RAND_set_rand_method(nullptr);
+
+    EXPECT_EQ(ERR_get_error(), before);
+    EXPECT_EQ(ERR_get_error(), 0U);
+}
+
+TEST(Pkcs1Test, FindsTheDataOfABlock) {
+    const struct {
+        const char* block;
+        int type; // -1 for none
+        const char* data;
+    } cases[] = {
+        {"0002 0102030405060708 00 AA00", 2, "AA00"}, {"0002 01020304050607 00 AAAA", -1, ""},
+        {"0002 01020304050607080910", -1, ""},        {"0001 FFFFFFFFFFFFFFFF 00", 1, ""},
+        {"0001 FFFFFFFFFFFFFFFF 00 AA", 1, "AA"},     {"0001 FFFFFFFFFFFFFFFFFF", -1, ""},
+        {"0001 FFFFFEFFFFFFFFFF 00 AA", -1, ""},      {"0000 000000000000000000 AA00", 0, "AA00"},
+        {"0000 000000000000000000", 0, ""},           {"0000 0000000000000000 AA00", -1, ""},
+        {"0003 0102030405060708 00 AA", -1, ""},      {"0102 0102030405060708 00 AA", -1, ""}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.block);
+        int type = -1;
+        ByteVector data(0);
+        EXPECT_EQ(
+            FailureOf([&] { data = IASSCU::CheckTypePkcsPadding(ByteVector(c.block), type); }),
+            c.type < 0 ? VC::ExcEncryptedDataInvalid : "");
+        EXPECT_EQ(type, c.type);
+        EXPECT_EQ(data, ByteVector(c.data));
+    }
+    int type = 0;
+    EXPECT_EQ(FailureOf([&] { IASSCU::CheckTypePkcsPadding(ByteVector("0001"), type); }),
+              VC::ExcWrongDataLength);
+}
+
+TEST(Pkcs1Test, PadsWhatIsSigned) {
+    const ByteVector data("AABB");
+    EXPECT_EQ(IASSCU::AddType1Pkcs1Padding(13, data), ByteVector("0001 FFFFFFFFFFFFFFFF 00 AABB"));
+    for (const int length : {12, 0, -2147483647})
+        EXPECT_EQ(FailureOf([&] { IASSCU::AddType1Pkcs1Padding(length, data); }),
+                  VC::ExcWrongDataLength);
+}
+
+TEST(Pkcs1Test, NamesTheDigestAsOpenSslDoes) {
+    RsaPeer peer(kBytes * 8);
+    const struct {
+        CDigest::Algorithm algorithm;
+        const EVP_MD* digest;
+    } cases[] = {
+        {CDigest::MD5, EVP_md5()}, {CDigest::SHA1, EVP_sha1()}, {CDigest::SHA256, EVP_sha256()}};
+    for (const auto& c : cases) {
+        const ByteVector digest = Bytes(0x5A, EVP_MD_get_size(c.digest));
+        EXPECT_EQ(IASSCU::EncodeDigestInfo(c.algorithm, digest),
+                  peer.Open(peer.Sign(digest, RSA_PKCS1_PADDING, c.digest), RSA_PKCS1_PADDING));
+    }
+    EXPECT_EQ(IASSCU::EncodeDigestInfo(CDigest::MD2, Bytes(0, 16)).size(), 34);
+    EXPECT_EQ(FailureOf([] { IASSCU::EncodeDigestInfo(CDigest::SHA256, Bytes(0, 20)); }),
+              VC::ExcIllegalParameter);
+    EXPECT_EQ(FailureOf([] { IASSCU::EncodeDigestInfo(CDigest::SHA512, Bytes(0, 64)); }),
+              VC::ExcIllegalParameter);
+}
+
+} // namespace
