@@ -185,7 +185,7 @@ void CScuTerminal::sendAPDU(unsigned char cla, unsigned char ins, unsigned char 
     pcsc();
     const auto longestAnswer = static_cast<unsigned long>(m_maxReceiveSize);
     Check(data.size() <= m_maxSendSize && le <= longestAnswer, VC::ExcIllegalParameter);
-    const bool isExtended = m_hasExtendedLength && !m_commandFilter.count({cla, ins}) != 0;
+    const bool isExtended = m_hasExtendedLength && m_commandFilter.count({cla, ins}) == 0;
     const bool wantsAll = le == longestAnswer;
     Check(isExtended ||
               (data.size() <= kLongestShortData && (wantsAll || le <= kLongestShortAnswer)),

@@ -3,6 +3,7 @@
 #include "CoreLib/tests/FailureOf.h"
 #include "IAS/SRC/Commands/CardException.h"
 #include "IAS/SRC/tests/ScriptedTerminal.h"
+#include "IAS/SRC/tests/StatusOf.h"
 #include "IAS/SRC/tests/TestChannel.h"
 
 #include <gtest/gtest.h>
@@ -14,6 +15,7 @@ namespace {
 using IAS::CCard;
 using IAS::CCardCommand;
 using test::FailureOf;
+using test::StatusOf;
 using test::Hex;
 using test::ScriptedTerminal;
 using test::TestChannel;
@@ -28,17 +30,6 @@ std::string Bytes(int n, const char* byte = "11") {
     while (n-- > 0)
         text += byte;
     return text;
-}
-
-template <typename Call>
-int StatusOf(const Call& call) {
-    try {
-        call();
-    } catch (const SCU::IsoException& e) {
-        EXPECT_STREQ(e.GetDebugMessage(), "IsoException");
-        return e.sw12();
-    }
-    return 0x9000;
 }
 
 class CardTest : public testing::Test {
