@@ -42,7 +42,7 @@ public:
 
 private:
     const pid_t m_process = getpid();
-    std::atomic<bool> m_isTransactionActive{false};
+    std::atomic<bool> m_isTransactionActive{false}; // commands change it without the lock
     long m_lockCount = 0;
     std::unique_ptr<const SCU::Synchronize> m_sync;
     SCU::ThreadSynchronize m_threadSync;

@@ -218,8 +218,8 @@ VC::ByteVector CScuTerminal::Transmit(const VC::ByteVector& command, bool isRepe
 
     const ReconnectAllowed allowed(*m_pcsc);
     const bool wasReset = RefreshStatus();
-    // Callers send it again after a reset. The service reports that one only for commands that it
-    // held back.
+    // Callers send a command again when they learn of a reset. That does no harm where the service
+    // reported it right away, as it then held the command back.
     if (!isRepeatable)
         SCU::ThrowIfFailed(code);
     if (wasReset)

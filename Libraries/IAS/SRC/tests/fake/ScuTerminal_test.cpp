@@ -94,8 +94,10 @@ protected:
 
     // Takes the named lock as another program would, which waits for as long as it isn't free.
     static std::future<void> TakeLock() {
-        return std::async(std::launch::async,
-                          [] { const SCU::Lock lock(SCU::Synchronize("IASTERM_SEM_Reader")); });
+        return std::async(std::launch::async, [] {
+            const SCU::Synchronize named("IASTERM_SEM_Reader");
+            const SCU::Lock lock(named);
+        });
     }
     static bool IsLockFree() { return TakeLock().wait_for(10s) == std::future_status::ready; }
 
