@@ -216,7 +216,7 @@ void CCiaCard::reselectCurrent() {
     VC::ByteVector path = lost.aid.empty() ? MasterFile() : nodata;
     if (!lost.file.empty())
         selectEF(lost.aid, path += lost.file, nullptr);
-    else if (!lost.folder.empty())
+    else if (!lost.folder.empty() || !lost.aid.empty())
         selectDF(lost.aid, path += lost.folder, nullptr);
 }
 

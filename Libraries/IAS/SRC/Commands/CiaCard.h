@@ -29,7 +29,8 @@ public:
                   CFileControlParameters* fcp);
     void selectEF(const VC::ByteVector& aid, const VC::ByteVector& path,
                   CFileControlParameters* fcp);
-    // Selects the remembered file or folder again, after the card has lost it.
+    // Selects the remembered file, folder or application again, after the card has lost it. Sends
+    // nothing for the master file.
     void reselectCurrent();
 
     void reset() override;

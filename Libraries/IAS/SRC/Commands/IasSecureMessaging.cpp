@@ -19,7 +19,7 @@ using Protection = CSecureMessaging;
 using Channel = CIasSecureMessaging;
 
 constexpr unsigned char kZero = 0;
-constexpr int kOwnersFlags = 0x7F;
+constexpr int kOwnersFlags = 0x3F;
 
 // Tags of data objects. In a channel with MACs data and lengths have the odd tags next to these:
 // those are what a MAC covers.

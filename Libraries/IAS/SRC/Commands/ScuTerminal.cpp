@@ -26,6 +26,7 @@ constexpr unsigned char kSentOnlyOnce[] = {
     0x20, 0x21, // VERIFY
     0x24, 0x25, // CHANGE REFERENCE DATA
     0x2C, 0x2D, // RESET RETRY COUNTER
+    0x32,       // VERIFY of the data that opens the contactless interface
     0x82,       // EXTERNAL or MUTUAL AUTHENTICATE
     0x86, 0x87, // GENERAL AUTHENTICATE
 };

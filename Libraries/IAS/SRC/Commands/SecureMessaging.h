@@ -11,7 +11,7 @@ class CCard;
 // every answer moves it on: they must go through it in the order in which the card sees them.
 class CSecureMessaging {
 public:
-    // What a channel does, as bits of its flags. The first seven are the owner's choice.
+    // What a channel does, as bits of its flags. The first six are the owner's choice.
     enum Flag : int {
         CommandMac = 0x1,        // commands carry a MAC, and answers must
         CommandEncryption = 0x2, // commands' data are enciphered
@@ -34,7 +34,7 @@ public:
 
     virtual ~CSecureMessaging() = default;
 
-    virtual void setFlags(int flags) = 0; // the owner's seven bits
+    virtual void setFlags(int flags) = 0; // the owner's six bits
     virtual int flags() const = 0;
 
     virtual bool active() const = 0; // between establish and reset, or the loss of the channel

@@ -171,7 +171,7 @@ TEST_F(CiaCardTest, GoesOnInTheSameApplicationWhenTheChannelIsOpenedBetween) {
           kAid,
           "4402",
           {"9000", "6988"},
-          {"0CA4040C EEA000000001 256", "0CA4020C EE4402 256", "00840000 8",
+          {"0CA4040C EEA000000001 256", "0CA4020C EE4402 256", "00840000 8", kSelectAid,
            "0CA4020C EE4402 256"}}});
 }
 

@@ -339,6 +339,17 @@ TEST(IasSecureMessagingTest, AgreesWithCardsOfAllKinds) {
     }
 }
 
+// A handshake that changes the algorithm puts back the flags from before.
+TEST(IasSecureMessagingTest, KeepsItsDialectUnderTheFlagsOfAnother) {
+    const int others = Pair(kDialects[4]).channel.flags(); // version 2 with triple DES
+    for (const Dialect& dialect : kDialects) {
+        SCOPED_TRACE(NameOf(dialect));
+        Pair pair(dialect);
+        pair.channel.setFlags(others);
+        Exchange(pair.channel, pair.card, dialect);
+    }
+}
+
 TEST(IasSecureMessagingTest, GoesOnInAnotherHandler) {
     for (const Dialect& dialect : kDialects) {
         SCOPED_TRACE(NameOf(dialect));
