@@ -421,14 +421,15 @@ VC::ByteVector CCard::ReadFile(int file, int offset, int length) const {
 }
 
 void CCard::UpdateFile(int file, int offset, const VC::ByteVector& data) {
-    // The odd form has 7 bytes of objects around them.
     constexpr int kMost = 255;
-    constexpr int kMostInOddForm = kMost - 7;
+    constexpr int kAroundOddForm = 7; // the place, and the header of the data
     Check(offset >= 0 && !data.empty(), VC::ExcIllegalParameter);
-    const int overhead = sm() ? Channel().commandOverhead() : 0;
+    // Not every card takes this command in a chain.
+    const int room =
+        std::min(terminal().maxSendSize(), kMost) - (sm() ? Channel().commandOverhead() : 0);
     for (int done = 0; done < data.size();) {
         const bool isOdd = NeedsOddForm(file, offset + done);
-        const int most = (isOdd ? kMostInOddForm : kMost) - overhead;
+        const int most = std::max(room - (isOdd ? kAroundOddForm : 0), 1);
         const VC::ByteVectorBase part(data.begin() + done, std::min(most, data.size() - done));
         CCardCommand command = FileCommand(0xD6, file, offset + done);
         command.data += isOdd ? CBerTlv(0x52, part).octet() : part;

@@ -294,6 +294,11 @@ TEST_F(CardTest, WritesFiles) {
         c.write();
         EXPECT_EQ(terminal.Sent(), c.sent);
     }
+    terminal.setMaxSendSize(231);
+    card.updateBinary(0, ByteVector(0x11, 300));
+    card.updateBinary(0x8000, ByteVector(0x11, 300));
+    EXPECT_EQ(terminal.Sent(), (Texts{"00D60000 (231) 0", "00D600E7 (69) 0", "00D70000 (231) 0",
+                                      "00D70000 (82) 0"}));
 }
 
 TEST_F(CardTest, RefusesPlacesThatNoFileHas) {
