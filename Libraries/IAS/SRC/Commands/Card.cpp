@@ -2,6 +2,7 @@
 
 #include "CoreLib/CardFrameworkException.h"
 #include "IAS/SRC/Commands/BerTlv.h"
+#include "IAS/SRC/Commands/CardException.h"
 #include "IAS/SRC/Commands/CardExchange.h"
 #include "IAS/SRC/Commands/SecureMessaging.h"
 #include "IAS/SRC/Commands/Terminal.h"
@@ -68,9 +69,11 @@ public:
 
     // How much to ask for to get `length` bytes of the file, or as many of them as fit.
     int SizeFor(int length, int most) const {
+        constexpr int kEmptyObject = 2; // cards refuse to send less than that
         const int header = length < 0x80 ? 2 : 3;
-        const bool areObjects = m_areObjects.value_or(false);
-        const int size = areObjects ? std::min(length + header, std::max(most, kLeast)) : length;
+        const int size = !m_areObjects   ? std::max(length, kEmptyObject)
+                         : *m_areObjects ? std::min(length + header, std::max(most, kLeast))
+                                         : length;
         // No object is that long: a shorter one would look like the end of the file.
         constexpr int kImpossible = 2 + 0x80;
         return size == kImpossible ? size - 1 : size;
@@ -84,6 +87,9 @@ public:
         Check(isObject || !*m_areObjects, VC::ExcFormatDecodingError);
         return *m_areObjects ? CBerTlv(answer).data() : answer;
     }
+
+    // Cards reserve up to 4 bytes for the header, also where it takes 2.
+    int MostUnused() const { return m_areObjects.value_or(false) ? 2 : 0; }
 
 private:
     std::optional<bool> m_areObjects;
@@ -378,6 +384,19 @@ VC::ByteVector CCard::Read(int file, int offset, int size) const {
     return sendReceive(FileCommand(0xB0, file, offset), static_cast<unsigned char>(size)).data;
 }
 
+// Some cards refuse to read on where the file ends; through a channel that could be forged.
+VC::ByteVector CCard::ReadOn(int file, int offset, int size) const {
+    constexpr int kOffsetOutsideFile = 0x6B00;
+    const bool isProtected = sm();
+    try {
+        return Read(file, offset, size);
+    } catch (const SCU::IsoException& e) {
+        if (isProtected || e.sw12() != kOffsetOutsideFile)
+            throw;
+    }
+    return nodata;
+}
+
 VC::ByteVector CCard::ReadFile(int file, int offset, int length) const {
     Check(offset >= 0 && length > 0, VC::ExcIllegalParameter);
     const int most = ReadSize();
@@ -388,27 +407,29 @@ VC::ByteVector CCard::ReadFile(int file, int offset, int length) const {
         const int left = std::min(length - content.size(), most);
         const bool isOdd = NeedsOddForm(file, place);
         const int size = isOdd ? oddAnswers.SizeFor(left, most) : left;
-        const VC::ByteVector answer = Read(file, place, size);
+        const VC::ByteVector answer =
+            content.empty() ? Read(file, place, size) : ReadOn(file, place, size);
         if (answer.empty())
             break;
         const VC::ByteVector part = isOdd ? oddAnswers.Content(answer) : answer;
         content += part;
         const bool hadRoom = size >= OddAnswers::kLeast;
-        if (answer.size() < size || (part.empty() && hadRoom))
+        if (answer.size() < size - oddAnswers.MostUnused() || (part.empty() && hadRoom))
             break;
     }
     return Start(content, length);
 }
 
 void CCard::UpdateFile(int file, int offset, const VC::ByteVector& data) {
-    // The odd form has 7 bytes of objects around them.
     constexpr int kMost = 255;
-    constexpr int kMostInOddForm = kMost - 7;
+    constexpr int kAroundOddForm = 7; // the place, and the header of the data
     Check(offset >= 0 && !data.empty(), VC::ExcIllegalParameter);
-    const int overhead = sm() ? Channel().commandOverhead() : 0;
+    // Not every card takes this command in a chain.
+    const int room =
+        std::min(terminal().maxSendSize(), kMost) - (sm() ? Channel().commandOverhead() : 0);
     for (int done = 0; done < data.size();) {
         const bool isOdd = NeedsOddForm(file, offset + done);
-        const int most = (isOdd ? kMostInOddForm : kMost) - overhead;
+        const int most = std::max(room - (isOdd ? kAroundOddForm : 0), 1);
         const VC::ByteVectorBase part(data.begin() + done, std::min(most, data.size() - done));
         CCardCommand command = FileCommand(0xD6, file, offset + done);
         command.data += isOdd ? CBerTlv(0x52, part).octet() : part;
@@ -435,8 +456,9 @@ VC::ByteVector CCard::readTLV(int maxLength) const {
     int end = 0;
     while (content.size() < maxLength) {
         Check(!NeedsOddForm(kCurrent, content.size()), VC::ExcFail);
+        const int size = std::min(most, maxLength - content.size());
         const VC::ByteVector answer =
-            Read(kCurrent, content.size(), std::min(most, maxLength - content.size()));
+            content.empty() ? Read(kCurrent, 0, size) : ReadOn(kCurrent, content.size(), size);
         content += answer;
         end = EndOfObjects(content, end);
         if (end < content.size() && content.at(end) == 0)

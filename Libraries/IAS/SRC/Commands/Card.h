@@ -75,7 +75,7 @@ public:
 
     // The content of the current file, or of that with an identifier above 31 or a short one of 1
     // to 30. Offsets go up to 65535; beyond them "An unknown error occurred.". A read gives fewer
-    // bytes than `length` when the file ends before.
+    // bytes than `length` when the file ends before. Through a channel it may throw 6B00 instead.
     VC::ByteVector readBinary(int offset, int length) const;
     VC::ByteVector readBinary(unsigned short fid, int offset, int length) const;
     VC::ByteVector readBinary(unsigned char sfi, int offset, int length) const;
@@ -159,6 +159,7 @@ private:
     CCardCommand FileCommand(int ins, int file, int offset) const;
     int ReadSize() const;
     VC::ByteVector Read(int file, int offset, int size) const;
+    VC::ByteVector ReadOn(int file, int offset, int size) const;
     VC::ByteVector ReadFile(int file, int offset, int length) const;
     void UpdateFile(int file, int offset, const VC::ByteVector& data);
     void EraseFile(int file, int offset, int end);

@@ -209,9 +209,11 @@ void CScuTerminal::sendAPDU(unsigned char cla, unsigned char ins, unsigned char 
 
 VC::ByteVector CScuTerminal::Transmit(const VC::ByteVector& command, bool isRepeatable) {
     VC::ByteVector answer(0);
+    // Asked for the longest answer, the card doesn't know of a lower limit.
+    const int longest = m_hasExtendedLength ? kLongestAnswer : kLongestShortAnswer;
     const auto transmit = [&] {
         ++m_transmitCount;
-        m_pcsc->Transmit(command, answer, m_maxReceiveSize + kStatusWord);
+        m_pcsc->Transmit(command, answer, longest + kStatusWord);
     };
     const long code = CodeOf(transmit);
     if (code == SCARD_S_SUCCESS)

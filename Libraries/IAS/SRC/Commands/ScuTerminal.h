@@ -57,6 +57,7 @@ public:
     bool extendedLengthSupport() const override { return m_hasExtendedLength; }
     void setExtendedLengthSupport(bool on) override;
     // Sizes beyond what the length fields can tell throw "Illegal parameter in function call.".
+    // Asked for as much as the limit allows, a card may send more, and all of it is given.
     void setMaxReceiveSize(int n) override;
     int maxReceiveSize() const override { return m_maxReceiveSize; }
     void setMaxSendSize(int n) override;

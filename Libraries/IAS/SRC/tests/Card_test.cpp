@@ -15,9 +15,9 @@ namespace {
 using IAS::CCard;
 using IAS::CCardCommand;
 using test::FailureOf;
-using test::StatusOf;
 using test::Hex;
 using test::ScriptedTerminal;
+using test::StatusOf;
 using test::TestChannel;
 using VC::ByteVector;
 using Texts = ScriptedTerminal::Texts;
@@ -161,6 +161,10 @@ TEST_F(CardTest, ReadsFiles) {
          {"00B00000 256", "00B00100 44"}},
         {[&] { return card.readBinary(0, 300); }, {"AABB9000"}, "AABB", {"00B00000 256"}},
         {[&] { return card.readBinary(Byte{5}, 10, 1); }, {"AABB9000"}, "AA", {"00B0850A 1"}},
+        {[&] { return card.readBinary(0, 300); },
+         {Bytes(256) + "9000", "6B00"},
+         Bytes(256),
+         {"00B00000 256", "00B00100 44"}},
         // The odd instruction, from cards that answer with the bytes alone.
         {[&] { return card.readBinary(Fid{0x1234}, 0, 2); },
          {"AABB9000"},
@@ -187,12 +191,29 @@ TEST_F(CardTest, ReadsFiles) {
          {"537F" + Bytes(127) + "9000", "5303AABBCC9000"},
          Bytes(127) + "AABBCC",
          {"00B10000 54028000 129", "00B10000 5402807F 5"}},
+        {[&] { return card.readBinary(Fid{0x1234}, 0, 1); },
+         {"53009000", "5301AA9000"},
+         "AA",
+         {"00B11234 54020000 2", "00B11234 54020000 3"}},
+        // As long as it would be with a header of 4 bytes.
+        {[&] { return card.readBinary(0x8000, 253); },
+         {"5381F9" + Bytes(249) + "9000", "5304AABBCCDD9000"},
+         Bytes(249) + "AABBCCDD",
+         {"00B10000 54028000 253", "00B10000 540280F9 6"}},
     };
     for (const auto& c : cases) {
         terminal.answers = c.answers;
         EXPECT_EQ(Hex(c.read()), c.content);
         EXPECT_EQ(terminal.Sent(), c.sent);
     }
+}
+
+TEST_F(CardTest, EndOfFileInAChannelMayBeForged) {
+    test::TestChannel forgeable;
+    card.setSecureMessageHandler(&forgeable);
+    card.smon();
+    terminal.answers = {"EE" + Bytes(255) + "9000", "6B00"};
+    EXPECT_EQ(StatusOf([&] { card.readBinary(0, 300); }), 0x6B00);
 }
 
 TEST_F(CardTest, ReadsAsMuchAsTheReaderTakes) {
@@ -234,6 +255,7 @@ TEST_F(CardTest, ReadsObjectsUpToTheirEnd) {
         {500, {object.substr(0, 512) + "9000", "11111111800105009000"}, object + "800105", 2},
         {500, {"30039000", "0102039000", "009000"}, "3003010203", 3},
         {500, {"3003019000", "9000"}, "300301", 2},
+        {500, {"0481FD" + Bytes(253) + "9000", "6B00"}, "0481FD" + Bytes(253), 2},
         {5, {"3010010203049000"}, "3010010203", 1},
         {0, {}, VC::ExcIllegalParameter, 0},
     };
@@ -272,6 +294,11 @@ TEST_F(CardTest, WritesFiles) {
         c.write();
         EXPECT_EQ(terminal.Sent(), c.sent);
     }
+    terminal.setMaxSendSize(231);
+    card.updateBinary(0, ByteVector(0x11, 300));
+    card.updateBinary(0x8000, ByteVector(0x11, 300));
+    EXPECT_EQ(terminal.Sent(), (Texts{"00D60000 (231) 0", "00D600E7 (69) 0", "00D70000 (231) 0",
+                                      "00D70000 (82) 0"}));
 }
 
 TEST_F(CardTest, RefusesPlacesThatNoFileHas) {

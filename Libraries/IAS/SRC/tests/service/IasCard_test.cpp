@@ -186,6 +186,23 @@ TEST_F(IasCardTest, ServesThroughChannels) {
     }
 }
 
+TEST_F(IasCardTest, ReadsWholeFilesInWhateverPieces) {
+    CIasTerminal terminal(PcscService::kReader, false);
+    const ByteVector content = VectorOf(m_card->File(kFile));
+    for (const int longestAnswer : {256, 255, 100}) {
+        terminal.setMaxReceiveSize(longestAnswer);
+        UseCard(terminal, [&](CCiaCard& card) {
+            card.selectDF(Application(), ByteVector(0), nullptr);
+            for (const int length : {1, 255, 256, 257, 4096}) {
+                SCOPED_TRACE(std::to_string(length) + " in " + std::to_string(longestAnswer));
+                const ByteVector start(VC::ByteVectorBase(content.begin(), length));
+                EXPECT_EQ(card.readBinary(static_cast<unsigned short>(0x4401), 0, length), start);
+                EXPECT_EQ(card.readBinary(0, length), start);
+            }
+        });
+    }
+}
+
 namespace {
 
 // The channel's state, where all processes find it.
