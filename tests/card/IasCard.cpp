@@ -42,13 +42,6 @@ NamedData SplitName(Bytes data) {
     return {object.tag, Encode(reference.tag, reference.value), object.value};
 }
 
-std::size_t NumberIn(const Bytes& bytes) {
-    std::size_t number = 0;
-    for (const std::uint8_t byte : bytes)
-        number = number << 8 | byte;
-    return number;
-}
-
 Bytes Slice(const Bytes& bytes, std::size_t offset, std::size_t length) {
     const auto start = bytes.begin() + offset;
     return {start, start + std::min(length, bytes.size() - offset)};

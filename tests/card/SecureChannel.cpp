@@ -84,9 +84,7 @@ Bytes RetailMac(const Bytes& key, const Bytes& data) {
 
 std::size_t ExpectedLength(const Bytes& value) {
     Require(value.size() == 1 || value.size() == 2);
-    std::size_t length = 0;
-    for (const std::uint8_t byte : value)
-        length = length << 8 | byte;
+    const std::size_t length = NumberIn(value);
     return length != 0 ? length : std::size_t(1) << 8 * value.size();
 }
 

@@ -21,10 +21,7 @@ public:
     }
 
     std::uint32_t Number(std::size_t width) {
-        std::uint32_t number = 0;
-        for (const std::uint8_t byte : Take(width))
-            number = number << 8 | byte;
-        return number;
+        return static_cast<std::uint32_t>(NumberIn(Take(width)));
     }
 
     std::uint32_t Tag() {
@@ -96,6 +93,13 @@ Bytes BigEndian(std::size_t number, std::size_t width) {
     for (; width != 0; number >>= 8)
         bytes[--width] = static_cast<std::uint8_t>(number);
     return bytes;
+}
+
+std::size_t NumberIn(const Bytes& bigEndian) {
+    std::size_t number = 0;
+    for (const std::uint8_t byte : bigEndian)
+        number = number << 8 | byte;
+    return number;
 }
 
 Bytes Encode(std::uint32_t tag, const Bytes& value) {

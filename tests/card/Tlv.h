@@ -15,6 +15,7 @@ struct Tlv {
 
 void Append(Bytes& target, const Bytes& bytes);
 Bytes BigEndian(std::size_t number, std::size_t width);
+std::size_t NumberIn(const Bytes& bigEndian);
 Bytes Encode(std::uint32_t tag, const Bytes& value);
 
 // These throw std::invalid_argument for bytes that aren't whole objects.

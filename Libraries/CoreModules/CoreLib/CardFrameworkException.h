@@ -82,4 +82,10 @@ private:
     char m_message[256] = {};
 };
 
+// Throws a CardFrameworkException with that text unless the condition holds.
+inline void Require(bool condition, const char* otherwise = ExcFail) {
+    if (!condition)
+        throw CardFrameworkException(otherwise);
+}
+
 } // namespace VC

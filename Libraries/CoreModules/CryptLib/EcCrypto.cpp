@@ -29,11 +29,6 @@ using Signature = std::unique_ptr<ECDSA_SIG, ReleaseWith<ECDSA_SIG_free>>;
 
 constexpr unsigned char kZero = 0;
 
-void Require(bool succeeded, const char* otherwise = ExcFail) {
-    if (!succeeded)
-        throw CardFrameworkException(otherwise);
-}
-
 // Stands at the head of every operation that calls OpenSSL.
 class OpenSslCall {
     struct Available {

@@ -13,14 +13,7 @@ constexpr unsigned char kPadding = 0xBB;
 constexpr unsigned char kPaddingEnd = 0xBA;
 constexpr unsigned char kTrailer = 0xBC;
 
-void Require(bool condition, const char* otherwise = VC::ExcMessageIntegrityError) {
-    if (!condition)
-        throw VC::CardFrameworkException(otherwise);
-}
-
-VC::ByteVectorBase Part(const VC::ByteVector& bytes, int start, int length) {
-    return {bytes.begin() + start, length};
-}
+using VC::Require;
 
 // What stands before the message in the representative.
 VC::ByteVector Head(int messageSize, int capacity) {
@@ -64,26 +57,26 @@ void CSignature9796_2::setMessage(const VC::ByteVector& message) {
 VC::ByteVector CSignature9796_2::RecoveredMessage() const {
     const int end = 1 + capacity();
     const unsigned char head = m_toBeSigned[0];
-    Require(head == kPartial || head == kFull || head == kPadded);
-    Require((head == kPartial) != m_nonRecoverable.empty());
+    Require(head == kPartial || head == kFull || head == kPadded, VC::ExcMessageIntegrityError);
+    Require((head == kPartial) != m_nonRecoverable.empty(), VC::ExcMessageIntegrityError);
     int start = 1;
     if (head == kPadded) {
         while (start < end && m_toBeSigned[start] == kPadding)
             ++start;
-        Require(start < end && m_toBeSigned[start] == kPaddingEnd);
+        Require(start < end && m_toBeSigned[start] == kPaddingEnd, VC::ExcMessageIntegrityError);
         ++start;
     }
-    return Part(m_toBeSigned, start, end - start);
+    return m_toBeSigned.substr(start, end - start);
 }
 
 VC::ByteVector CSignature9796_2::message() const {
     const int hashStart = 1 + capacity();
-    Require(m_toBeSigned.size() == m_keySize);
+    Require(m_toBeSigned.size() == m_keySize, VC::ExcMessageIntegrityError);
     VC::ByteVector message = RecoveredMessage();
     message += m_nonRecoverable;
     const VC::ByteVector hash = VC::CDigest(m_algorithm, message);
-    Require(Part(m_toBeSigned, hashStart, hash.size()) == hash);
-    Require(m_toBeSigned[m_keySize - 1] == kTrailer);
+    Require(m_toBeSigned.substr(hashStart, hash.size()) == hash, VC::ExcMessageIntegrityError);
+    Require(m_toBeSigned[m_keySize - 1] == kTrailer, VC::ExcMessageIntegrityError);
     return message;
 }
 

@@ -11,10 +11,7 @@ namespace {
 constexpr unsigned char kConstructed = 0x20;
 constexpr unsigned char kLongForm = 0x80;
 
-void Check(bool condition, const char* failure) {
-    if (!condition)
-        throw VC::CardFrameworkException(failure);
-}
+using VC::Require;
 
 VC::ByteVectorBase Part(const VC::ByteVectorBase& bytes, int start, int length) {
     return {bytes.begin() + start, length};
@@ -57,32 +54,32 @@ public:
     unsigned long Tag() {
         constexpr int kLongest = 4;
         constexpr unsigned char kContinues = 0x1F;
-        Check(!AtEnd(), VC::ExcIllegalParameter);
+        Require(!AtEnd(), VC::ExcIllegalParameter);
         const int start = m_position;
         unsigned char byte = Next();
         unsigned long tag = byte;
         bool continues = (byte & kContinues) == kContinues;
         while (continues) {
-            Check(m_position - start < kLongest, VC::ExcFormatDecodingError);
+            Require(m_position - start < kLongest, VC::ExcFormatDecodingError);
             byte = Next();
             tag = tag << 8 | byte;
             continues = (byte & 0x80) != 0;
         }
-        Check(!AtEnd(), VC::ExcFormatDecodingError);
+        Require(!AtEnd(), VC::ExcFormatDecodingError);
         return tag;
     }
 
     // What the length says; the bytes may be fewer.
     int Length() {
         constexpr int kLargestBeforeShift = 0x7FFFFF;
-        Check(!AtEnd(), VC::ExcIllegalParameter);
+        Require(!AtEnd(), VC::ExcIllegalParameter);
         const unsigned char first = Next();
         if (first < kLongForm)
             return first;
-        Check(first != kLongForm, VC::ExcFormatDecodingError);
+        Require(first != kLongForm, VC::ExcFormatDecodingError);
         int length = 0;
         for (int i = first & ~kLongForm; i > 0; --i) {
-            Check(length <= kLargestBeforeShift, VC::ExcFormatDecodingError);
+            Require(length <= kLargestBeforeShift, VC::ExcFormatDecodingError);
             length = length << 8 | Next();
         }
         return length;
@@ -104,13 +101,13 @@ public:
     }
 
     VC::ByteVectorBase TakeAll(int length) {
-        Check(length <= Rest(), VC::ExcFormatDecodingError);
+        Require(length <= Rest(), VC::ExcFormatDecodingError);
         return Take(length);
     }
 
 private:
     unsigned char Next() {
-        Check(!AtEnd(), VC::ExcFormatDecodingError);
+        Require(!AtEnd(), VC::ExcFormatDecodingError);
         return m_bytes[m_position++];
     }
 
@@ -136,13 +133,13 @@ std::vector<CBerTlv> Scan(const VC::ByteVectorBase& bytes, const unsigned long* 
 }
 
 CBerTlv TheOnly(std::vector<CBerTlv> found) {
-    Check(found.size() <= 1, VC::ExcFormatDecodingError);
+    Require(found.size() <= 1, VC::ExcFormatDecodingError);
     return found.empty() ? CBerTlv() : std::move(found.front());
 }
 
 void Split(const VC::ByteVectorBase& content, int depth, VC::ByteVector& headers,
            VC::ByteVector& values) {
-    Check(depth < CBerTlv::kMaxDepth, VC::ExcFormatDecodingError);
+    Require(depth < CBerTlv::kMaxDepth, VC::ExcFormatDecodingError);
     for (Reader reader(content); !reader.AtEnd();) {
         const unsigned long tag = reader.Tag();
         const int length = reader.Length();
@@ -160,7 +157,7 @@ void Split(const VC::ByteVectorBase& content, int depth, VC::ByteVector& headers
 }
 
 VC::ByteVector Merge(const VC::ByteVectorBase& headers, int depth, Reader& values) {
-    Check(depth < CBerTlv::kMaxDepth, VC::ExcFormatDecodingError);
+    Require(depth < CBerTlv::kMaxDepth, VC::ExcFormatDecodingError);
     VC::ByteVector content(0);
     for (Reader reader(headers); !reader.AtEnd();) {
         const int start = reader.Position();
@@ -184,7 +181,7 @@ CBerTlv::CBerTlv(unsigned long tag, const VC::ByteVectorBase& value)
     : m_isNull(false), m_tag(tag), m_value(value) {}
 
 CBerTlv::CBerTlv(unsigned long tag, int n) : m_isNull(false), m_tag(tag) {
-    Check(n >= 0, VC::ExcIllegalParameter);
+    Require(n >= 0, VC::ExcIllegalParameter);
     m_value.resize(n, 0);
 }
 
@@ -211,17 +208,17 @@ void CBerTlv::Decode(const VC::ByteVector& bytes, bool isLenient) {
     m_isNull = false;
 }
 
-void CBerTlv::Require(bool isConstructed) const {
-    Check(constructed() == isConstructed, VC::ExcFail);
+void CBerTlv::RequireForm(bool isConstructed) const {
+    Require(constructed() == isConstructed, VC::ExcFail);
 }
 
 unsigned long CBerTlv::tag() const {
-    Check(!m_isNull, VC::ExcFail);
+    Require(!m_isNull, VC::ExcFail);
     return m_tag;
 }
 
 VC::ByteVector CBerTlv::data() const {
-    Check(!m_isNull, VC::ExcFail);
+    Require(!m_isNull, VC::ExcFail);
     return m_value;
 }
 
@@ -234,25 +231,25 @@ int CBerTlv::tagClass() const {
 }
 
 void CBerTlv::setData(const VC::ByteVectorBase& value) {
-    Check(!m_isNull, VC::ExcFail);
+    Require(!m_isNull, VC::ExcFail);
     m_value = value;
 }
 
 unsigned char CBerTlv::asByte() const {
-    Require(false);
-    Check(m_value.size() == 1, VC::ExcFormatDecodingError);
+    RequireForm(false);
+    Require(m_value.size() == 1, VC::ExcFormatDecodingError);
     return m_value[0];
 }
 
 unsigned short CBerTlv::asShort() const {
-    Require(false);
-    Check(m_value.size() == 2, VC::ExcFormatDecodingError);
+    RequireForm(false);
+    Require(m_value.size() == 2, VC::ExcFormatDecodingError);
     return static_cast<unsigned short>(m_value[0] << 8 | m_value[1]);
 }
 
 unsigned long CBerTlv::asNumber() const {
-    Require(false);
-    Check(!m_value.empty() && m_value.size() <= 8, VC::ExcFormatDecodingError);
+    RequireForm(false);
+    Require(!m_value.empty() && m_value.size() <= 8, VC::ExcFormatDecodingError);
     unsigned long number = 0;
     for (const unsigned char byte : m_value)
         number = number << 8 | byte;
@@ -260,23 +257,23 @@ unsigned long CBerTlv::asNumber() const {
 }
 
 void CBerTlv::setByte(unsigned char value) {
-    Require(false);
+    RequireForm(false);
     m_value = VC::ByteVector(value, 1);
 }
 
 void CBerTlv::setShort(unsigned short value) {
-    Require(false);
+    RequireForm(false);
     m_value.clear();
     m_value.Append(value);
 }
 
 void CBerTlv::setNumber(unsigned long value) {
-    Require(false);
+    RequireForm(false);
     m_value = NumberBytes(value);
 }
 
 void CBerTlv::addSubTlv(const VC::ByteVectorBase& encoding) {
-    Require(true);
+    RequireForm(true);
     m_value += encoding;
 }
 
@@ -295,12 +292,12 @@ CBerTlv& CBerTlv::operator<<(const CBerTlv& child) {
 }
 
 std::vector<CBerTlv> CBerTlv::getSubTlvs() const {
-    Require(true);
+    RequireForm(true);
     return Scan(m_value, nullptr, false);
 }
 
 std::vector<CBerTlv> CBerTlv::getSubTlvs(unsigned long tag) const {
-    Require(true);
+    RequireForm(true);
     return Scan(m_value, &tag, false);
 }
 
@@ -352,7 +349,7 @@ VC::ByteVector CBerTlv::octet() const {
 }
 
 void CBerTlv::split(VC::ByteVector& headers, VC::ByteVector& values) const {
-    Require(true);
+    RequireForm(true);
     VC::ByteVector newHeaders(0);
     VC::ByteVector newValues(0);
     Split(m_value, 0, newHeaders, newValues);
@@ -361,10 +358,10 @@ void CBerTlv::split(VC::ByteVector& headers, VC::ByteVector& values) const {
 }
 
 void CBerTlv::merge(const VC::ByteVectorBase& headers, const VC::ByteVectorBase& values) {
-    Require(true);
+    RequireForm(true);
     Reader reader(values);
     VC::ByteVector content = Merge(headers, 0, reader);
-    Check(reader.AtEnd(), VC::ExcIllegalParameter);
+    Require(reader.AtEnd(), VC::ExcIllegalParameter);
     m_value = std::move(content);
 }
 

@@ -82,7 +82,7 @@ public:
 
 private:
     void Decode(const VC::ByteVector& bytes, bool isLenient);
-    void Require(bool isConstructed) const;
+    void RequireForm(bool isConstructed) const;
 
     bool m_isNull = true;
     int m_mode = 0;

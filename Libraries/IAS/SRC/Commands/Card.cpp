@@ -16,10 +16,7 @@ namespace {
 
 constexpr int kLastOffset = 0xFFFF;
 
-void Check(bool condition, const char* failure) {
-    if (!condition)
-        throw VC::CardFrameworkException(failure);
-}
+using VC::Require;
 
 // Gives a variable another value for as long as this lives.
 template <typename T>
@@ -40,12 +37,12 @@ constexpr int kCurrent = 0;
 constexpr int kLastShortId = 30;
 
 int File(unsigned short fid) {
-    Check(fid > kLastShortId + 1, VC::ExcIllegalParameter);
+    Require(fid > kLastShortId + 1, VC::ExcIllegalParameter);
     return fid;
 }
 
 int File(unsigned char sfi) {
-    Check(sfi != kCurrent && sfi <= kLastShortId, VC::ExcIllegalParameter);
+    Require(sfi != kCurrent && sfi <= kLastShortId, VC::ExcIllegalParameter);
     return sfi;
 }
 
@@ -55,7 +52,7 @@ bool NeedsOddForm(int file, int offset) {
 }
 
 VC::ByteVector OffsetObject(int offset) {
-    Check(offset <= kLastOffset, VC::ExcFail);
+    Require(offset <= kLastOffset, VC::ExcFail);
     CBerTlv object(0x54, 0);
     object.setShort(static_cast<unsigned short>(offset));
     return object;
@@ -84,7 +81,7 @@ public:
                               CBerTlv::getBerTlvSize(answer, 0) == answer.size();
         if (!m_areObjects)
             m_areObjects = isObject;
-        Check(isObject || !*m_areObjects, VC::ExcFormatDecodingError);
+        Require(isObject || !*m_areObjects, VC::ExcFormatDecodingError);
         return *m_areObjects ? CBerTlv(answer).data() : answer;
     }
 
@@ -94,10 +91,6 @@ public:
 private:
     std::optional<bool> m_areObjects;
 };
-
-VC::ByteVector Start(const VC::ByteVector& bytes, int length) {
-    return VC::ByteVectorBase(bytes.begin(), std::min(bytes.size(), length));
-}
 
 // Where the whole objects end that lie behind `start`.
 int EndOfObjects(const VC::ByteVector& bytes, int start) {
@@ -119,7 +112,7 @@ CCard& CCard::operator=(const CCard& other) {
 }
 
 CTerminal& CCard::terminal() const {
-    Check(m_setup.terminal != nullptr, VC::ExcFail);
+    Require(m_setup.terminal != nullptr, VC::ExcFail);
     return *m_setup.terminal;
 }
 
@@ -136,7 +129,7 @@ void CCard::setSecureMessageHandler(CSecureMessaging* handler) {
 }
 
 void CCard::smon() {
-    Check(m_setup.handler != nullptr, VC::ExcIllegalParameter);
+    Require(m_setup.handler != nullptr, VC::ExcIllegalParameter);
     m_setup.isProtecting = true;
 }
 
@@ -146,12 +139,12 @@ void CCard::establishSecureMessaging() {
 }
 
 void CCard::setReadBufferSize(int n) {
-    Check(n >= 1 && n <= 256, VC::ExcIllegalParameter);
+    Require(n >= 1 && n <= 256, VC::ExcIllegalParameter);
     m_setup.readBufferSize = n;
 }
 
 void CCard::setLogicalChannel(int n) {
-    Check(n >= 0 && n <= kLogicalChannel, VC::ExcIllegalParameter);
+    Require(n >= 0 && n <= kLogicalChannel, VC::ExcIllegalParameter);
     m_class = static_cast<unsigned char>((m_class & ~kLogicalChannel) | n);
 }
 
@@ -178,7 +171,7 @@ CCardResponse CCard::SendAPDU(const CCardCommand& command, unsigned long le) {
     const bool isOutermost = m_depth == 1;
     const bool isProtected = sm();
     if (isProtected && !Channel().active()) {
-        Check(isOutermost, VC::ExcFail);
+        Require(isOutermost, VC::ExcFail);
         OpenChannel();
     }
     CCardExchange exchange(terminal, isProtected ? &Channel() : nullptr, command, le);
@@ -191,7 +184,7 @@ CCardResponse CCard::SendAPDU(const CCardCommand& command, unsigned long le) {
 }
 
 CSecureMessaging& CCard::Channel() const {
-    Check(m_setup.handler != nullptr, VC::ExcFail);
+    Require(m_setup.handler != nullptr, VC::ExcFail);
     return *m_setup.handler;
 }
 
@@ -380,25 +373,21 @@ int CCard::ReadSize() const {
 }
 
 // 256 bytes are asked for as a length of 0, which may bring more.
-VC::ByteVector CCard::Read(int file, int offset, int size) const {
-    return sendReceive(FileCommand(0xB0, file, offset), static_cast<unsigned char>(size)).data;
-}
-
-// Some cards refuse to read on where the file ends; through a channel that could be forged.
-VC::ByteVector CCard::ReadOn(int file, int offset, int size) const {
+VC::ByteVector CCard::Read(int file, int offset, int size, bool goesOn) const {
     constexpr int kOffsetOutsideFile = 0x6B00;
-    const bool isProtected = sm();
+    // Some cards refuse to read on where the file ends; through a channel that could be forged.
+    const bool mayEndHere = goesOn && !sm();
     try {
-        return Read(file, offset, size);
+        return sendReceive(FileCommand(0xB0, file, offset), static_cast<unsigned char>(size)).data;
     } catch (const SCU::IsoException& e) {
-        if (isProtected || e.sw12() != kOffsetOutsideFile)
+        if (!mayEndHere || e.sw12() != kOffsetOutsideFile)
             throw;
     }
     return nodata;
 }
 
 VC::ByteVector CCard::ReadFile(int file, int offset, int length) const {
-    Check(offset >= 0 && length > 0, VC::ExcIllegalParameter);
+    Require(offset >= 0 && length > 0, VC::ExcIllegalParameter);
     const int most = ReadSize();
     OddAnswers oddAnswers;
     VC::ByteVector content(std::min(length, kLastOffset + 1));
@@ -407,8 +396,7 @@ VC::ByteVector CCard::ReadFile(int file, int offset, int length) const {
         const int left = std::min(length - content.size(), most);
         const bool isOdd = NeedsOddForm(file, place);
         const int size = isOdd ? oddAnswers.SizeFor(left, most) : left;
-        const VC::ByteVector answer =
-            content.empty() ? Read(file, place, size) : ReadOn(file, place, size);
+        const VC::ByteVector answer = Read(file, place, size, !content.empty());
         if (answer.empty())
             break;
         const VC::ByteVector part = isOdd ? oddAnswers.Content(answer) : answer;
@@ -417,13 +405,13 @@ VC::ByteVector CCard::ReadFile(int file, int offset, int length) const {
         if (answer.size() < size - oddAnswers.MostUnused() || (part.empty() && hadRoom))
             break;
     }
-    return Start(content, length);
+    return content.substr(0, length);
 }
 
 void CCard::UpdateFile(int file, int offset, const VC::ByteVector& data) {
     constexpr int kMost = 255;
     constexpr int kAroundOddForm = 7; // the place, and the header of the data
-    Check(offset >= 0 && !data.empty(), VC::ExcIllegalParameter);
+    Require(offset >= 0 && !data.empty(), VC::ExcIllegalParameter);
     // Not every card takes this command in a chain.
     const int room =
         std::min(terminal().maxSendSize(), kMost) - (sm() ? Channel().commandOverhead() : 0);
@@ -440,7 +428,7 @@ void CCard::UpdateFile(int file, int offset, const VC::ByteVector& data) {
 
 void CCard::EraseFile(int file, int offset, int end) {
     constexpr int kToEndOfFile = -1;
-    Check(offset >= 0 && end >= kToEndOfFile, VC::ExcIllegalParameter);
+    Require(offset >= 0 && end >= kToEndOfFile, VC::ExcIllegalParameter);
     CCardCommand command = FileCommand(0x0E, file, offset);
     if (end != kToEndOfFile)
         command.data += OffsetObject(end);
@@ -450,23 +438,22 @@ void CCard::EraseFile(int file, int offset, int end) {
 }
 
 VC::ByteVector CCard::readTLV(int maxLength) const {
-    Check(maxLength > 0, VC::ExcIllegalParameter);
+    Require(maxLength > 0, VC::ExcIllegalParameter);
     const int most = ReadSize();
     VC::ByteVector content(0);
     int end = 0;
     while (content.size() < maxLength) {
-        Check(!NeedsOddForm(kCurrent, content.size()), VC::ExcFail);
+        Require(!NeedsOddForm(kCurrent, content.size()), VC::ExcFail);
         const int size = std::min(most, maxLength - content.size());
-        const VC::ByteVector answer =
-            content.empty() ? Read(kCurrent, 0, size) : ReadOn(kCurrent, content.size(), size);
+        const VC::ByteVector answer = Read(kCurrent, content.size(), size, !content.empty());
         content += answer;
         end = EndOfObjects(content, end);
         if (end < content.size() && content.at(end) == 0)
-            return Start(content, std::min(end, maxLength));
+            return content.substr(0, std::min(end, maxLength));
         if (answer.empty())
             break;
     }
-    return Start(content, maxLength);
+    return content.substr(0, maxLength);
 }
 
 } // namespace IAS

@@ -158,8 +158,7 @@ private:
                          const VC::ByteVector& data = nodata) const;
     CCardCommand FileCommand(int ins, int file, int offset) const;
     int ReadSize() const;
-    VC::ByteVector Read(int file, int offset, int size) const;
-    VC::ByteVector ReadOn(int file, int offset, int size) const;
+    VC::ByteVector Read(int file, int offset, int size, bool goesOn) const;
     VC::ByteVector ReadFile(int file, int offset, int length) const;
     void UpdateFile(int file, int offset, const VC::ByteVector& data);
     void EraseFile(int file, int offset, int end);

@@ -31,10 +31,6 @@ VC::ByteVector MasterFile() {
     return VC::ByteVector("3F00", kIdSize);
 }
 
-VC::ByteVector Part(const VC::ByteVector& bytes, int start, int end) {
-    return VC::ByteVectorBase(bytes.begin() + start, end - start);
-}
-
 unsigned char Answer(const CFileControlParameters* fcp) {
     return fcp != nullptr ? kParameters : kNothing;
 }
@@ -47,11 +43,11 @@ struct CCiaCard::Target {
         : aid(name), path(givenPath) {
         if (path.size() % kIdSize != 0)
             throw VC::CardFrameworkException(VC::ExcIllegalParameter);
-        isFromRoot = path.size() >= kIdSize && Part(path, 0, kIdSize) == MasterFile();
+        isFromRoot = path.substr(0, kIdSize) == MasterFile();
         if (!isFromRoot)
             return;
         aid.clear();
-        path = Part(path, kIdSize, path.size());
+        path = path.substr(kIdSize, path.size());
     }
 
     VC::ByteVector aid;
@@ -101,13 +97,13 @@ void CCiaCard::SelectFile(const Target& target, CFileControlParameters* fcp) {
     if (path.empty())
         throw VC::CardFrameworkException(VC::ExcIllegalParameter);
     const int parentSize = path.size() - kIdSize;
-    const VC::ByteVector parent = Part(path, 0, parentSize);
+    const VC::ByteVector parent = path.substr(0, parentSize);
     const bool isNear = m_selection && m_selection->aid == target.aid;
     if (isNear && fcp == nullptr && m_selection->file == path)
         return;
     const VC::ByteVector answer =
         isNear && m_selection->folder == parent
-            ? select(kChildFile, Answer(fcp), Part(path, parentSize, path.size()))
+            ? select(kChildFile, Answer(fcp), path.substr(parentSize, kIdSize))
             : SelectPath(target, Answer(fcp));
     m_selection = Selection{target.aid, parent, path};
     if (fcp != nullptr)

@@ -27,10 +27,7 @@ enum Tag : unsigned long {
     kProprietaryBer = 0xA5,
 };
 
-void Check(bool condition, const char* failure = VC::ExcIllegalParameter) {
-    if (!condition)
-        throw VC::CardFrameworkException(failure);
-}
+using VC::Require;
 
 // ---- Reading ----
 
@@ -40,7 +37,7 @@ CBerTlv TemplateOf(const VC::ByteVector& bytes) {
         const CBerTlv inner = answer.getSubTlv(kFcp);
         return inner.isNull() ? answer : inner;
     }
-    Check(answer.tag() == kFcp, VC::ExcFormatDecodingError);
+    Require(answer.tag() == kFcp, VC::ExcFormatDecodingError);
     return answer;
 }
 
@@ -66,7 +63,7 @@ void ReadShortIdentifier(const CBerTlv& parent, VC::ByteVector& value) {
     value = child.data();
     if (value.empty())
         value.Append(CFileControlParameters::noShortFileID);
-    Check(value.size() == 1, VC::ExcFormatDecodingError);
+    Require(value.size() == 1, VC::ExcFormatDecodingError);
 }
 
 void Read(const CBerTlv& parent, Tag tag, CFileControlParameters::SecurityAttributes& attributes) {
@@ -116,7 +113,7 @@ void Write(CBerTlv& parent, Tag tag, const CFileControlParameters::SecurityAttri
 
 CFileControlParameters::CFileControlParameters(FileType type)
     : m_descriptor(type == DF ? kDF : kTransparentEF) {
-    Check(type == DF || type == TransparentEF, VC::ExcFail);
+    Require(type == DF || type == TransparentEF, VC::ExcFail);
 }
 
 CFileControlParameters& CFileControlParameters::operator=(const VC::ByteVector& bytes) {
@@ -191,33 +188,33 @@ CFileControlParameters::State CFileControlParameters::state() const {
 }
 
 void CFileControlParameters::setSizeExclStruct(int size) {
-    Check(size >= 0 && size <= 0xFFFF);
+    Require(size >= 0 && size <= 0xFFFF, VC::ExcIllegalParameter);
     m_sizeExclStruct = size;
 }
 
 void CFileControlParameters::setSizeInclStruct(int size) {
-    Check(size >= 0 && size <= 0xFFFF);
+    Require(size >= 0 && size <= 0xFFFF, VC::ExcIllegalParameter);
     m_sizeInclStruct = size;
 }
 
 void CFileControlParameters::setFileIdentifier(const VC::ByteVector& bytes) {
-    Check(bytes.empty() || bytes.size() == 2);
+    Require(bytes.empty() || bytes.size() == 2, VC::ExcIllegalParameter);
     m_fileIdentifier = bytes;
 }
 
 void CFileControlParameters::setShortFileIdentifier(const VC::ByteVector& bytes) {
-    Check(bytes.size() <= 1);
+    Require(bytes.size() <= 1, VC::ExcIllegalParameter);
     m_shortFileIdentifier = bytes;
 }
 
 void CFileControlParameters::setDfName(const VC::ByteVector& bytes) {
-    Check(bytes.empty() || (bytes.size() >= 5 && bytes.size() <= 16));
+    Require(bytes.empty() || (bytes.size() >= 5 && bytes.size() <= 16), VC::ExcIllegalParameter);
     m_dfName = bytes;
 }
 
 CFileControlParameters::SecurityAttributes
 CFileControlParameters::securityAttributesCompact(CommunicationMode mode) const {
-    Check(mode == Contact || mode == Contactless);
+    Require(mode == Contact || mode == Contactless, VC::ExcIllegalParameter);
     return mode == Contact ? m_contact : m_contactless;
 }
 

@@ -49,14 +49,7 @@ constexpr struct {
     {Protection::HeaderBlockAlways, {0, 0, 0, 0, 1, 0, 0, 0}},
 };
 
-void Check(bool condition, const char* failure) {
-    if (!condition)
-        throw VC::CardFrameworkException(failure);
-}
-
-VC::ByteVector Start(const VC::ByteVector& bytes, int length) {
-    return VC::ByteVectorBase(bytes.begin(), std::min(length, bytes.size()));
-}
+using VC::Require;
 
 bool IsKeySize(int algorithm, int size) {
     return size == 16 || (algorithm == Channel::Aes && (size == 24 || size == 32));
@@ -72,14 +65,14 @@ VC::ByteVector ValueOf(const CBerTlv& object) {
     VC::ByteVector value = object.data();
     if ((object.tag() & ~1UL) != kPaddedCryptogram)
         return value;
-    Check(value.size() >= 9 && value[0] == kIso9797Indicator, VC::ExcFormatDecodingError);
+    Require(value.size() >= 9 && value[0] == kIso9797Indicator, VC::ExcFormatDecodingError);
     value.erase(0, 0);
     return value;
 }
 
 VC::ByteVector LengthValue(unsigned long length) {
     constexpr unsigned long kLongest = 65536;
-    Check(length <= kLongest, VC::ExcIllegalParameter);
+    Require(length <= kLongest, VC::ExcIllegalParameter);
     VC::ByteVector value(2);
     if (length <= 256)
         value.Append(static_cast<unsigned char>(length));
@@ -97,7 +90,7 @@ std::vector<VC::ByteVector> ObjectsIn(const VC::ByteVector& bytes) {
             continue;
         }
         const int size = CBerTlv::getBerTlvSize(bytes, start);
-        Check(size > 0 && size <= bytes.size() - start, VC::ExcFormatDecodingError);
+        Require(size > 0 && size <= bytes.size() - start, VC::ExcFormatDecodingError);
         objects.emplace_back(VC::ByteVectorBase(bytes.begin() + start, size));
         start += size;
     }
@@ -138,8 +131,8 @@ std::optional<Record> ReadRecord(const VC::ByteVector& bytes) {
 // ---- Set-up ----
 
 void CIasSecureMessaging::setIasVersion(IasVersion version) {
-    Check((version != Version2 && version != Version3) || m_kenc != nullptr,
-          VC::ExcIllegalParameter);
+    Require((version != Version2 && version != Version3) || m_kenc != nullptr,
+            VC::ExcIllegalParameter);
     m_version = version;
     if (version < Version0 || version > Version3)
         return;
@@ -151,8 +144,8 @@ void CIasSecureMessaging::setIasVersion(IasVersion version) {
 }
 
 void CIasSecureMessaging::setSessKeyAlgo(SymmetricAlgorithm algorithm, int keySize) {
-    Check((algorithm == TripleDes || algorithm == Aes) && IsKeySize(algorithm, keySize),
-          VC::ExcIllegalParameter);
+    Require((algorithm == TripleDes || algorithm == Aes) && IsKeySize(algorithm, keySize),
+            VC::ExcIllegalParameter);
     m_keySize = keySize;
     if (algorithm == m_algorithm)
         return;
@@ -170,8 +163,8 @@ void CIasSecureMessaging::setSessKeyAlgo(SymmetricAlgorithm algorithm, int keySi
 }
 
 void CIasSecureMessaging::setSessionKeys(const VC::ByteVector& kenc, const VC::ByteVector& kmac) {
-    Check(kenc.size() == m_keySize && kmac.size() == m_keySize, VC::ExcIllegalParameter);
-    Check(m_kenc != nullptr, VC::ExcFail);
+    Require(kenc.size() == m_keySize && kmac.size() == m_keySize, VC::ExcIllegalParameter);
+    Require(m_kenc != nullptr, VC::ExcFail);
     if (m_retailMac)
         m_retailMac->setKey(kmac);
     else
@@ -189,29 +182,29 @@ void CIasSecureMessaging::deriveSessionKeys(const VC::ByteVector& secret,
         VC::ByteVector input(secret.size() + 4);
         input += secret;
         input.Append(use);
-        return Start(VC::CDigest(digest, input), m_keySize);
+        return VC::ByteVector(VC::CDigest(digest, input)).substr(0, m_keySize);
     };
     setSessionKeys(derive(1), derive(2));
 }
 
 void CIasSecureMessaging::setSsc(const VC::ByteVector& ssc) {
-    Check(m_kenc != nullptr, VC::ExcFunctionNotAllowed);
-    Check(ssc.size() == m_kenc->BlockLength(), VC::ExcIllegalParameter);
+    Require(m_kenc != nullptr, VC::ExcFunctionNotAllowed);
+    Require(ssc.size() == m_kenc->BlockLength(), VC::ExcIllegalParameter);
     m_ssc = ssc;
 }
 
 void CIasSecureMessaging::setSnIcc(const VC::ByteVector& serialNumber) {
-    Check(serialNumber.size() >= 8, VC::ExcIllegalParameter);
+    Require(serialNumber.size() >= 8, VC::ExcIllegalParameter);
     m_snIcc = serialNumber;
 }
 
 void CIasSecureMessaging::setSnIfd(const VC::ByteVector& serialNumber) {
-    Check(serialNumber.size() >= 8, VC::ExcIllegalParameter);
+    Require(serialNumber.size() >= 8, VC::ExcIllegalParameter);
     m_snIfd = serialNumber;
 }
 
 void CIasSecureMessaging::setKeyDerivationAlg(VC::CDigest::Algorithm digest) {
-    Check(digest == VC::CDigest::SHA1 || digest == VC::CDigest::SHA256, VC::ExcIllegalParameter);
+    Require(digest == VC::CDigest::SHA1 || digest == VC::CDigest::SHA256, VC::ExcIllegalParameter);
     m_keyDerivationAlg = digest;
 }
 
@@ -263,8 +256,8 @@ VC::ByteVector CIasSecureMessaging::Mac(const VC::ByteVector& data) const {
         mac = IASSCU::CMac(*m_kmac, IASSCU::AddPadding(input, CSymmetricKey::Iso9797Padding,
                                                        m_kmac->BlockLength()));
     }
-    Check(m_macLength <= mac.size(), VC::ExcFail);
-    return m_macLength > 0 ? Start(mac, m_macLength) : mac;
+    Require(m_macLength <= mac.size(), VC::ExcFail);
+    return m_macLength > 0 ? mac.substr(0, m_macLength) : mac;
 }
 
 VC::ByteVector CIasSecureMessaging::DataObject(const CCardCommand& command) const {
@@ -293,7 +286,7 @@ VC::ByteVector CIasSecureMessaging::MacInput(const CCardCommand& command,
 }
 
 CCardCommand CIasSecureMessaging::encode(const CCardCommand& command, unsigned long le) {
-    Check(m_kenc != nullptr, VC::ExcFunctionNotAllowed);
+    Require(m_kenc != nullptr, VC::ExcFunctionNotAllowed);
     if (!Has(CommandMac) && !Has(CommandEncryption))
         return command;
     const bool hasData = !command.data.empty() || Has(WrapEmptyData);
@@ -325,19 +318,19 @@ CIasSecureMessaging::Payload CIasSecureMessaging::Verify(const CCardResponse& re
     bool isCounted = false;
     bool isVerified = false;
     for (const VC::ByteVector& encoding : ObjectsIn(response.data)) {
-        Check(!isVerified, VC::ExcFormatDecodingError);
+        Require(!isVerified, VC::ExcFormatDecodingError);
         const CBerTlv object(encoding);
         const unsigned long tag = object.tag();
         const bool isCovered = tag % 2 != 0;
         if (tag == kMac) {
             if (!isCounted)
                 CountUp();
-            Check(IASSCU::IsSameMac(object.data(), Mac(covered)), VC::ExcMessageIntegrityError);
+            Require(IASSCU::IsSameMac(object.data(), Mac(covered)), VC::ExcMessageIntegrityError);
             isVerified = true;
         } else if (tag == kStatus) {
-            Check(object.asShort() == response.sw, VC::ExcMessageIntegrityError);
+            Require(object.asShort() == response.sw, VC::ExcMessageIntegrityError);
         } else if (IsData(tag)) {
-            Check(isCovered || !Has(CommandMac), VC::ExcMessageIntegrityError);
+            Require(isCovered || !Has(CommandMac), VC::ExcMessageIntegrityError);
             payload = {ValueOf(object), VC::ByteVector(0), (tag & ~1UL) != kPlainData};
             if (payload.isCiphered && Has(CounterVector)) {
                 CountUp();
@@ -348,12 +341,12 @@ CIasSecureMessaging::Payload CIasSecureMessaging::Verify(const CCardResponse& re
         if (isCovered)
             covered += encoding;
     }
-    Check(isVerified || !Has(CommandMac), VC::ExcMessageIntegrityError);
+    Require(isVerified || !Has(CommandMac), VC::ExcMessageIntegrityError);
     return payload;
 }
 
 CCardResponse CIasSecureMessaging::decode(const CCardResponse& response) {
-    Check(m_kenc != nullptr, VC::ExcFunctionNotAllowed);
+    Require(m_kenc != nullptr, VC::ExcFunctionNotAllowed);
     const Payload payload = Verify(response);
     if (!payload.isCiphered)
         return {response.sw, payload.value};
@@ -385,7 +378,7 @@ void CIasSecureMessaging::restore(const VC::ByteVector& record) {
         setSsc(state->ssc);
     } else {
         // Nobody knows these, so what is still sent stays secret.
-        Check(m_kenc != nullptr, VC::ExcFail);
+        Require(m_kenc != nullptr, VC::ExcFail);
         setSessionKeys(IASSCU::GenerateRandom(m_keySize), IASSCU::GenerateRandom(m_keySize));
         setSsc(IASSCU::GenerateRandom(m_kenc->BlockLength()));
     }

@@ -31,10 +31,7 @@ constexpr unsigned char kSentOnlyOnce[] = {
     0x86, 0x87, // GENERAL AUTHENTICATE
 };
 
-void Check(bool condition, const char* failure) {
-    if (!condition)
-        throw VC::CardFrameworkException(failure);
-}
+using VC::Require;
 
 // 0, or the code with which the service failed the call.
 template <typename Call>
@@ -122,7 +119,7 @@ CScuTerminal& CScuTerminal::operator=(const CScuTerminal& other) {
 }
 
 SCU::PCSCWrapper& CScuTerminal::pcsc() const {
-    Check(m_pcsc != nullptr, VC::ExcFail);
+    Require(m_pcsc != nullptr, VC::ExcFail);
     return *m_pcsc;
 }
 
@@ -148,7 +145,7 @@ void CScuTerminal::FinishRenewal() {
     } catch (...) {
     }
     m_pcsc->Status(m_status);
-    Check(m_status.dwState == SCARD_SPECIFIC, VC::ExcFail);
+    Require(m_status.dwState == SCARD_SPECIFIC, VC::ExcFail);
 }
 
 void CScuTerminal::reset() {
@@ -185,12 +182,12 @@ void CScuTerminal::sendAPDU(unsigned char cla, unsigned char ins, unsigned char 
                             VC::ByteVector& response, unsigned short& sw) {
     pcsc();
     const auto longestAnswer = static_cast<unsigned long>(m_maxReceiveSize);
-    Check(data.size() <= m_maxSendSize && le <= longestAnswer, VC::ExcIllegalParameter);
+    Require(data.size() <= m_maxSendSize && le <= longestAnswer, VC::ExcIllegalParameter);
     const bool isExtended = m_hasExtendedLength && m_commandFilter.count({cla, ins}) == 0;
     const bool wantsAll = le == longestAnswer;
-    Check(isExtended ||
-              (data.size() <= kLongestShortData && (wantsAll || le <= kLongestShortAnswer)),
-          VC::ExcIllegalParameter);
+    Require(isExtended ||
+                (data.size() <= kLongestShortData && (wantsAll || le <= kLongestShortAnswer)),
+            VC::ExcIllegalParameter);
 
     constexpr int kHeaderAndLengths = 9;
     VC::ByteVector command(kHeaderAndLengths + data.size());
@@ -241,7 +238,7 @@ bool CScuTerminal::supportsTransmitCount() const {
 
 unsigned long CScuTerminal::transmitCount() const {
     unsigned long count = 0;
-    Check(pcsc().GetTransmitCount(count) != 0, VC::ExcFail);
+    Require(pcsc().GetTransmitCount(count) != 0, VC::ExcFail);
     return count;
 }
 
@@ -252,14 +249,14 @@ void CScuTerminal::setExtendedLengthSupport(bool on) {
 }
 
 void CScuTerminal::setMaxReceiveSize(int n) {
-    Check(n >= 1 && n <= (m_hasExtendedLength ? kLongestAnswer : kLongestShortAnswer),
-          VC::ExcIllegalParameter);
+    Require(n >= 1 && n <= (m_hasExtendedLength ? kLongestAnswer : kLongestShortAnswer),
+            VC::ExcIllegalParameter);
     m_maxReceiveSize = n;
 }
 
 void CScuTerminal::setMaxSendSize(int n) {
-    Check(n >= 1 && n <= (m_hasExtendedLength ? kLongestData : kLongestShortData),
-          VC::ExcIllegalParameter);
+    Require(n >= 1 && n <= (m_hasExtendedLength ? kLongestData : kLongestShortData),
+            VC::ExcIllegalParameter);
     m_maxSendSize = n;
 }
 

@@ -13,10 +13,7 @@ namespace IASSCU {
 
 using Number = std::unique_ptr<BIGNUM, crypto::ReleaseWith<BN_clear_free>>;
 
-inline void Require(bool succeeded, const char* otherwise = VC::ExcFail) {
-    if (!succeeded)
-        throw VC::CardFrameworkException(otherwise);
-}
+using VC::Require;
 
 // Stands at the head of every operation that calls OpenSSL, and leaves the errors that the host
 // program has not read yet as they were. Throws when OpenSSL has shut down.

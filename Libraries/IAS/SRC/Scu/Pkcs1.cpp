@@ -25,10 +25,7 @@ constexpr struct {
                     {VC::CDigest::SHA1, digestInfoSHA1},
                     {VC::CDigest::SHA256, digestInfoSHA256}};
 
-void Require(bool condition, const char* otherwise) {
-    if (!condition)
-        throw VC::CardFrameworkException(otherwise);
-}
+using VC::Require;
 
 // Past the end when there is no separator.
 int DataStart(const VC::ByteVector& block, int type) {

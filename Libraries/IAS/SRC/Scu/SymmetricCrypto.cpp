@@ -13,10 +13,7 @@ namespace {
 constexpr unsigned char kZero = 0;
 constexpr unsigned char kMark = 0x80;
 
-void Check(bool condition, const char* failure) {
-    if (!condition)
-        throw VC::CardFrameworkException(failure);
-}
+using VC::Require;
 
 // Both ciphers have three sizes of keys, 8 bytes apart; the smallest is that of a block.
 bool IsKeySize(unsigned long size, unsigned long blockLength) {
@@ -71,7 +68,7 @@ VC::ByteVector AddPadding(const VC::ByteVector& data, CSymmetricKey::Padding pad
     padded += data;
     switch (padding) {
     case CSymmetricKey::NoPadding:
-        Check(data.size() % blockLength == 0, VC::ExcWrongDataLength);
+        Require(data.size() % blockLength == 0, VC::ExcWrongDataLength);
         return padded;
     case CSymmetricKey::PkcsPadding:
         padded.resize(length, static_cast<unsigned char>(length - data.size()));
@@ -88,23 +85,23 @@ VC::ByteVector StripPadding(const VC::ByteVector& data, CSymmetricKey::Padding p
                             int blockLength) {
     if (padding == CSymmetricKey::NoPadding)
         return data;
-    Check(padding == CSymmetricKey::PkcsPadding || padding == CSymmetricKey::Iso9797Padding,
-          VC::ExcFail);
-    Check(data.size() >= blockLength, VC::ExcEncryptedDataInvalid);
+    Require(padding == CSymmetricKey::PkcsPadding || padding == CSymmetricKey::Iso9797Padding,
+            VC::ExcFail);
+    Require(data.size() >= blockLength, VC::ExcEncryptedDataInvalid);
     const int length = padding == CSymmetricKey::PkcsPadding
                            ? PkcsPaddingLength(data, blockLength)
                            : Iso9797PaddingLength(data, blockLength);
-    Check(length > 0, VC::ExcEncryptedDataInvalid);
+    Require(length > 0, VC::ExcEncryptedDataInvalid);
     return VC::ByteVectorBase(data.begin(), data.size() - length);
 }
 
 void CSymmetricKey::SetKey(const VC::ByteVector& key) {
-    Check(IsKeySize(key.size(), BlockLength()), VC::ExcFail);
+    Require(IsKeySize(key.size(), BlockLength()), VC::ExcFail);
     m_key.Set(key);
 }
 
 VC::ByteVector CSymmetricKey::Key() const {
-    Check(KeySize() != 0, VC::ExcFail);
+    Require(KeySize() != 0, VC::ExcFail);
     return m_key.Get();
 }
 
@@ -122,7 +119,7 @@ VC::ByteVector CSymmetricKey::Encrypt(const VC::ByteVector& data, CipherMode mod
 
 VC::ByteVector CSymmetricKey::Decrypt(const VC::ByteVector& data, CipherMode mode, Padding padding,
                                       const VC::ByteVector& iv) const {
-    Check(data.size() % BlockLength() == 0, VC::ExcWrongEncryptedDataLength);
+    Require(data.size() % BlockLength() == 0, VC::ExcWrongEncryptedDataLength);
     VC::ByteVector blocks = data;
     Run(blocks, mode, iv, false);
     return StripPadding(blocks, padding, BlockLength());
@@ -135,12 +132,12 @@ VC::ByteVector CSymmetricKey::Decrypt(const VC::ByteVector& data, CipherMode mod
 
 void CSymmetricKey::Run(VC::ByteVector& blocks, CipherMode mode, const VC::ByteVector& iv,
                         bool encrypt) const {
-    Check(mode == Ecb || mode == Cbc, VC::ExcFail);
-    Check(Cipher(blocks, mode, iv, encrypt) == 0, VC::ExcFail);
+    Require(mode == Ecb || mode == Cbc, VC::ExcFail);
+    Require(Cipher(blocks, mode, iv, encrypt) == 0, VC::ExcFail);
 }
 
 VC::ByteVector CDESKey::GenerateKey(unsigned long n) {
-    Check(IsKeySize(n, 8), VC::ExcIllegalParameter);
+    Require(IsKeySize(n, 8), VC::ExcIllegalParameter);
     VC::ByteVector key(0);
     do {
         GenerateRandom(static_cast<int>(n), key);
@@ -160,7 +157,7 @@ int CDESKey::Cipher(VC::ByteVector& blocks, CipherMode mode, const VC::ByteVecto
     if (mode == Ecb)
         return SYS_DES3_ecb(blocks.begin(), blocks.size(), blocks.begin(), first, second, third,
                             encrypt);
-    Check(iv.size() == BlockLength(), VC::ExcFail);
+    Require(iv.size() == BlockLength(), VC::ExcFail);
     return SYS_DES3_cbc(blocks.begin(), blocks.size(), blocks.begin(), iv.begin(), first, second,
                         third, encrypt);
 }
@@ -168,13 +165,13 @@ int CDESKey::Cipher(VC::ByteVector& blocks, CipherMode mode, const VC::ByteVecto
 VC::ByteVector CAESKey::Encrypt(const VC::ByteVector& data) const {
     const VC::ByteVector key = Key();
     VC::ByteVector mac(kZero, key.size());
-    Check(SYS_CMAC_aes(data.begin(), data.size(), mac.begin(), key.begin(), key.size(), 1) == 0,
-          VC::ExcFail);
+    Require(SYS_CMAC_aes(data.begin(), data.size(), mac.begin(), key.begin(), key.size(), 1) == 0,
+            VC::ExcFail);
     return mac;
 }
 
 VC::ByteVector CAESKey::GenerateKey(unsigned long n) {
-    Check(IsKeySize(n, 16), VC::ExcIllegalParameter);
+    Require(IsKeySize(n, 16), VC::ExcIllegalParameter);
     return GenerateRandom(static_cast<int>(n));
 }
 
@@ -184,7 +181,7 @@ int CAESKey::Cipher(VC::ByteVector& blocks, CipherMode mode, const VC::ByteVecto
     if (mode == Ecb)
         return SYS_AES_ecb(blocks.begin(), blocks.size(), blocks.begin(), key.begin(), key.size(),
                            encrypt);
-    Check(iv.size() == BlockLength(), VC::ExcIllegalParameter);
+    Require(iv.size() == BlockLength(), VC::ExcIllegalParameter);
     return SYS_AES_cbc(blocks.begin(), blocks.size(), blocks.begin(), iv.begin(), key.begin(),
                        key.size(), encrypt);
 }
