@@ -100,6 +100,11 @@ void IasCard::DemandChannelForKey(std::uint8_t reference) {
     m_keys.at(reference).condition.isChannelNeeded = true;
 }
 
+void IasCard::AddHandshake(std::shared_ptr<Handshake> handshake) {
+    const std::lock_guard<std::mutex> lock(m_mutex);
+    m_handshakes.push_back(std::move(handshake));
+}
+
 void IasCard::OpenChannel(const SecureChannel& channel) {
     const std::lock_guard<std::mutex> lock(m_mutex);
     m_channel = std::make_shared<SecureChannel>(channel);
@@ -113,6 +118,8 @@ bool IasCard::HasChannel() const {
 void IasCard::Reset() {
     FileCard::Reset();
     const std::lock_guard<std::mutex> lock(m_mutex);
+    for (const auto& handshake : m_handshakes)
+        handshake->Reset();
     m_channel.reset();
     m_environment.clear();
     m_digest.reset();
@@ -142,6 +149,10 @@ IasCard::Answer IasCard::Handle(const Command& part) {
 
 // The whole command once its last part is there.
 std::optional<IasCard::Command> IasCard::Join(const Command& part) {
+    // There the bit tells that the authentication goes on: each command has an answer.
+    constexpr std::uint8_t kGeneralAuthenticate = 0x86;
+    if (part.ins == kGeneralAuthenticate)
+        return part;
     const auto header = [](const Command& command) {
         return std::tuple(command.cla, command.ins, command.p1, command.p2);
     };
@@ -195,7 +206,24 @@ IasCard::Answer IasCard::Send(std::size_t expected) {
     return part;
 }
 
+std::optional<IasCard::Answer> IasCard::ShakeHands(const Command& command) {
+    for (const auto& handshake : m_handshakes) {
+        const std::optional<Answer> answer = handshake->Execute(command);
+        if (!answer)
+            continue;
+        if (const auto channel = handshake->TakeChannel())
+            m_channel = std::make_shared<SecureChannel>(*channel);
+        return answer;
+    }
+    return std::nullopt;
+}
+
 Bytes IasCard::Execute(const Command& command) {
+    if (const std::optional<Answer> answer = ShakeHands(command)) {
+        if (answer->status != 0x9000)
+            throw Failure{*answer};
+        return answer->data;
+    }
     Require(command.cla == 0, 0x6e00);
     switch (command.ins) {
     case 0x22:

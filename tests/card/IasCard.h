@@ -4,12 +4,14 @@
 
 #include "CardKeys.h"
 #include "FileCard.h"
+#include "Handshake.h"
 #include "SecureChannel.h"
 
 #include <map>
 #include <memory>
 #include <optional>
 #include <string>
+#include <vector>
 
 namespace test {
 
@@ -43,6 +45,8 @@ public:
     void DemandChannel(const std::string& path);
     void DemandChannelForKey(std::uint8_t reference);
 
+    // Takes part in the card's commands from now on; the first one that knows a command answers it.
+    void AddHandshake(std::shared_ptr<Handshake> handshake);
     // Puts an end to the one before. A command that isn't right ends it, too.
     void OpenChannel(const SecureChannel& channel);
     bool HasChannel() const;
@@ -67,6 +71,7 @@ private:
         CardAlgorithm algorithm;
     };
 
+    std::optional<Answer> ShakeHands(const Command& command);
     std::optional<Command> Join(const Command& part);
     Answer Run(const Command& command);
     Answer RunProtected(const Command& command);
@@ -88,6 +93,7 @@ private:
     Bytes Authenticate(const Command& command);
     Bytes Decipher(const Command& command);
 
+    std::vector<std::shared_ptr<Handshake>> m_handshakes;
     std::map<std::uint8_t, PrivateKey> m_keys;
     std::map<Bytes, Bytes> m_data;
     std::map<std::uint8_t, Bytes> m_environment; // the content of each template

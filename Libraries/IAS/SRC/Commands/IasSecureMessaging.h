@@ -31,7 +31,10 @@ public:
     // WrapEmptyData for all but Version2: owners set their flags before. Versions 2 and 3 need an
     // algorithm first; another one sets the flags anew.
     void setIasVersion(IasVersion version);
+    // A restored channel has the version of its record; the one that was set is what the owner opens
+    // channels with.
     IasVersion iasVersion() const { return m_version; }
+    IasVersion chosenVersion() const { return m_chosenVersion; }
     // Keys of 16 bytes; with Aes also 24 or 32. A new algorithm needs new keys and a new counter.
     void setSessKeyAlgo(SymmetricAlgorithm algorithm, int keySize);
     SymmetricAlgorithm sessionKeyAlg() const { return m_algorithm; }
@@ -81,6 +84,7 @@ public:
 private:
     struct Payload;
 
+    void Speak(IasVersion version);
     bool Has(int flags) const { return (m_flags & flags) == flags; }
     unsigned long Tag(unsigned long even) const;
     void CountUp();
@@ -93,6 +97,7 @@ private:
 
     int m_flags = 0;
     IasVersion m_version = Version0;
+    IasVersion m_chosenVersion = Version0;
     SymmetricAlgorithm m_algorithm = NoAlgorithm;
     int m_keySize = 0;
     int m_macLength = 0;
