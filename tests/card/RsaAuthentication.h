@@ -77,18 +77,24 @@ private:
         Verifier terminal;
         Bytes terminalNumber;
         Bytes challenge;
+        bool hasOpenedChannel = false;
         bool isTerminalProven = false;
         bool hasChosenCardKey = false;
     };
 
+    bool IsVersion2() const { return m_profile.version == 2; }
     std::optional<FileCard::Answer> Choose(const FileCard::Command& command);
+    std::optional<FileCard::Answer> ChooseAgreement(const Bytes& data);
     std::optional<FileCard::Answer> ChooseIssuer(const Bytes& data);
-    std::optional<FileCard::Answer> ChooseAuthenticationKey(const Bytes& data);
-    Bytes Agree();
+    std::optional<FileCard::Answer> ChooseTerminal(const Bytes& data);
+    std::optional<FileCard::Answer> ChooseCardKey(const Bytes& data);
+    FileCard::Answer Agree(std::uint8_t ins, unsigned place);
     FileCard::Answer VerifyCertificate(const Bytes& data);
+    FileCard::Answer GiveChallenge(std::size_t length);
     FileCard::Answer VerifyTerminal(const Bytes& data);
-    Bytes ProveCard(const Bytes& terminalChallenge);
-    void OpenChannel(const Bytes& terminalChallenge);
+    FileCard::Answer ProveCard(const Bytes& terminalChallenge);
+    Cipher CipherOfChannel() const;
+    void OpenChannel(const Bytes& counter);
 
     const Profile m_profile;
     Group m_group;

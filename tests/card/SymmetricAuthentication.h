@@ -49,6 +49,8 @@ private:
     struct Run {
         std::optional<std::uint8_t> algorithm; // once the terminal has chosen the key
         Bytes challenge;
+        Bytes terminalChallenge;
+        Bytes terminalNumber;
     };
 
     std::optional<FileCard::Answer> Choose(const FileCard::Command& command);
@@ -56,9 +58,8 @@ private:
     FileCard::Answer GiveChallenge(std::size_t length);
     FileCard::Answer Authenticate(const Bytes& data);
     Bytes Mac(const Bytes& cryptogram) const;
-    Bytes Respond(const Bytes& terminalChallenge, const Bytes& terminalNumber,
-                  const Bytes& secret) const;
-    void OpenChannel(const Bytes& secret, const Bytes& terminalChallenge);
+    Bytes Respond(const Bytes& secret) const;
+    void OpenChannel(const Bytes& secret);
 
     const Profile m_profile;
     int m_triesLeft;
