@@ -59,12 +59,14 @@ private:
         bool hasChosenCardKey = false;
     };
 
+    bool IsRunning(const FileCard::Command& command) const;
     std::optional<FileCard::Answer> Choose(const FileCard::Command& command);
-    Bytes Agree(const Bytes& data);
-    void VerifyCertificate(const Bytes& data);
-    FileCard::Answer VerifyTerminal(const Bytes& data);
-    Bytes ProveCard(const Bytes& terminalChallenge);
+    FileCard::Answer Agree(const Bytes& data);
     void OpenChannel(const Bytes& counter);
+    FileCard::Answer VerifyCertificate(const FileCard::Command& command);
+    FileCard::Answer SendChallenge();
+    FileCard::Answer VerifyTerminal(const Bytes& data);
+    FileCard::Answer ProveCard(const Bytes& terminalChallenge);
 
     const Profile m_profile;
     Fault m_fault = Fault::None;

@@ -3,6 +3,7 @@
 
 #include "Handshake.h"
 #include "TestSupport.h"
+#include "Tlv.h"
 
 #include <cstdint>
 #include <map>
@@ -15,7 +16,7 @@ class IasCard;
 
 // Set it up before it gets commands:
 //
-//     auto pace = std::make_shared<PaceHandshake>(std::vector<PaceHandshake::Protocol>{{}});
+//     auto pace = std::make_shared<PaceHandshake>(std::vector{PaceHandshake::Protocol()});
 //     pace->SetPassword(PaceHandshake::kCan, {'1', '2', '3', '4', '5', '6'});
 //     pace->Publish(*card);
 //     card->AddHandshake(pace);
@@ -87,6 +88,7 @@ private:
 
     FileCard::Answer Choose(const Bytes& data);
     FileCard::Answer Authenticate(const FileCard::Command& command);
+    static bool IsNext(Step step, std::uint8_t cla, const std::vector<Tlv>& objects);
     FileCard::Answer SendNonce(Run& run, bool isInChannel) const;
     Bytes Map(Run& run, const Bytes& data) const;
     Bytes Agree(Run& run, const Bytes& data) const;
