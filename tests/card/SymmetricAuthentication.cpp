@@ -12,7 +12,7 @@ using Answer = FileCard::Answer;
 
 constexpr std::size_t kNumberLength = 8;
 constexpr std::size_t kSecretLength = 32;
-constexpr std::uint8_t kLongKeys = 0xac; // AES sessions with 32 bytes, and SHA-256
+constexpr std::uint8_t kLongKeys = 0xac; // AES sessions with keys of 32 bytes
 
 // Takes what the terminal's text begins with.
 Bytes Take(Bytes& text, std::size_t length) {
@@ -61,12 +61,12 @@ std::optional<Answer> SymmetricAuthentication::Choose(const FileCard::Command& c
         std::uint8_t p1;
         Bytes usage;
         std::vector<Bytes> algorithms;
-    } kExpected[] = {
+    } generations[] = {
         {0xc1, {0xc0}, {{0x1c}}},
         {0xc1, {}, {{0x0c}, {0x8c}}},
         {0x41, {0x80}, isAes ? std::vector<Bytes>{{0x8c}, {kLongKeys}} : std::vector<Bytes>{{}}},
     };
-    const auto& expected = kExpected[m_profile.version];
+    const auto& expected = generations[m_profile.version];
     if (command.p1 != expected.p1)
         return Answer{0x6a86};
     if (usage != expected.usage ||
@@ -78,7 +78,7 @@ std::optional<Answer> SymmetricAuthentication::Choose(const FileCard::Command& c
 
 Answer SymmetricAuthentication::TellChallengeLength(std::size_t expected) const {
     const bool isLong = m_profile.challengeLength == 16;
-    const Bytes object = Encode(0xdfa5, Encode(0xdf39, {static_cast<std::uint8_t>(isLong)}));
+    const Bytes object = Encode(0x70, Encode(0xdf39, {static_cast<std::uint8_t>(isLong)}));
     if (m_fault == Fault::WantsExactLength && expected != object.size())
         return {static_cast<std::uint16_t>(0x6c00 | object.size())};
     return {0x9000, object};
