@@ -257,6 +257,9 @@ TEST(SmPaceAuthTest, AnotherObjectGoesOnWithTheChannel) {
         c.inserted->Reset();
         c.card.select(0, 0, ByteVector("3F00"));
         ExpectProtected(c);
+        c.inserted->Reset();
+        first.establish(c.card);
+        ExpectProtected(c);
     }
 }
 
