@@ -28,6 +28,10 @@ inline constexpr char OID_brainpoolP512r1[] = "1 3 36 3 3 2 8 1 1 13";
 inline constexpr char OID_brainpoolP512t1[] = "1 3 36 3 3 2 8 1 1 14";
 inline constexpr char OID_FRP256v1[] = "1 2 250 1 223 101 256 1";
 
+// What structures with keys and curves in them are marked with.
+inline constexpr char OID_ecPublicKey[] = "1 2 840 10045 2 1";
+inline constexpr char OID_primeField[] = "1 2 840 10045 1 1";
+
 // One key, public, private or both, on one curve. Select a curve first, then make or set the key;
 // selecting a curve drops the key.
 //

@@ -1,5 +1,6 @@
 // Whatever bytes a card sends: a parser reads them or refuses them.
 #include "CoreLib/CardFrameworkException.h"
+#include "IAS/SRC/Channels/CardAccess.h"
 #include "IAS/SRC/Commands/BerTlv.h"
 #include "IAS/SRC/Commands/EfAtr.h"
 #include "IAS/SRC/Commands/FileControlParameters.h"
@@ -8,6 +9,7 @@
 
 #include <algorithm>
 #include <random>
+#include <stdexcept>
 
 namespace {
 
@@ -92,6 +94,15 @@ IAS::CBerTlv MergeWithItself(const ByteVector& bytes) {
     return object;
 }
 
+bool HasPace(const ByteVector& bytes) {
+    try {
+        return !IAS::ChoosePaceInfo(bytes).protocol.empty();
+    } catch (const VC::CardFrameworkException&) {
+    } catch (const std::underflow_error&) { // of the cofactor
+    }
+    return false;
+}
+
 template <typename Value>
 Value Read(const ByteVector& bytes) {
     return Value(bytes);
@@ -102,12 +113,15 @@ TEST(CardBytesTest, AreReadOrRefused) {
         ByteVector("6F1D 621B 81020200 820101 83022F01 8800 8A0105 A109 8C03031234 9C028112"),
         ByteVector("621C 80020100 820138 8405A000000001 A504 C0020102 8C03031234 850107"),
         ByteVector("4703010203 0000 460105 7F66080202010002020100"),
-        ByteVector("7081 0C 30068001AA8101BB 3002 8200"),
-        ByteVector("3004 8002 8104 112233445566"),
-        ByteVector("8D102030")};
+        ByteVector("7081 0C 30068001AA8101BB 3002 8200"), ByteVector("3004 8002 8104 112233445566"),
+        ByteVector("8D102030"),
+        // PACE on a curve with its numbers in the file.
+        ByteVector("31553012060A04007F00070202040202020102020128303F060904007F000702"
+                   "020402302F06072A8648CE3D02013024020101300C06072A8648CE3D01010201"
+                   "173006040101040101040304030702011C020101020128")};
     CardBytes card;
-    int accepted[6] = {};
-    for (int i = 0; i < 4000; ++i) {
+    int accepted[7] = {};
+    for (int i = 0; i < 6000; ++i) {
         const ByteVector bytes =
             i % 4 == 0 ? card.Random() : card.Mutated(samples[card.Below(std::size(samples))]);
         IAS::CBerTlv::getBerTlvSize(bytes, static_cast<unsigned long>(card.Below(80)));
@@ -116,13 +130,14 @@ TEST(CardBytesTest, AreReadOrRefused) {
         accepted[2] += Survives(bytes, ReadEfAtr);
         accepted[3] += Survives(bytes, Read<IAS::CBerTlv>);
         accepted[4] += Survives(bytes, SplitAndMerge);
+        accepted[6] += HasPace(bytes);
         try {
             accepted[5] += !MergeWithItself(bytes).isNull();
         } catch (const VC::CardFrameworkException&) {
         }
     }
     // Without these the parsers have only seen what they refuse at once.
-    for (const int count : accepted)
+    for (const int& count : accepted)
         EXPECT_GT(count, 50) << &count - accepted;
 }
 

@@ -1,0 +1,325 @@
+#include "IAS/SRC/Channels/SmPaceAuth.h"
+
+#include "CoreLib/CardFrameworkException.h"
+#include "CoreLib/numeric_cast.h"
+#include "CryptLib/EcCrypto.h"
+#include "IAS/SRC/Channels/ChannelOpening.h"
+#include "IAS/SRC/Commands/BerTlv.h"
+#include "IAS/SRC/Commands/Card.h"
+#include "IAS/SRC/Commands/CardException.h"
+#include "IAS/SRC/Scu/CMac.h"
+#include "IAS/SRC/Scu/Pace.h"
+#include "IAS/SRC/Scu/Random.h"
+
+#include <memory>
+
+namespace IAS {
+
+namespace {
+
+using SCU::CPace;
+using VC::ByteVector;
+using VC::CEcCrypto;
+using VC::Require;
+
+constexpr unsigned char kZero = 0;
+constexpr int kProtection = CSecureMessaging::CommandMac | CSecureMessaging::CommandEncryption |
+                            CSecureMessaging::ResponseMac | CSecureMessaging::ResponseEncryption;
+
+// What terminal and card send each other. The card's answer has the next tag.
+enum Object : unsigned long {
+    kNonce = 0x80,
+    kMapping = 0x81,
+    kPublicKey = 0x83,
+    kToken = 0x85,
+};
+
+// With how many tries a card warns that there were wrong passwords before; -1 for another status.
+int TriesIn(const SCU::IsoException& e) {
+    return (e.sw12() & 0xFFF0) == 0x63C0 ? e.sw12() & 0x0F : -1;
+}
+
+bool MayHaveOtherProtocols(const SCU::IsoException& e) {
+    return (e.sw12() & 0x6D00) == 0x6D00 || e.sw12() == 0x6999;
+}
+
+void SelectCardAccess(CCard& card, bool isProtected) {
+    const auto select = [&] { card.select(0x00, 0x0C, ByteVector("011C")); };
+    try {
+        return select();
+    } catch (...) {
+        // A reset would end the channel, and what follows go out in the open.
+        if (isProtected)
+            throw;
+    }
+    card.reset();
+    select();
+}
+
+constexpr unsigned long kDynamicData = 0x7C;
+
+// One step of the protocol, and the card's answer.
+ByteVector Authenticate(CCard& card, const CBerTlv& object) {
+    constexpr int kMoreSteps = 0x10;
+    const bool isLast = !object.isNull() && object.tag() == kToken;
+    CBerTlv data(kDynamicData, 0);
+    if (!object.isNull())
+        data << object;
+    const auto cla = static_cast<unsigned char>(card.logicalChannel() | (isLast ? 0 : kMoreSteps));
+    const CCardCommand command(cla, 0x86, 0, 0, data.octet());
+    return card.sendReceive(command).data;
+}
+
+ByteVector ObjectIn(const ByteVector& answer, unsigned long tag) {
+    return CBerTlv::getSubTlv(kDynamicData, answer).getSubTlv(tag).data();
+}
+
+std::unique_ptr<IASSCU::CSymmetricKey> makeSymKey(CPace::SymCipher cipher) {
+    if (cipher == CPace::TripleDes)
+        return std::make_unique<IASSCU::CDESKey>();
+    Require(cipher >= CPace::Aes128 && cipher <= CPace::Aes256, VC::ExcIllegalParameter);
+    return std::make_unique<IASSCU::CAESKey>();
+}
+
+ByteVector ReceiveNonce(CCard& card, CPace::SymCipher cipher, const ByteVector& password) {
+    constexpr int kUse = 3;
+    const ByteVector cryptogram = ObjectIn(Authenticate(card, CBerTlv()), kNonce);
+    const auto key = makeSymKey(cipher);
+    key->SetKey(CPace::kdf(cipher, password, kUse));
+    return key->Decrypt(cryptogram, IASSCU::CSymmetricKey::Cbc, IASSCU::CSymmetricKey::NoPadding);
+}
+
+void SelectCurve(const PACEInfo& info, CEcCrypto& curve) {
+    if (!info.curveOid.empty())
+        curve.SetParameters(info.curveOid);
+    else
+        curve.SetParameters(CEcCrypto::Prime, info.p, info.a, info.b, info.gx, info.gy, info.order,
+                            info.cofactor);
+}
+
+void SelectSameCurve(const CEcCrypto& other, CEcCrypto& curve) {
+    PACEInfo numbers;
+    unsigned long cofactor = 0;
+    other.GetParameters(numbers.p, numbers.a, numbers.b, numbers.gx, numbers.gy, numbers.order,
+                        cofactor);
+    numbers.cofactor = cofactor;
+    SelectCurve(numbers, curve);
+}
+
+struct PublicKeys {
+    ByteVector terminal;
+    ByteVector card;
+};
+
+// Makes a key on the terminal's curve, and gets the card's for it.
+PublicKeys ExchangeKeys(CCard& card, unsigned long tag, CEcCrypto& terminalKey,
+                        CEcCrypto& cardKey) {
+    constexpr unsigned char kUncompressed = 0x04;
+    terminalKey.GenerateKey();
+    CEcCrypto::Point point;
+    terminalKey.GetPublicKey(point.first, point.second);
+    const int size = point.first.size();
+    PublicKeys keys{ByteVector(1 + 2 * size), ByteVector(0)};
+    keys.terminal.Append(kUncompressed);
+    keys.terminal += point.first;
+    keys.terminal += point.second;
+
+    keys.card = ObjectIn(Authenticate(card, CBerTlv(tag, keys.terminal)), tag + 1);
+    Require(keys.card.size() == keys.terminal.size() && keys.card[0] == kUncompressed);
+    // Who sends the terminal's own key back could do the same with its token.
+    Require(keys.card != keys.terminal);
+    SelectSameCurve(terminalKey, cardKey);
+    cardKey.SetPublicKey(keys.card.substr(1, size), keys.card.substr(1 + size, size));
+    return keys;
+}
+
+void MapGenerically(CCard& card, const ByteVector& nonce, CEcCrypto& curve) {
+    CEcCrypto cardKey;
+    ExchangeKeys(card, kMapping, curve, cardKey);
+    CPace::doEcdhGenericMapping(curve, nonce, curve.ComputeKey(cardKey));
+}
+
+void MapIntegrated(CCard& card, CPace::SymCipher cipher, const ByteVector& nonce,
+                   CEcCrypto& curve) {
+    const int size = cipher == CPace::Aes256 ? 32 : cipher == CPace::Aes192 ? 24 : 16;
+    const ByteVector terminalNonce = IASSCU::GenerateRandom(size);
+    Authenticate(card, CBerTlv(kMapping, terminalNonce));
+    CPace::doEcdhIntegratedMapping(curve, cipher, nonce, terminalNonce);
+}
+
+// Whose MAC proves the knowledge of the keys to the owner of the public key.
+ByteVector TokenInput(const std::string& protocol, const ByteVector& publicKey) {
+    constexpr unsigned long kPublicKeyObject = 0x7F49;
+    constexpr unsigned long kPoint = 0x86;
+    CBerTlv object(kPublicKeyObject, 0);
+    object << VC::CObjectIdentifier(protocol).Octet() << CBerTlv(kPoint, publicKey);
+    return object.octet();
+}
+
+} // namespace
+
+struct CSmPaceAuth::Keys {
+    CPace::SymCipher cipher;
+    ByteVector encryption;
+    ByteVector mac;
+};
+
+CSmPaceAuth::CSmPaceAuth() {
+    setSessKeyAlgo(TripleDes, 16);
+    setIasVersion(Version3);
+}
+
+void CSmPaceAuth::setPacePassword(PasswordType type, const ByteVector& password) {
+    Require(type >= Mrz && type <= Pin && !password.empty(), VC::ExcIllegalParameter);
+    m_password.put(password);
+    m_passwordType = type;
+}
+
+void CSmPaceAuth::getPacePassword(PasswordType& type, ByteVector& password) const {
+    password = m_password.empty() ? ByteVector(0) : m_password.get();
+    type = m_passwordType;
+}
+
+// ---- What the card can do ----
+
+bool CSmPaceAuth::Protects(const CCard& card) const {
+    return m_isActive && card.sm() && card.secureMessageHandler() == this;
+}
+
+void CSmPaceAuth::getPaceInfo(CCard& card) {
+    ReadPaceInfo(card, Protects(card));
+}
+
+void CSmPaceAuth::ReadPaceInfo(CCard& card, bool isProtected) {
+    const int flags = this->flags();
+    const bool isProprietary = card.proprietaryClass();
+    CSecureMessaging* const handler = card.secureMessageHandler();
+    setFlags(flags | kProtection);
+    card.setProprietaryClass(false);
+    if (!isProtected)
+        card.smoff();
+    try {
+        SelectCardAccess(card, isProtected);
+        m_paceInfo = ChoosePaceInfo(ReadCardAccess(card));
+    } catch (...) {
+        setFlags(flags);
+        card.setProprietaryClass(isProprietary);
+        card.setSecureMessageHandler(handler);
+        if (!isProtected)
+            card.smoff();
+        throw;
+    }
+}
+
+void CSmPaceAuth::AnnouncePassword(CCard& card, PasswordType type) const {
+    const auto byte = [](unsigned long tag, int value) {
+        return CBerTlv(tag, ByteVector(numeric_cast<unsigned char>(value), 1)).octet();
+    };
+    ByteVector data = CBerTlv(0x80, VC::CObjectIdentifier(m_paceInfo->protocol).Data());
+    data += byte(0x83, type);
+    if (m_paceInfo->parameterId != -1)
+        data += byte(0x84, m_paceInfo->parameterId);
+    card.manageSecurityEnvironment(0xC1, 0xA4, data);
+}
+
+void CSmPaceAuth::setupPace(CCard& card, PasswordType type) {
+    SetUp(card, type, Protects(card));
+}
+
+void CSmPaceAuth::SetUp(CCard& card, PasswordType type, bool isProtected) {
+    if (!m_paceInfo)
+        ReadPaceInfo(card, isProtected);
+    try {
+        return AnnouncePassword(card, type);
+    } catch (const SCU::IsoException& e) {
+        if (!MayHaveOtherProtocols(e))
+            throw;
+    }
+    ReadPaceInfo(card, isProtected);
+    AnnouncePassword(card, type);
+}
+
+void CSmPaceAuth::getPaceSupport(CCard& card, int& support) {
+    constexpr int kCan = 2;
+    constexpr int kPin = 4;
+    constexpr int kSuspendedPin = 8;
+    support = 0;
+    int found = 0;
+    for (const PasswordType type : {Mrz, Can, Pin}) {
+        try {
+            setupPace(card, type);
+            found |= 1 << (type - 1);
+        } catch (const SCU::IsoException& e) {
+            const int tries = type == Pin ? TriesIn(e) : 0;
+            if (tries == 1 && (found & kCan) != 0)
+                found |= kSuspendedPin;
+            else if (tries > 1)
+                found |= kPin;
+        }
+    }
+    support = found;
+}
+
+// ---- The channel ----
+
+void CSmPaceAuth::establish(CCard& card, bool fresh) {
+    Require(m_passwordType != NoPassword, VC::ExcFunctionNotAllowed);
+    CChannelOpening opening(
+        card, *this, fresh ? CChannelOpening::EndProtection : CChannelOpening::KeepProtection);
+    if (fresh) {
+        m_isActive = false;
+        card.smoff();
+    }
+    try {
+        SetUp(card, m_passwordType, card.sm());
+    } catch (const SCU::IsoException& e) {
+        if (TriesIn(e) < 0)
+            throw;
+    }
+    Install(AgreeOnKeys(card));
+    opening.Finish();
+}
+
+CSmPaceAuth::Keys CSmPaceAuth::AgreeOnKeys(CCard& card) const {
+    CPace::Mapping mapping{};
+    CPace::AsymCipher asymCipher{};
+    CPace::SymCipher cipher{};
+    Require(CPace::getPaceParam(m_paceInfo->protocol, mapping, asymCipher, cipher));
+
+    const ByteVector nonce = ReceiveNonce(card, cipher, m_password.get());
+    CEcCrypto key;
+    SelectCurve(*m_paceInfo, key);
+    if (mapping == CPace::GenericMapping)
+        MapGenerically(card, nonce, key);
+    else
+        MapIntegrated(card, cipher, nonce, key);
+
+    CEcCrypto cardKey;
+    const PublicKeys publicKeys = ExchangeKeys(card, kPublicKey, key, cardKey);
+    const ByteVector secret = key.ComputeKey(cardKey, publicKeys.card.size());
+    Keys keys{cipher, CPace::kdf(cipher, secret, 1), CPace::kdf(cipher, secret, 2)};
+
+    CPace pace;
+    pace.setMacKey(cipher, keys.mac);
+    const auto token = [&](const ByteVector& publicKey) {
+        return pace.mac(TokenInput(m_paceInfo->protocol, publicKey));
+    };
+    const ByteVector answer = Authenticate(card, CBerTlv(kToken, token(publicKeys.card)));
+    Require(IASSCU::IsSameMac(ObjectIn(answer, kToken + 1), token(publicKeys.terminal)),
+            VC::ExcMessageIntegrityError);
+    return keys;
+}
+
+// The channel isn't active meanwhile: with half of the keys it must not go on after a failure.
+void CSmPaceAuth::Install(const Keys& keys) {
+    constexpr int kMacLength = 8;
+    const bool isTripleDes = keys.cipher == CPace::TripleDes;
+    m_isActive = false;
+    setSessKeyAlgo(isTripleDes ? TripleDes : Aes, keys.encryption.size());
+    setIasVersion(Version3);
+    setMacLength(kMacLength);
+    setSessionKeys(keys.encryption, keys.mac);
+    setSsc(ByteVector(kZero, isTripleDes ? 8 : 16));
+}
+
+} // namespace IAS
