@@ -187,8 +187,6 @@ void CSmSymmetricAuth::setSymmetricKey(unsigned char keyRef, const ByteVector& m
     encryption->SetKey(encKey);
 
     setSessKeyAlgo(algorithm, 16);
-    if (algorithm == Aes)
-        setMacLength(8);
     m_encryptionKey = std::move(encryption);
     m_macKey = std::move(mac);
     m_retailMac = std::move(retailMac);
