@@ -84,16 +84,24 @@ bool HasLongChallenges(const ByteVector& capabilities) {
     }
 }
 
+bool Contains(const ByteVector& bytes, const ByteVector& part) {
+    return std::search(bytes.begin(), bytes.end(), part.begin(), part.end()) != bytes.end();
+}
+
 // The card's message mirrors the terminal's: its half of the key stands behind both challenges and
-// serial numbers. Some cards with long challenges put it where short ones leave it. Either way the
-// terminal's challenge stands in the middle of what comes before, or else this is an old answer.
+// serial numbers. Some cards with long challenges put it where short ones leave it. Without the
+// terminal's challenge this is an old answer, and with that at its start the terminal's own
+// message.
 ByteVector CardsKeyHalf(const ByteVector& message, const ByteVector& challenge) {
-    for (const int size : {challenge.size(), kShortChallenge}) {
-        const int middle = size + kSerialNumber;
-        if (message.substr(middle, challenge.size()) == challenge)
-            return message.substr(2 * middle, kKeyHalf);
-    }
-    throw VC::CardFrameworkException(VC::ExcMessageIntegrityError);
+    const int middle = challenge.size() + kSerialNumber;
+    if (message.substr(middle, challenge.size()) == challenge)
+        return message.substr(2 * middle, kKeyHalf);
+    constexpr int kUsualPlace = 2 * (kShortChallenge + kSerialNumber);
+    Require(challenge.size() == kLongChallenge &&
+                (Contains(message.substr(1, kUsualPlace - 1), challenge) ||
+                 Contains(message.substr(kUsualPlace + kKeyHalf, kLongChallenge), challenge)),
+            VC::ExcMessageIntegrityError);
+    return message.substr(kUsualPlace, kKeyHalf);
 }
 
 ByteVector Xor(ByteVector a, const ByteVector& b) {
