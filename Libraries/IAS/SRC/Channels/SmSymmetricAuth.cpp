@@ -1,0 +1,371 @@
+#include "IAS/SRC/Channels/SmSymmetricAuth.h"
+
+#include "CoreLib/CardFrameworkException.h"
+#include "IAS/SRC/Channels/ChannelOpening.h"
+#include "IAS/SRC/Commands/BerTlv.h"
+#include "IAS/SRC/Commands/Card.h"
+#include "IAS/SRC/Commands/CardException.h"
+#include "IAS/SRC/Scu/CMac.h"
+#include "IAS/SRC/Scu/Random.h"
+
+#include <algorithm>
+#include <functional>
+#include <initializer_list>
+
+namespace IAS {
+
+namespace {
+
+using IASSCU::CSymmetricKey;
+using VC::ByteVector;
+using VC::Require;
+
+constexpr unsigned char kZero = 0;
+constexpr int kSerialNumber = 8;
+constexpr int kKeyHalf = 32;
+constexpr int kShortChallenge = 8;
+constexpr int kLongChallenge = 16;
+
+// MANAGE SECURITY ENVIRONMENT: what to set, and in which template.
+constexpr unsigned char kSet = 0x41;
+constexpr unsigned char kSetForBoth = 0xC1;
+constexpr unsigned char kAuthentication = 0xA4;
+constexpr unsigned char kMacTemplate = 0xB4;
+constexpr unsigned char kConfidentiality = 0xB8;
+
+// What cards call the algorithms that a key of theirs derives session keys with.
+constexpr unsigned char kWithSha1 = 0x0C;
+constexpr unsigned char kWithSha256 = 0x8C;
+constexpr unsigned char kWithSha256ForLongKeys = 0xAC;
+
+ByteVector Bytes(std::initializer_list<unsigned char> bytes) {
+    return ByteVector(bytes.begin(), static_cast<long>(bytes.size()));
+}
+
+ByteVector Last(const ByteVector& bytes, int n) {
+    return bytes.substr(bytes.size() - n, n);
+}
+
+bool IsRefusedKey(int sw) {
+    return sw >> 8 == 0x63 || (sw >= 0x6980 && sw <= 0x698F);
+}
+
+// Cards that don't know the first form take the second.
+void SetUse(CCard& card, unsigned char p1, unsigned char tag, unsigned char use) {
+    const ByteVector environment = Bytes({0x95, 1, use, 0x83, 1, 0, 0x80, 1, 0});
+    try {
+        card.manageSecurityEnvironment(p1, tag, environment);
+    } catch (const VC::CardFrameworkException&) {
+        card.manageSecurityEnvironment(kSet, tag, environment);
+    }
+}
+
+ByteVector ReadCapabilities(CCard& card) {
+    const auto read = [&](unsigned char le) {
+        constexpr unsigned char kTag[] = {0xDF, 0xA5};
+        return card.getData(kTag[0], kTag[1], le, false);
+    };
+    try {
+        return read(0);
+    } catch (const SCU::IsoException& e) {
+        constexpr int kOtherLength = 0x6C;
+        if (e.sw12() >> 8 != kOtherLength)
+            throw;
+        return read(static_cast<unsigned char>(e.sw12()));
+    }
+}
+
+bool HasLongChallenges(const ByteVector& capabilities) {
+    try {
+        const CBerTlv flag = CBerTlv(capabilities).getSubTlv(0xDF39);
+        return !flag.isNull() && flag.asByte() != 0;
+    } catch (const VC::CardFrameworkException&) {
+        return false;
+    }
+}
+
+bool Contains(const ByteVector& bytes, const ByteVector& part) {
+    return std::search(bytes.begin(), bytes.end(), part.begin(), part.end()) != bytes.end();
+}
+
+// The card's message mirrors the terminal's: its half of the key stands behind both challenges and
+// serial numbers. Some cards with long challenges put it where short ones leave it. Without the
+// terminal's challenge this is an old answer, and with that at its start the terminal's own
+// message.
+ByteVector CardsKeyHalf(const ByteVector& message, const ByteVector& challenge) {
+    const int middle = challenge.size() + kSerialNumber;
+    if (message.substr(middle, challenge.size()) == challenge)
+        return message.substr(2 * middle, kKeyHalf);
+    constexpr int kUsualPlace = 2 * (kShortChallenge + kSerialNumber);
+    Require(challenge.size() == kLongChallenge &&
+                (Contains(message.substr(1, kUsualPlace - 1), challenge) ||
+                 Contains(message.substr(kUsualPlace + kKeyHalf, kLongChallenge), challenge)),
+            VC::ExcMessageIntegrityError);
+    return message.substr(kUsualPlace, kKeyHalf);
+}
+
+ByteVector Xor(ByteVector a, const ByteVector& b) {
+    std::transform(a.begin(), a.end(), b.begin(), a.begin(), std::bit_xor<>());
+    return a;
+}
+
+// ---- One card's keys ----
+
+struct KeyPair {
+    ByteVector mac{0};
+    ByteVector encryption{0};
+};
+
+KeyPair DiversifyWithDes(const ByteVector& master, const ByteVector& data,
+                         const ByteVector& reversed) {
+    Require(master.size() == 16 && data.size() == 8, VC::ExcIllegalParameter);
+    ByteVector swapped = master.substr(8, 8);
+    swapped += master.substr(0, 8);
+    IASSCU::CDESKey first;
+    IASSCU::CDESKey second;
+    first.SetKey(master);
+    second.SetKey(swapped);
+    const auto derive = [&](const ByteVector& block) {
+        ByteVector key = first.Encrypt(block, CSymmetricKey::Ecb, CSymmetricKey::NoPadding);
+        key += second.Encrypt(block, CSymmetricKey::Ecb, CSymmetricKey::NoPadding);
+        return key;
+    };
+    return {derive(reversed), derive(data)};
+}
+
+KeyPair DiversifyWithAes(const ByteVector& master, const ByteVector& data,
+                         const ByteVector& reversed) {
+    constexpr int kBlock = 16;
+    const int size = master.size();
+    Require((size == 16 || size == 24 || size == 32) && data.size() >= 8, VC::ExcIllegalParameter);
+    IASSCU::CAESKey key;
+    key.SetKey(master);
+    ByteVector blocks(kZero, 2 * kBlock);
+    const auto derive = [&] {
+        ByteVector derived = IASSCU::CMac(key, blocks.substr(0, kBlock));
+        derived += IASSCU::CMac(key, blocks.substr(kBlock, kBlock));
+        return derived.substr(0, size);
+    };
+    KeyPair keys;
+    // Data of more than 8 bytes reach into the next place, and what is written later wins.
+    blocks.ReplacetAtByteVector(0, data);
+    blocks.ReplacetAtByteVector(8, data);
+    blocks.ReplacetAtByteVector(16, reversed);
+    blocks.ReplacetAtByteVector(24, reversed);
+    keys.encryption = derive();
+    blocks.ReplacetAtByteVector(0, reversed);
+    blocks.ReplacetAtByteVector(24, data);
+    keys.mac = derive();
+    return keys;
+}
+
+} // namespace
+
+void CSmSymmetricAuth::diverifyKeys(DiversifyMethod method, const ByteVector& master,
+                                    const ByteVector& data, ByteVector& macKey,
+                                    ByteVector& encKey) {
+    Require(method == DiversifyTripleDes || method == DiversifyAes, VC::ExcIllegalParameter);
+    ByteVector reversed = data;
+    reversed.reverse();
+    KeyPair keys = method == DiversifyAes ? DiversifyWithAes(master, data, reversed)
+                                          : DiversifyWithDes(master, data, reversed);
+    macKey = std::move(keys.mac);
+    encKey = std::move(keys.encryption);
+}
+
+CSmSymmetricAuth::CSmSymmetricAuth() {
+    setSessKeyAlgo(TripleDes, 16);
+}
+
+void CSmSymmetricAuth::setSymmetricKey(unsigned char keyRef, const ByteVector& macKey,
+                                       const ByteVector& encKey, SymmetricAlgorithm algorithm) {
+    Require(algorithm == TripleDes || algorithm == Aes, VC::ExcIllegalParameter);
+    std::unique_ptr<CSymmetricKey> encryption;
+    std::unique_ptr<CSymmetricKey> mac;
+    std::unique_ptr<IASSCU::CMac9797> retailMac;
+    if (algorithm == Aes) {
+        encryption = std::make_unique<IASSCU::CAESKey>();
+        mac = std::make_unique<IASSCU::CAESKey>();
+        mac->SetKey(macKey);
+    } else {
+        encryption = std::make_unique<IASSCU::CDESKey>();
+        retailMac = std::make_unique<IASSCU::CMac9797>();
+        retailMac->setKey(macKey);
+    }
+    encryption->SetKey(encKey);
+
+    setSessKeyAlgo(algorithm, 16);
+    m_encryptionKey = std::move(encryption);
+    m_macKey = std::move(mac);
+    m_retailMac = std::move(retailMac);
+    m_deviceAlgorithm = algorithm;
+    m_keyReference = keyRef;
+    m_isActive = false;
+}
+
+// ---- The handshake ----
+
+// What the card's generation and its security environment settle.
+struct CSmSymmetricAuth::Terms {
+    VC::CDigest::Algorithm digest; // makes the session keys
+    ByteVector icv;                // of the handshake's MACs
+    unsigned char p1 = 0;          // of MUTUAL AUTHENTICATE
+    int challengeSize = kShortChallenge;
+};
+
+void CSmSymmetricAuth::establish(CCard& card) {
+    setActive(false);
+    if (m_isBlocked) {
+        card.smoff();
+        throw VC::CardFrameworkException(VC::ExcNoAccess);
+    }
+    Require(m_encryptionKey != nullptr, VC::ExcFail);
+    Require(snIfd().size() >= kSerialNumber && snIcc().size() >= kSerialNumber,
+            VC::ExcIllegalParameter);
+
+    CChannelOpening opening(card, *this, CChannelOpening::KeepProtection);
+    // A restored channel may have left another kind's.
+    setSessKeyAlgo(m_deviceAlgorithm, 16);
+    setIasVersion(chosenVersion());
+    const Terms terms = SetEnvironment(card, opening.flags());
+    try {
+        Authenticate(card, terms);
+    } catch (const SCU::IsoException& e) {
+        if (IsRefusedKey(e.sw12())) {
+            m_isBlocked = true;
+            card.smoff();
+        }
+        throw;
+    }
+    opening.Finish();
+}
+
+CSmSymmetricAuth::Terms CSmSymmetricAuth::SetEnvironment(CCard& card, int flags) {
+    Terms terms{keyDerivationAlg(), ByteVector(kZero, m_encryptionKey->BlockLength())};
+    switch (chosenVersion()) {
+    case Version0:
+        SetEnvironment0(card, flags);
+        terms.p1 = 0x1C;
+        break;
+    case Version1:
+        SetEnvironment1(card, terms);
+        break;
+    case Version2:
+        SetEnvironment2(card, terms);
+        break;
+    default:
+        break;
+    }
+    return terms;
+}
+
+// These cards are told beforehand what the channel will protect: 10 stands for commands, 20 for
+// answers.
+void CSmSymmetricAuth::SetEnvironment0(CCard& card, int flags) const {
+    const auto use = [flags](int ofCommands, int ofAnswers) {
+        return static_cast<unsigned char>(((flags & ofCommands) != 0 ? 0x10 : 0) |
+                                          ((flags & ofAnswers) != 0 ? 0x20 : 0));
+    };
+    const unsigned char encryption = use(CommandEncryption, ResponseEncryption);
+    const unsigned char mac = use(CommandMac, ResponseMac);
+    const auto p1 = static_cast<unsigned char>(0x01 | encryption | mac);
+    if (encryption != 0)
+        SetUse(card, p1, kConfidentiality, encryption);
+    if (mac != 0)
+        SetUse(card, p1, kMacTemplate, mac);
+    card.manageSecurityEnvironment(kSetForBoth, kAuthentication,
+                                   Bytes({0x95, 1, 0xC0, 0x83, 1, m_keyReference, 0x80, 1, 0x1C}));
+}
+
+void CSmSymmetricAuth::SetEnvironment1(CCard& card, Terms& terms) const {
+    unsigned char algorithm = KeyAlgorithm(card);
+    if (algorithm == 0)
+        algorithm = terms.digest == VC::CDigest::SHA1 ? kWithSha1 : kWithSha256;
+    Require(algorithm == kWithSha1 || algorithm == kWithSha256, VC::ExcFail);
+    terms.digest = algorithm == kWithSha1 ? VC::CDigest::SHA1 : VC::CDigest::SHA256;
+    card.manageSecurityEnvironment(kSetForBoth, kAuthentication,
+                                   Bytes({0x80, 1, algorithm, 0x83, 1, m_keyReference}));
+}
+
+// 0 where the card doesn't tell.
+unsigned char CSmSymmetricAuth::KeyAlgorithm(CCard& card) const {
+    const auto key = static_cast<unsigned char>(m_keyReference & 0x7F);
+    const ByteVector request = Bytes({0x4D, 8, 0x70, 6, 0xBF, 0x8A, key, 2, 0xA2, 0x80});
+    try {
+        const CBerTlv answer(card.getData(0x3F, 0xFF, request, true));
+        if (answer.tag() != 0x70)
+            return 0;
+        return answer.getSubTlv(0xBF8A00UL + key).getSubTlv(0xA2).getSubTlv(0x80).asByte();
+    } catch (const VC::CardFrameworkException&) {
+        return 0;
+    }
+}
+
+void CSmSymmetricAuth::SetEnvironment2(CCard& card, Terms& terms) {
+    ByteVector environment = Bytes({0x83, 1, m_keyReference, 0x95, 1, 0x80});
+    if (m_deviceAlgorithm == TripleDes) {
+        terms.icv = m_retailMac->des(terms.icv, true);
+    } else {
+        const bool isLong = card.isUseScheme2_32Bytes() && m_encryptionKey->KeySize() == 32 &&
+                            m_macKey->KeySize() == 32;
+        setSessionKeySize(isLong ? 32 : 16);
+        environment += Bytes({0x80, 1, isLong ? kWithSha256ForLongKeys : kWithSha256});
+        try {
+            if (HasLongChallenges(ReadCapabilities(card)))
+                terms.challengeSize = kLongChallenge;
+        } catch (const SCU::IsoException&) {
+            card.smoff();
+            throw;
+        }
+    }
+    card.manageSecurityEnvironment(kSet, kAuthentication, environment);
+    card.setProprietaryClass(true);
+}
+
+void CSmSymmetricAuth::Authenticate(CCard& card, const Terms& terms) {
+    setMacLength(terms.challengeSize);
+    const ByteVector own = IASSCU::GenerateRandom(terms.challengeSize);
+    const ByteVector keyHalf = IASSCU::GenerateRandom(kKeyHalf);
+    const ByteVector cards = card.getChallenge(0, static_cast<unsigned char>(terms.challengeSize));
+    Require(cards.size() == terms.challengeSize, VC::ExcFail);
+
+    ByteVector message(2 * (terms.challengeSize + kSerialNumber) + kKeyHalf);
+    message += own;
+    message += Last(snIfd(), kSerialNumber);
+    message += cards;
+    message += Last(snIcc(), kSerialNumber);
+    message += keyHalf;
+    const ByteVector answer = Exchange(card, terms, message);
+    deriveSessionKeys(Xor(keyHalf, CardsKeyHalf(answer, own)), terms.digest);
+
+    const int half = m_encryptionKey->BlockLength() / 2;
+    ByteVector counter = Last(cards, half);
+    counter += Last(own, half);
+    setSsc(counter);
+}
+
+// The card's message for the terminal's.
+ByteVector CSmSymmetricAuth::Exchange(CCard& card, const Terms& terms,
+                                      const ByteVector& message) const {
+    ByteVector command =
+        m_encryptionKey->Encrypt(message, CSymmetricKey::Cbc, CSymmetricKey::NoPadding);
+    command += Mac(terms.icv, command);
+    const ByteVector answer =
+        card.mutualAuthenticate(terms.p1, 0, command, static_cast<unsigned char>(command.size()));
+    Require(answer.size() == command.size(), VC::ExcMessageIntegrityError);
+    const ByteVector cryptogram = answer.substr(0, message.size());
+    Require(
+        IASSCU::IsSameMac(Last(answer, answer.size() - message.size()), Mac(terms.icv, cryptogram)),
+        VC::ExcMessageIntegrityError);
+    return m_encryptionKey->Decrypt(cryptogram, CSymmetricKey::Cbc, CSymmetricKey::NoPadding);
+}
+
+ByteVector CSmSymmetricAuth::Mac(const ByteVector& icv, const ByteVector& data) const {
+    if (m_retailMac)
+        return m_retailMac->mac(icv, data);
+    ByteVector input = icv;
+    input += data;
+    return IASSCU::CMac(*m_macKey, input);
+}
+
+} // namespace IAS
