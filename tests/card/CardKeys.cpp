@@ -119,6 +119,17 @@ Bytes BareSignature(const Bytes& der, int bits) {
     return bare;
 }
 
+Bytes DerSignature(const Bytes& bare) {
+    const int half = static_cast<int>(bare.size() / 2);
+    const Handle<ECDSA_SIG> numbers(ECDSA_SIG_new(), ECDSA_SIG_free);
+    ECDSA_SIG_set0(numbers.get(), BN_bin2bn(bare.data(), half, nullptr),
+                   BN_bin2bn(bare.data() + half, half, nullptr));
+    Bytes der(i2d_ECDSA_SIG(numbers.get(), nullptr));
+    unsigned char* start = der.data();
+    i2d_ECDSA_SIG(numbers.get(), &start);
+    return der;
+}
+
 Bytes NumberOf(const Key& key, const char* name) {
     BIGNUM* number = nullptr;
     EVP_PKEY_get_bn_param(key.get(), name, &number);
@@ -173,6 +184,13 @@ Bytes CardAlgorithm::FinishDigest(const Bytes& state, const Bytes& rest) const {
     return digest;
 }
 
+Bytes CardAlgorithm::Digest(const Bytes& message) const {
+    Require(m_digest != nullptr, "no digest to make");
+    Bytes digest(EVP_MD_get_size(m_digest));
+    EVP_Digest(message.data(), message.size(), digest.data(), nullptr, m_digest, nullptr);
+    return digest;
+}
+
 Bytes CardAlgorithm::Sign(const Key& key, const Bytes& digest) const {
     Require(m_digest == nullptr ||
                 digest.size() == static_cast<std::size_t>(EVP_MD_get_size(m_digest)),
@@ -188,6 +206,18 @@ Bytes CardAlgorithm::Sign(const Key& key, const Bytes& digest) const {
     const Bytes signature = Result(EVP_PKEY_sign, context.get(), digest);
     return m_scheme->keyType == EVP_PKEY_EC ? BareSignature(signature, EVP_PKEY_get_bits(key.get()))
                                             : signature;
+}
+
+bool CardAlgorithm::Verify(const Key& key, const Bytes& digest, const Bytes& signature) const {
+    Require(m_scheme->keyType == EVP_PKEY_EC && Fits(key), "not a key for this algorithm");
+    const std::size_t half = (EVP_PKEY_get_bits(key.get()) + 7) / 8;
+    if (signature.size() != 2 * half)
+        return false;
+    const Bytes der = DerSignature(signature);
+    const Handle<EVP_PKEY_CTX> context(EVP_PKEY_CTX_new(key.get(), nullptr), EVP_PKEY_CTX_free);
+    EVP_PKEY_verify_init(context.get());
+    return EVP_PKEY_verify(context.get(), der.data(), der.size(), digest.data(), digest.size()) ==
+           1;
 }
 
 Bytes CardAlgorithm::Decipher(const Key& key, const Bytes& cryptogram) const {

@@ -30,8 +30,11 @@ public:
     // The digest of a message of which the terminal hashed all but the rest: it gives the chaining
     // value and behind it the number of bits.
     Bytes FinishDigest(const Bytes& state, const Bytes& rest) const;
+    Bytes Digest(const Bytes& message) const;
     // ECDSA gives both numbers, each as long as the curve's order.
     Bytes Sign(const Key& key, const Bytes& digest) const;
+    // Whether that is such a signature; ECDSA only.
+    bool Verify(const Key& key, const Bytes& digest, const Bytes& signature) const;
     // The other party's point gives the shared secret.
     Bytes Decipher(const Key& key, const Bytes& cryptogram) const;
 

@@ -230,6 +230,9 @@ Bytes IasCard::Execute(const Command& command) {
         return ManageEnvironment(command);
     case 0x2a:
         return PerformOperation(command);
+    case 0x82:
+    case 0x86:
+        throw Failure{0x6985}; // parts of a handshake that nobody has begun
     case 0x88:
         return Authenticate(command);
     case 0xb0:

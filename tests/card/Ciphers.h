@@ -1,0 +1,24 @@
+// What protects the messages between cards and terminals: triple DES with two keys, and AES.
+#pragma once
+
+#include "TestSupport.h"
+
+namespace test {
+
+enum class Cipher { TripleDes, Aes };
+
+std::size_t BlockLength(Cipher cipher);
+
+// As ISO/IEC 7816-4 does it, up to whole blocks.
+void Pad(Bytes& data, std::size_t block);
+
+// These throw std::invalid_argument for data that aren't whole blocks.
+
+// CBC; the vector is a block.
+Bytes Encrypt(Cipher cipher, const Bytes& key, const Bytes& vector, const Bytes& data);
+Bytes Decrypt(Cipher cipher, const Bytes& key, const Bytes& vector, const Bytes& data);
+
+// One block: for triple DES algorithm 3 of ISO/IEC 9797-1, else a CMAC. Padding is the caller's.
+Bytes Mac(Cipher cipher, const Bytes& key, const Bytes& data);
+
+} // namespace test
