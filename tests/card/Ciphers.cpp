@@ -3,6 +3,7 @@
 #include "Tlv.h"
 
 #include <openssl/evp.h>
+#include <openssl/rand.h>
 
 #include <memory>
 #include <stdexcept>
@@ -56,6 +57,12 @@ Bytes RetailMac(const Bytes& key, const Bytes& data) {
 }
 
 } // namespace
+
+Bytes Random(std::size_t length) {
+    Bytes bytes(length);
+    RAND_bytes(bytes.data(), static_cast<int>(length));
+    return bytes;
+}
 
 std::size_t BlockLength(Cipher cipher) {
     return cipher == Cipher::TripleDes ? 8 : 16;

@@ -7,6 +7,7 @@ namespace test {
 
 enum class Cipher { TripleDes, Aes };
 
+Bytes Random(std::size_t length);
 std::size_t BlockLength(Cipher cipher);
 
 // As ISO/IEC 7816-4 does it, up to whole blocks.

@@ -51,6 +51,14 @@ Bytes TagOf(const FileCard::Command& command) {
     return command.p1 == 0 ? Bytes{command.p2} : Bytes{command.p1, command.p2};
 }
 
+// Proprietary commands may have a bit of their own for it.
+bool IsProtected(const FileCard::Command& command) {
+    constexpr std::uint8_t kProprietary = 0x80;
+    constexpr std::uint8_t kProprietaryProtected = 0x84;
+    return (command.cla & kProtected) == kProtected ||
+           (command.cla & (kProprietary | kProtected)) == kProprietaryProtected;
+}
+
 } // namespace
 
 std::shared_ptr<IasCard> IasCard::Issued() {
@@ -136,14 +144,18 @@ IasCard::Answer IasCard::Handle(const Command& part) {
         return Send(part.expected);
     }
     m_answer.reset();
-    const std::optional<Command> command = Join(part);
+    if (!IsProtected(part)) {
+        Require((part.cla & kProtected) == 0, 0x6882);
+        if (m_channel && !m_channel->Allows(part))
+            m_channel.reset();
+        m_answer = Run(part);
+        return Send(part.expected);
+    }
+    const bool isWhole = m_channel && m_channel->HasProtectedParts();
+    const std::optional<Command> command = isWhole ? part : Join(part);
     if (!command)
         return {0x9000};
-    const std::uint8_t protection = command->cla & kProtected;
-    Require(protection == 0 || protection == kProtected, 0x6882);
-    if (protection == 0 && m_channel && !m_channel->Allows(*command))
-        m_channel.reset();
-    m_answer = protection == 0 ? Run(*command) : RunProtected(*command);
+    m_answer = RunProtected(*command);
     return Send(part.expected);
 }
 
@@ -154,7 +166,7 @@ std::optional<IasCard::Command> IasCard::Join(const Command& part) {
     if (part.ins == kGeneralAuthenticate)
         return part;
     const auto header = [](const Command& command) {
-        return std::tuple(command.cla, command.ins, command.p1, command.p2);
+        return std::tuple(command.cla, command.ins, command.p1, command.p2, command.cameByChannel);
     };
     Command whole = part;
     whole.cla &= static_cast<std::uint8_t>(~kChained);
@@ -169,9 +181,10 @@ std::optional<IasCard::Command> IasCard::Join(const Command& part) {
     return std::nullopt;
 }
 
-IasCard::Answer IasCard::Run(const Command& command) {
+IasCard::Answer IasCard::Run(const Command& part) {
     try {
-        return {0x9000, Execute(command)};
+        const std::optional<Command> command = Join(part);
+        return {0x9000, command ? Execute(*command) : Bytes()};
     } catch (const Failure& failure) {
         return failure;
     } catch (const std::invalid_argument&) {

@@ -73,7 +73,7 @@ private:
 
     std::optional<Answer> ShakeHands(const Command& command);
     std::optional<Command> Join(const Command& part);
-    Answer Run(const Command& command);
+    Answer Run(const Command& part);
     Answer RunProtected(const Command& command);
     Answer Send(std::size_t expected);
 

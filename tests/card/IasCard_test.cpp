@@ -344,6 +344,21 @@ TEST(SecureChannel, SpeaksEachDialect) {
           {"0c2000010a8e0800b23d3c537aa0d900", "99026a888e08e109fefcc40187fa6a88"}}},
         {"version 3, AES", Channel(SecureChannel::kVersion3Aes), kAes},
         {"version 2, AES", Channel(SecureChannel::kVersion2Aes), kAes},
+        {"version 0, AES",
+         Channel(SecureChannel::kVersion0Aes),
+         {{"0ca4020c1d8711016edb360d237b49aab6415fa895d68f388e085ed8f723b655812000",
+           "990290008e080ad3cf31ea0c00ed9000"},
+          {"0cb1011e20871101e10dd35a9d90a6435fe4c40da09be41d9701068e088e46323a5b7e133800",
+           "871101d5876dd23d6e0fc8ca70928cf9177ae0990290008e084438e938c5a5ea769000"}}},
+        // The selection comes in two parts, each of them protected.
+        {"version 1, 3-DES",
+         Channel(SecureChannel::kVersion1TripleDes),
+         {{"1ca4020c15870901e86b97260eee9a6d8e088524dc575c2dc3ca00",
+           "990290008e08fa855a5d4c50a8ed9000"},
+          {"0ca4020c158709012aca4a0498ad23798e08e7540e7a22967bbc00",
+           "990290008e081ff51109ce35e84b9000"},
+          {"0cb1011e1785083a5e93b2d29b79459701068e08c01b3606d63084e600",
+           "85083deb9f8413d9fa70990290008e083475f6be8bdb70129000"}}},
         {"version 3, AES with 256 bits",
          longKeys,
          {{"0ca4020c1d8711010a6f0f202de0a3c15bbe726c6b7c43888e08010e829e3bc51d6600",
@@ -391,6 +406,7 @@ TEST(SecureChannel, OutlastsSomePlainCommands) {
         bool outlastsSelection;
         bool outlastsReading;
     } kCases[] = {
+        {SecureChannel::kVersion1TripleDes, true, false},
         {SecureChannel::kVersion2TripleDes, true, true},
         {SecureChannel::kVersion2Aes, true, false},
         {SecureChannel::kVersion3TripleDes, false, false},

@@ -4,25 +4,31 @@
 
 #include <openssl/evp.h>
 
-#include <algorithm>
-#include <memory>
 #include <stdexcept>
 
 namespace test {
 
-// Header block always, length beside data, bare cryptograms, plain commands, plain selection.
+// Header block always, length beside data, bare cryptograms, counter in vectors, protected parts,
+// plain commands, plain selection.
+const SecureChannel::Dialect SecureChannel::kVersion0TripleDes = {
+    Cipher::TripleDes, false, true, false, false, false, false, true};
+const SecureChannel::Dialect SecureChannel::kVersion0Aes = {Cipher::Aes, false, true,  false,
+                                                            false,       false, false, true};
+const SecureChannel::Dialect SecureChannel::kVersion1TripleDes = {
+    Cipher::TripleDes, false, true, true, false, true, false, true};
+const SecureChannel::Dialect SecureChannel::kVersion1Aes = {Cipher::Aes, false, true,  true,
+                                                            false,       true,  false, true};
 const SecureChannel::Dialect SecureChannel::kVersion2TripleDes = {
-    Cipher::TripleDes, true, false, false, true, true};
-const SecureChannel::Dialect SecureChannel::kVersion2Aes = {Cipher::Aes, false, true,
-                                                            true,        false, true};
+    Cipher::TripleDes, true, false, false, false, false, true, true};
+const SecureChannel::Dialect SecureChannel::kVersion2Aes = {Cipher::Aes, false, true,  true,
+                                                            true,        false, false, true};
 const SecureChannel::Dialect SecureChannel::kVersion3TripleDes = {
-    Cipher::TripleDes, false, true, true, false, false};
-const SecureChannel::Dialect SecureChannel::kVersion3Aes = {Cipher::Aes, false, true,
-                                                            true,        false, false};
+    Cipher::TripleDes, false, true, true, false, false, false, false};
+const SecureChannel::Dialect SecureChannel::kVersion3Aes = {Cipher::Aes, false, true,  true,
+                                                            true,        false, false, false};
 
 namespace {
 
-constexpr const char* kTripleDes = "DES-EDE-CBC";
 constexpr std::uint32_t kPlainData = 0x81;
 constexpr std::uint32_t kBareCryptogram = 0x85;
 constexpr std::uint32_t kCryptogram = 0x87;
@@ -35,51 +41,11 @@ void Require(bool condition) {
         throw std::invalid_argument("not a protected command of this channel");
 }
 
-// Padding and its removal as ISO/IEC 7816-4 does it.
-void Pad(Bytes& data, std::size_t block) {
-    data.push_back(0x80);
-    data.resize((data.size() + block - 1) / block * block);
-}
-
 void Unpad(Bytes& data) {
     while (!data.empty() && data.back() == 0)
         data.pop_back();
     Require(!data.empty() && data.back() == 0x80);
     data.pop_back();
-}
-
-// CBC without padding.
-Bytes Crypt(const char* cipher, const Bytes& key, const Bytes& vector, const Bytes& data,
-            bool encrypts) {
-    const std::unique_ptr<EVP_CIPHER, decltype(&EVP_CIPHER_free)> algorithm(
-        EVP_CIPHER_fetch(nullptr, cipher, nullptr), EVP_CIPHER_free);
-    const std::unique_ptr<EVP_CIPHER_CTX, decltype(&EVP_CIPHER_CTX_free)> context(
-        EVP_CIPHER_CTX_new(), EVP_CIPHER_CTX_free);
-    Bytes result(data.size() + vector.size());
-    int length = 0;
-    Require(EVP_CipherInit_ex2(context.get(), algorithm.get(), key.data(), vector.data(), encrypts,
-                               nullptr) == 1);
-    EVP_CIPHER_CTX_set_padding(context.get(), 0);
-    Require(EVP_CipherUpdate(context.get(), result.data(), &length, data.data(),
-                             static_cast<int>(data.size())) == 1 &&
-            static_cast<std::size_t>(length) == data.size());
-    result.resize(data.size());
-    return result;
-}
-
-const char* AesCbc(std::size_t keyLength) {
-    return keyLength == 16 ? "AES-128-CBC" : keyLength == 24 ? "AES-192-CBC" : "AES-256-CBC";
-}
-
-// ISO/IEC 9797-1 algorithm 3: single DES up to the last block, which gets all of triple DES.
-Bytes RetailMac(const Bytes& key, const Bytes& data) {
-    constexpr std::size_t kBlock = 8;
-    Bytes singleKey(key.begin(), key.begin() + kBlock);
-    Append(singleKey, singleKey);
-    const Bytes chain =
-        Crypt(kTripleDes, singleKey, Bytes(kBlock), {data.begin(), data.end() - kBlock}, true);
-    return Crypt(kTripleDes, key, {chain.end() - kBlock, chain.end()},
-                 {data.end() - kBlock, data.end()}, true);
 }
 
 std::size_t ExpectedLength(const Bytes& value) {
@@ -95,10 +61,41 @@ SecureChannel::SecureChannel(const Dialect& dialect, const Bytes& encryptionKey,
     : m_dialect(dialect), m_encryptionKey(encryptionKey), m_macKey(macKey), m_counter(counter) {
     const bool isAes = dialect.cipher == Cipher::Aes;
     const std::size_t length = macKey.size();
-    if (encryptionKey.size() != length || counter.size() != (isAes ? 16 : 8) ||
+    if (encryptionKey.size() != length || counter.size() != BlockLength(dialect.cipher) ||
         !(length == 16 || (isAes && (length == 24 || length == 32))))
         throw std::invalid_argument("not the keys and the counter of such a channel");
-    m_algorithm = isAes ? AesCbc(length) : kTripleDes;
+}
+
+SecureChannel SecureChannel::FromSecret(const Dialect& dialect, const Bytes& secret,
+                                        const EVP_MD* digest, std::size_t keyLength,
+                                        const Bytes& counter) {
+    const auto key = [&](std::uint8_t number) {
+        Bytes input = secret;
+        Append(input, {0, 0, 0, number});
+        Bytes output(EVP_MAX_MD_SIZE);
+        EVP_Digest(input.data(), input.size(), output.data(), nullptr, digest, nullptr);
+        output.resize(keyLength);
+        return output;
+    };
+    return {dialect, key(1), key(2), counter};
+}
+
+SecureChannel::Dialect SecureChannel::DialectOf(int version, Cipher cipher) {
+    static constexpr const Dialect* kDialects[][2] = {
+        {&kVersion0TripleDes, &kVersion0Aes},
+        {&kVersion1TripleDes, &kVersion1Aes},
+        {&kVersion2TripleDes, &kVersion2Aes},
+        {&kVersion3TripleDes, &kVersion3Aes},
+    };
+    return *kDialects[version][cipher == Cipher::Aes];
+}
+
+bool SecureChannel::IsAnnounced(const FileCard::Command& command) {
+    constexpr std::uint8_t kCommandAndAnswer = 0x30;
+    const Bytes& data = command.data;
+    return command.ins == 0x22 && (command.p2 == 0xb4 || command.p2 == 0xb8) && data.size() == 9 &&
+           (data[2] & kCommandAndAnswer) != 0 &&
+           data == Bytes{0x95, 1, data[2], 0x83, 1, 0, 0x80, 1, 0};
 }
 
 FileCard::Command SecureChannel::Unwrap(const FileCard::Command& command) {
@@ -172,18 +169,18 @@ void SecureChannel::Count() {
 // What the cipher of a message starts from.
 Bytes SecureChannel::Vector() const {
     const Bytes zeros(m_counter.size());
-    return m_dialect.cipher == Cipher::TripleDes
-               ? zeros
-               : Crypt(m_algorithm, m_encryptionKey, zeros, m_counter, true);
+    return m_dialect.hasCounterInVectors
+               ? test::Encrypt(m_dialect.cipher, m_encryptionKey, zeros, m_counter)
+               : zeros;
 }
 
 Bytes SecureChannel::Encrypt(Bytes data) const {
     Pad(data, m_counter.size());
-    return Crypt(m_algorithm, m_encryptionKey, Vector(), data, true);
+    return test::Encrypt(m_dialect.cipher, m_encryptionKey, Vector(), data);
 }
 
 Bytes SecureChannel::Decrypt(const Bytes& cryptogram) const {
-    Bytes data = Crypt(m_algorithm, m_encryptionKey, Vector(), cryptogram, false);
+    Bytes data = test::Decrypt(m_dialect.cipher, m_encryptionKey, Vector(), cryptogram);
     Unpad(data);
     return data;
 }
@@ -192,16 +189,7 @@ Bytes SecureChannel::Mac(const Bytes& data) const {
     Bytes covered = m_counter;
     Append(covered, data);
     Pad(covered, m_counter.size());
-    Bytes mac;
-    if (m_dialect.cipher == Cipher::TripleDes) {
-        mac = RetailMac(m_macKey, covered);
-    } else {
-        mac.resize(m_counter.size());
-        std::size_t length = 0;
-        Require(EVP_Q_mac(nullptr, "CMAC", nullptr, m_algorithm, nullptr, m_macKey.data(),
-                          m_macKey.size(), covered.data(), covered.size(), mac.data(), mac.size(),
-                          &length) != nullptr);
-    }
+    Bytes mac = test::Mac(m_dialect.cipher, m_macKey, covered);
     mac.resize(m_dialect.macLength);
     return mac;
 }

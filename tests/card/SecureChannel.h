@@ -1,14 +1,17 @@
 // A card's end of a secure-messaging channel.
 #pragma once
 
+#include "Ciphers.h"
 #include "FileCard.h"
+
+#include <openssl/evp.h>
 
 namespace test {
 
 // Every command and every answer moves its counter on: they must go through it in their order.
 class SecureChannel {
 public:
-    enum class Cipher { TripleDes, Aes };
+    using Cipher = test::Cipher;
 
     // How a kind of cards speaks.
     struct Dialect {
@@ -21,21 +24,41 @@ public:
         // Commands and answers with an odd instruction have their cryptogram without the byte for
         // its padding.
         bool hasBareCryptograms;
+        // Ciphers start from the enciphered counter, not from zeros.
+        bool hasCounterInVectors;
+        // Each part of a chain is a protected command, and has a protected answer.
+        bool hasProtectedParts;
         // Unprotected commands may come between, or at least a SELECT by name; others end the
         // channel.
         bool allowsPlainCommands;
         bool allowsPlainSelection;
         std::size_t macLength = 8;
     };
+    static const Dialect kVersion0TripleDes;
+    static const Dialect kVersion0Aes;
+    static const Dialect kVersion1TripleDes;
+    static const Dialect kVersion1Aes;
     static const Dialect kVersion2TripleDes;
     static const Dialect kVersion2Aes;
     static const Dialect kVersion3TripleDes;
     static const Dialect kVersion3Aes;
+    static Dialect DialectOf(int version, Cipher cipher); // versions are 0 to 3
 
     // Keys of 16 bytes, for AES also of 24 or 32; the counter is as long as the cipher's block.
     // Throws std::invalid_argument for others.
     SecureChannel(const Dialect& dialect, const Bytes& encryptionKey, const Bytes& macKey,
                   const Bytes& counter);
+
+    // With keys derived from what card and terminal agreed on.
+    static SecureChannel FromSecret(const Dialect& dialect, const Bytes& secret,
+                                    const EVP_MD* digest, std::size_t keyLength,
+                                    const Bytes& counter);
+
+    // Whether a terminal says with the command what it is going to protect, as it does with
+    // versions 0 and 1.
+    static bool IsAnnounced(const FileCard::Command& command);
+
+    bool HasProtectedParts() const { return m_dialect.hasProtectedParts; }
 
     // The command that a protected one holds. Throws std::invalid_argument when it isn't the
     // terminal's next one; the channel can't be used any more then.
@@ -55,7 +78,6 @@ private:
     Bytes Mac(const Bytes& data) const;
 
     Dialect m_dialect;
-    const char* m_algorithm; // as OpenSSL calls it
     Bytes m_encryptionKey;
     Bytes m_macKey;
     Bytes m_counter;

@@ -88,6 +88,13 @@ void Append(Bytes& target, const Bytes& bytes) {
     target.insert(target.end(), bytes.begin(), bytes.end());
 }
 
+Bytes Joined(std::initializer_list<Bytes> parts) {
+    Bytes all;
+    for (const Bytes& part : parts)
+        Append(all, part);
+    return all;
+}
+
 Bytes BigEndian(std::size_t number, std::size_t width) {
     Bytes bytes(width);
     for (; width != 0; number >>= 8)

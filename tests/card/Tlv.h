@@ -4,6 +4,7 @@
 #include "TestSupport.h"
 
 #include <cstdint>
+#include <initializer_list>
 
 namespace test {
 
@@ -14,6 +15,7 @@ struct Tlv {
 };
 
 void Append(Bytes& target, const Bytes& bytes);
+Bytes Joined(std::initializer_list<Bytes> parts);
 Bytes BigEndian(std::size_t number, std::size_t width);
 std::size_t NumberIn(const Bytes& bigEndian);
 Bytes Encode(std::uint32_t tag, const Bytes& value);
