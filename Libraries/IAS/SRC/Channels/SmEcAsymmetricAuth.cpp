@@ -230,11 +230,8 @@ void CSmEcAsymmetricAuth::CheckCard(Handshake& handshake) {
     const VC::ByteVector answer =
         card.internalAuthenticate(0x00, 0x00, handshake.terminalChallenge, 0);
 
-    // Without the card's serial number any card with this key would do.
     const VC::ByteVector serialNumber = snIcc();
-    Require(serialNumber.size() == kSerialNumberSize &&
-                answer.substr(0, kSerialNumberSize) == serialNumber,
-            VC::ExcMessageIntegrityError);
+    Require(answer.substr(0, kSerialNumberSize) == serialNumber, VC::ExcMessageIntegrityError);
     const auto [r, s] = Halves(answer, kSerialNumberSize);
     const CDigest hash(DigestOfField(key.GetFieldSize()),
                        Joined(handshake.cardX, serialNumber, handshake.terminalChallenge,

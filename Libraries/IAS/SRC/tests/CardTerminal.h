@@ -1,0 +1,93 @@
+// A test card without a reader in between, for what doesn't depend on one.
+#pragma once
+
+#include "CardType.h"
+#include "IAS/SRC/Commands/Card.h"
+#include "IAS/SRC/Commands/IasSecureMessaging.h"
+#include "IasCard.h"
+#include "ScriptedTerminal.h"
+
+#include <gtest/gtest.h>
+
+#include <functional>
+#include <string>
+#include <vector>
+
+namespace test {
+
+inline VC::ByteVector VectorOf(const Bytes& bytes) {
+    return VC::ByteVector(bytes.data(), static_cast<long>(bytes.size()));
+}
+
+class CardTerminal : public ScriptedTerminal {
+public:
+    explicit CardTerminal(CardType& card) : m_card(card) {}
+
+    // Class and instruction of each command, but for those that fetch the rest of an answer.
+    std::vector<std::string> log;
+    // May change the answer on its way from the card, status word included.
+    std::function<void(unsigned char ins, Bytes& answer)> onAnswer = [](unsigned char, Bytes&) {};
+
+    void sendAPDU(unsigned char cla, unsigned char ins, unsigned char p1, unsigned char p2,
+                  const VC::ByteVector& data, unsigned long le, VC::ByteVector& response,
+                  unsigned short& sw) override {
+        VC::ByteVector command = IAS::CCardCommand(cla, ins, p1, p2, data);
+        if (le != 0)
+            command.Append(static_cast<unsigned char>(le));
+        const unsigned char entry[] = {cla, ins};
+        if (ins != 0xC0)
+            log.push_back(Hex({entry, 2}));
+        Bytes answer = m_card.Process({command.begin(), command.end()});
+        onAnswer(ins, answer);
+        const IAS::CCardResponse parts(VectorOf(answer));
+        response = parts.data;
+        sw = parts.sw;
+    }
+
+    // How many of the commands in the log weren't protected.
+    int PlainCommands() const {
+        return static_cast<int>(std::count_if(log.begin(), log.end(), [](const auto& entry) {
+            return entry[1] != 'C' && entry[1] != '8';
+        }));
+    }
+
+private:
+    CardType& m_card;
+};
+
+// What only a channel allows, by the channel that was opened and by another object that goes on
+// with it. The application must be selected.
+inline void ExpectChannel(CardTerminal& terminal, IAS::CCard& card,
+                          IAS::CIasSecureMessaging& channel, IAS::CIasSecureMessaging& other) {
+    constexpr unsigned short kFile = 0x4403;
+    const VC::ByteVector content("0102030405");
+    terminal.log.clear();
+    EXPECT_TRUE(channel.active());
+    EXPECT_EQ(card.secureMessageHandler(), &channel);
+    EXPECT_TRUE(card.sm());
+    EXPECT_EQ(card.readBinary(kFile, 0, 5), content);
+    other.restore(channel.save());
+    card.setSecureMessageHandler(&other);
+    EXPECT_EQ(card.readBinary(kFile, 0, 5), content);
+    EXPECT_EQ(card.readBinary(kFile, 0, 5), content);
+    EXPECT_EQ(terminal.PlainCommands(), 0);
+}
+
+// The terminal spoke up to the given command, and not at all after it.
+inline void ExpectNoChannel(const CardTerminal& terminal, const IAS::CCard& card,
+                            const IAS::CIasSecureMessaging& channel, const char* lastCommand) {
+    EXPECT_EQ(terminal.log.back(), lastCommand);
+    EXPECT_FALSE(channel.active());
+    EXPECT_FALSE(card.sm());
+    EXPECT_FALSE(card.proprietaryClass());
+    EXPECT_EQ(card.secureMessageHandler(), nullptr);
+}
+
+// Of a channel with longer keys than device authentications make, and of another version.
+inline VC::ByteVector OtherRecord() {
+    VC::ByteVector record("030120");
+    record += VC::ByteVector(0x5A, 16 + 2 * 32);
+    return record;
+}
+
+} // namespace test
