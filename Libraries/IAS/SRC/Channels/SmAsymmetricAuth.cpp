@@ -186,9 +186,9 @@ void CSmAsymmetricAuth::establish(CCard& card) {
         opening.Serve();
     CheckCard(handshake, opening.flags());
 
-    const int half = sessionKeyAlg() == Aes ? kChallengeSize : kChallengeSize / 2;
-    setSsc(Joined(VC::ByteVectorBase(kChallengeSize - half, handshake.cardChallenge),
-                  VC::ByteVectorBase(kChallengeSize - half, handshake.terminalChallenge)));
+    const int start = sessionKeyAlg() == Aes ? 0 : kChallengeSize / 2;
+    setSsc(Joined(VC::ByteVectorBase(start, handshake.cardChallenge),
+                  VC::ByteVectorBase(start, handshake.terminalChallenge)));
     opening.Finish();
 }
 

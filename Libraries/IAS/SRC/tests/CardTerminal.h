@@ -1,7 +1,6 @@
 // A test card without a reader in between, for what doesn't depend on one.
 #pragma once
 
-#include "CardType.h"
 #include "IAS/SRC/Commands/Card.h"
 #include "IAS/SRC/Commands/IasSecureMessaging.h"
 #include "IasCard.h"
@@ -9,6 +8,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <functional>
 #include <string>
 #include <vector>
