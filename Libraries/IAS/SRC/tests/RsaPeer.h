@@ -16,6 +16,7 @@ class RsaPeer {
 public:
     explicit RsaPeer(int bits)
         : m_key(EVP_PKEY_Q_keygen(nullptr, nullptr, "RSA", static_cast<std::size_t>(bits))) {}
+    explicit RsaPeer(EVP_PKEY* key) : m_key(key) { EVP_PKEY_up_ref(key); }
 
     void GiveTo(IASSCU::CRsaCrypto& key) const {
         key.SetKeyPair(Part(OSSL_PKEY_PARAM_RSA_N), Part(OSSL_PKEY_PARAM_RSA_E),

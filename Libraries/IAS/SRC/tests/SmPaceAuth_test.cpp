@@ -155,12 +155,12 @@ struct Channel : CSmPaceAuth {
 
 // Reads through the channel, and nowhere else.
 void ExpectProtected(PaceCard& c) {
-    c.terminal.Counted();
+    c.terminal.log.clear();
     c.card.select(4, 0, ByteVector(IasCard::kApplication));
     c.card.select(0, 0, ByteVector("4401"));
     EXPECT_EQ(c.card.readBinary(0, 1000).size(), 1000);
     EXPECT_TRUE(c.card.sm());
-    EXPECT_EQ(c.terminal.Counted().plain, 0);
+    EXPECT_EQ(c.terminal.PlainCommands(), 0);
 }
 
 TEST(SmPaceAuthTest, OpensAChannelWithEveryProtocolAndPassword) {
@@ -199,7 +199,7 @@ TEST(SmPaceAuthTest, OpensTheNextChannelWithinTheFirst) {
         Channel channel(CSmPaceAuth::Can);
         channel.establish(c.card);
         const ByteVector first = channel.save();
-        c.terminal.Counted();
+        c.terminal.log.clear();
 
         // A wrong PIN costs neither the channel nor its protection.
         channel.setPacePassword(CSmPaceAuth::Pin, ByteVector("30303030"));
@@ -212,7 +212,7 @@ TEST(SmPaceAuthTest, OpensTheNextChannelWithinTheFirst) {
         channel.setPacePassword(CSmPaceAuth::Pin, PasswordOf(CSmPaceAuth::Pin));
         channel.establish(c.card, false);
         EXPECT_FALSE(c.refusal->isDue);
-        EXPECT_EQ(c.terminal.Counted().plain, 0);
+        EXPECT_EQ(c.terminal.PlainCommands(), 0);
         bool hasSameKeys = true;
         bool isAhead = false;
         CSmPaceAuth::compareState(first, channel.save(), hasSameKeys, isAhead);
@@ -280,7 +280,7 @@ TEST(SmPaceAuthTest, FailureEndsWithTheLastCommandOfTheHandshake) {
         std::function<void(const IAS::CCardCommand&, Bytes&)> onAnswer;
         const char* password;
         const char* failure;
-        int commands; // of GENERAL AUTHENTICATE
+        std::size_t commands; // of GENERAL AUTHENTICATE
     } cases[] = {
         {"wrong password", Fault::None, {}, "313233343537", "IsoException", 4},
         {"mapping point off the curve",
@@ -300,7 +300,7 @@ TEST(SmPaceAuthTest, FailureEndsWithTheLastCommandOfTheHandshake) {
         PaceCard c;
         Channel channel;
         channel.getPaceInfo(c.card);
-        c.terminal.Counted();
+        c.terminal.log.clear();
         c.pace->Misbehave(test.fault);
         c.terminal.onAnswer = test.onAnswer;
         channel.setPacePassword(CSmPaceAuth::Can, ByteVector(test.password));
@@ -308,7 +308,7 @@ TEST(SmPaceAuthTest, FailureEndsWithTheLastCommandOfTheHandshake) {
         c.card.smon();
         // A command that needs the channel: it isn't sent.
         EXPECT_EQ(FailureOf([&] { c.card.select(0, 0, ByteVector("3F00")); }), test.failure);
-        EXPECT_EQ(c.terminal.Counted().all, 1 + test.commands);
+        EXPECT_EQ(c.terminal.log.size(), 1 + test.commands);
         EXPECT_FALSE(channel.active());
         EXPECT_FALSE(c.card.sm());
         EXPECT_EQ(channel.flags() & 0x1F, 0x1F);
