@@ -90,6 +90,12 @@ TEST(SmPaceAuthTest, ResetsTheCardThatRefusesCardAccess) {
     EXPECT_EQ(StatusOf([&] { pace.getPaceInfo(card); }), 0x6A82);
     EXPECT_EQ(terminal.Sent(), (std::vector<std::string>{kSelect, "reset", kSelect}));
     EXPECT_TRUE(card.proprietaryClass());
+
+    // Of the file that isn't a warning about tries.
+    terminal.otherwise = "63C1";
+    pace.setPacePassword(CSmPaceAuth::Can, ByteVector("31"));
+    EXPECT_EQ(StatusOf([&] { pace.establish(card); }), 0x63C1);
+    EXPECT_EQ(terminal.Sent(), (std::vector<std::string>{kSelect, "reset", kSelect}));
 }
 
 TEST(SmPaceAuthTest, NeedsAPassword) {
