@@ -170,6 +170,9 @@ TEST(SmAsymmetricAuthTest, RefusesCardsThatDontProveTheirKey) {
         {"dropped MAC", Fault::None, DropMac, VC::ExcMessageIntegrityError, "0C22"},
         {"short challenge", Fault::None, [](auto& answer) { answer.erase(answer.begin()); },
          VC::ExcFail, "8084"},
+        {"public value of one byte", Fault::None,
+         [](auto& answer) { std::fill(answer.end() - 130, answer.end() - 3, 0); }, VC::ExcFail,
+         "00CB"},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.name);
