@@ -81,6 +81,9 @@ std::optional<FileCard::Answer> EcAuthentication::Execute(const FileCard::Comman
     const unsigned kind = command.cla << 8 | command.ins;
     if (kind == 0x0022)
         return Choose(command);
+    const bool hasParameters = command.p1 != 0 || command.p2 != 0;
+    if (hasParameters && command.ins != 0x2a)
+        return std::nullopt;
     if (kind == 0x0086 && m_run.hasChosenAgreement)
         return Agree(command.data);
     if (!IsRunning(command))

@@ -213,7 +213,8 @@ void CSmAsymmetricAuth::DeriveKeys(Handshake& handshake) {
 }
 
 // A secret with leading zeros is refused, and whether those of a public value are signed, cards may
-// see in their own way. New keys avoid both; the last ones are taken as they are.
+// see in their own way. New keys avoid both. A short value of the card is never taken: the rest of
+// a longer one that the card signed could pass for what the card tells beside its signature.
 VC::ByteVector CSmAsymmetricAuth::AgreeOnSecret(Handshake& handshake) const {
     const int size = SizeWithoutLeadingZeros(m_p);
     IASSCU::CDhCrypto dh;
@@ -224,9 +225,8 @@ VC::ByteVector CSmAsymmetricAuth::AgreeOnSecret(Handshake& handshake) const {
         if (triesLeft > 0 && handshake.terminalKey.size() < size)
             continue;
         ExchangeKeys(handshake);
-        if (triesLeft > 0 && SizeWithoutLeadingZeros(handshake.cardKey) < size)
-            continue;
         try {
+            Require(SizeWithoutLeadingZeros(handshake.cardKey) == size);
             return dh.ComputeKey(handshake.cardKey);
         } catch (const VC::CardFrameworkException&) {
             if (triesLeft == 0)

@@ -273,7 +273,7 @@ void CSmPaceAuth::establish(CCard& card, bool fresh) {
     try {
         SetUp(card, m_passwordType, card.sm());
     } catch (const SCU::IsoException& e) {
-        if (TriesIn(e) < 0)
+        if (TriesIn(e) < 0 || !m_paceInfo)
             throw;
     }
     Install(AgreeOnKeys(card));

@@ -90,6 +90,37 @@ TEST(CardAccessTest, ChoosesProtocolAndCurve) {
     }
 }
 
+TEST(CardAccessTest, TakesExplicitCurvesOfOneKind) {
+    const char* const prime = "06072A8648CE3D0101";
+    const char* const base = "0403040501";
+    const char* const cofactor = "020101";
+    const struct {
+        const char* name;
+        const char* field;
+        const char* base;
+        const char* cofactor;
+        std::string choice;
+    } cases[] = {
+        {"usable", prime, base, cofactor, "0: 2 2 on "},
+        {"binary field", "06072A8648CE3D0102", base, cofactor, VC::ExcFail},
+        {"compressed base", prime, "0403020501", cofactor, VC::ExcFail},
+        {"short base", prime, "04020405", cofactor, VC::ExcFail},
+        {"base of another type", prime, "0203040501", cofactor, VC::ExcBERMandatoryDataMissing},
+        {"no cofactor", prime, base, "", VC::ExcFail},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        const ByteVector parameters = CBerTlv(
+            0x30, Joined({Number(1), CBerTlv(0x30, Joined({ByteVector(c.field), Number(17)})),
+                          ByteVector("3006 040102 040102"), ByteVector(c.base), Number(19),
+                          ByteVector(c.cofactor)}));
+        const ByteVector algorithm =
+            CBerTlv(0x30, Joined({ByteVector("06072A8648CE3D0201"), parameters}));
+        const ByteVector curve = CBerTlv(0x30, Joined({Protocol("2"), algorithm}));
+        EXPECT_EQ(Choice({curve, Pace("2 2", kNone)}), c.choice);
+    }
+}
+
 std::string Answer(int size, const char* status) {
     return test::Hex(ByteVector(0x11, size)) + status;
 }

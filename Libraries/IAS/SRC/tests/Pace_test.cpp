@@ -86,6 +86,20 @@ TEST(PaceTest, PublishedIntegratedMapping) {
               ByteVector("4C1AE14BD0C3DBAC0C871B7F3608169364437CA30AC243A089D3F266C1E60FAD"));
 }
 
+// Only points of the generator's own group are generators.
+TEST(PaceTest, IntegratedMappingStaysInASubgroup) {
+    CEcCrypto curve;
+    curve.SetParameters(CEcCrypto::Prime, ByteVector("FFC7"), ByteVector("FFC4"),
+                        ByteVector("0015"), ByteVector("509D"), ByteVector("29E6"),
+                        ByteVector("8003"), 2);
+    for (unsigned char nonce = 1; nonce < 20; ++nonce)
+        EXPECT_EQ(FailureOf([&] {
+                      CPace::doEcdhIntegratedMapping(curve, CPace::Aes128, ByteVector(nonce, 16),
+                                                     ByteVector(0x22, 16));
+                  }),
+                  "");
+}
+
 TEST(PaceTest, RefusesWhatIntegratedMappingCantUse) {
     const struct {
         const char* name;

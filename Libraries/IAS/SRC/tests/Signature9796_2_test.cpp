@@ -88,6 +88,11 @@ TEST(Signature9796_2Test, RecoversMessagesOfAnyLength) {
             changed[i] ^= 1;
             EXPECT_EQ(Refusal(changed, rest), VC::ExcMessageIntegrityError) << i;
         }
+        for (int head = 0; head < 0x100; ++head) {
+            ByteVector changed(opened);
+            changed[0] = static_cast<unsigned char>(head);
+            EXPECT_EQ(Refusal(changed, rest).empty(), head == opened[0]) << head;
+        }
     }
     signer.setMessage(ByteVector(0));
     EXPECT_TRUE(Verifier(signer.toBeSigned(), ByteVector(0)).message().empty());

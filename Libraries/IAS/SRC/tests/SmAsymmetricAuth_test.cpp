@@ -12,6 +12,7 @@
 
 #include <algorithm>
 #include <memory>
+#include <utility>
 
 namespace {
 
@@ -68,6 +69,7 @@ struct Trust {
     int certificates;
     SecureChannel::Cipher cipher = SecureChannel::Cipher::TripleDes; // of older versions
     Key otherIssuer = nullptr;                                       // whom the card doesn't know
+    std::shared_ptr<test::Handshake> listener = nullptr;             // to what the card is told
 };
 
 // A terminal and a card that trust each other.
@@ -85,6 +87,8 @@ public:
         profile.cipher = trust.cipher;
         handshake = std::make_shared<RsaAuthentication>(profile);
         handshake->Publish(*chip);
+        if (trust.listener)
+            chip->AddHandshake(trust.listener);
         chip->AddHandshake(handshake);
         card.select(0x04, 0x0C, ByteVector(test::IasCard::kApplication));
 
@@ -170,6 +174,15 @@ TEST(SmAsymmetricAuthTest, RefusesCardsThatDontProveTheirKey) {
         {"dropped MAC", Fault::None, DropMac, VC::ExcMessageIntegrityError, "0C22"},
         {"short challenge", Fault::None, [](auto& answer) { answer.erase(answer.begin()); },
          VC::ExcFail, "8084"},
+        {"public value of one byte", Fault::None,
+         [](auto& answer) { std::fill(answer.end() - 130, answer.end() - 3, 0); }, VC::ExcFail,
+         "00CB"},
+        {"lost channel", Fault::None,
+         [isLost = false](auto& answer) mutable {
+             if (!std::exchange(isLost, true))
+                 answer = {0x69, 0x88};
+         },
+         "IsoException", "0C22"},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.name);
@@ -181,6 +194,40 @@ TEST(SmAsymmetricAuthTest, RefusesCardsThatDontProveTheirKey) {
         };
         EXPECT_EQ(FailureOf([&] { pair.auth.establish(pair.card); }), c.failure);
         test::ExpectNoChannel(pair.terminal, pair.card, pair.auth, c.lastCommand);
+    }
+}
+
+// Notes what the terminal says of the channel's protection.
+class Announcements : public test::Handshake {
+public:
+    void Reset() override {}
+    std::optional<test::FileCard::Answer> Execute(const test::FileCard::Command& command) override {
+        if (command.ins == 0x22 && (command.p2 == 0xB4 || command.p2 == 0xB8))
+            text += test::ToHex({command.p1, command.p2}) + test::ToHex(command.data) + " ";
+        return std::nullopt;
+    }
+
+    std::string text;
+};
+
+TEST(SmAsymmetricAuthTest, TellsOlderCardsWhatTheChannelProtects) {
+    const struct {
+        int flags;
+        const char* announcements;
+    } cases[] = {
+        {0x0F, "41b8950130830100800100 41b4950130830100800100 "},
+        {0x06, "41b8950110830100800100 41b4950120830100800100 "},
+        {0x05, "41b4950130830100800100 "},
+        {0x08, "41b8950120830100800100 "},
+        {0x00, ""},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.flags);
+        const auto announced = std::make_shared<Announcements>();
+        Pair pair({"", 1, "dh_1024_160", EVP_sha1(), 1, {}, nullptr, announced});
+        pair.auth.setFlags(c.flags);
+        pair.auth.establish(pair.card);
+        EXPECT_EQ(announced->text, c.announcements);
     }
 }
 

@@ -119,9 +119,36 @@ TEST(SmEcAsymmetricAuthTest, OpensAChannelWithinAnother) {
     pair.auth.establish(pair.card);
     pair.other.restore(test::OtherRecord());
     pair.terminal.log.clear();
+    pair.card.setProprietaryClass(true);
     pair.other.establish(pair.card);
+    EXPECT_TRUE(pair.card.proprietaryClass());
     EXPECT_EQ(pair.terminal.PlainCommands(), 0);
+    pair.card.setProprietaryClass(false);
     test::ExpectChannel(pair.terminal, pair.card, pair.other, pair.auth);
+
+    // When the card drops the outer one, nobody opens that again on the way.
+    pair.terminal.onAnswer = [&](const auto&, test::Bytes& answer) {
+        answer = {0x69, 0x88};
+        pair.terminal.onAnswer = nullptr;
+    };
+    pair.terminal.log.clear();
+    EXPECT_EQ(StatusOf([&] { pair.other.establish(pair.card); }), 0x6988);
+    EXPECT_EQ(pair.terminal.log.size(), 1U);
+    EXPECT_FALSE(pair.card.sm());
+    EXPECT_EQ(pair.card.secureMessageHandler(), &pair.auth);
+    EXPECT_EQ(pair.auth.flags() & 0x1F, 0x1F);
+}
+
+TEST(SmEcAsymmetricAuthTest, SaysNothingWithoutItsParameters) {
+    Pair pair;
+    pair.auth.setSnIfd(ByteVector("B1B2B3B4B5B6B7B8B9"));
+    pair.auth.setActive(true);
+    pair.terminal.log.clear();
+    EXPECT_EQ(FailureOf([&] { pair.auth.establish(pair.card); }), VC::ExcIllegalParameter);
+    EXPECT_FALSE(pair.auth.active());
+    EXPECT_EQ(FailureOf([&] { Auth().establish(pair.card); }), VC::ExcIllegalParameter);
+    EXPECT_EQ(FailureOf([&] { pair.SetCertificates(pair.auth, {}); }), VC::ExcIllegalParameter);
+    EXPECT_TRUE(pair.terminal.log.empty());
 }
 
 TEST(SmEcAsymmetricAuthTest, RefusesCardsThatDontProveTheirKey) {

@@ -90,6 +90,15 @@ TEST(SmPaceAuthTest, ResetsTheCardThatRefusesCardAccess) {
     EXPECT_EQ(StatusOf([&] { pace.getPaceInfo(card); }), 0x6A82);
     EXPECT_EQ(terminal.Sent(), (std::vector<std::string>{kSelect, "reset", kSelect}));
     EXPECT_TRUE(card.proprietaryClass());
+    EXPECT_EQ(pace.flags() & 0x1F, 0);
+
+    // Of the file that isn't a warning about tries.
+    terminal.otherwise = "63C1";
+    pace.setPacePassword(CSmPaceAuth::Can, ByteVector("31"));
+    EXPECT_EQ(StatusOf([&] { pace.establish(card); }), 0x63C1);
+    EXPECT_EQ(terminal.Sent(), (std::vector<std::string>{kSelect, "reset", kSelect}));
+    terminal.answers = AfterCardAccess({"63C0", "6983"});
+    EXPECT_EQ(StatusOf([&] { pace.establish(card); }), 0x6983);
 }
 
 TEST(SmPaceAuthTest, NeedsAPassword) {
@@ -198,8 +207,11 @@ TEST(SmPaceAuthTest, OpensTheNextChannelWithinTheFirst) {
         PaceCard c({Mapping::Generic, cipher});
         Channel channel(CSmPaceAuth::Can);
         channel.establish(c.card);
-        const ByteVector first = channel.save();
         c.terminal.log.clear();
+        channel.getPaceInfo(c.card);
+        EXPECT_TRUE(c.card.sm());
+        EXPECT_EQ(c.terminal.PlainCommands(), 0);
+        const ByteVector first = channel.save();
 
         // A wrong PIN costs neither the channel nor its protection.
         channel.setPacePassword(CSmPaceAuth::Pin, ByteVector("30303030"));
@@ -258,7 +270,9 @@ TEST(SmPaceAuthTest, AnotherObjectGoesOnWithTheChannel) {
         c.card.select(0, 0, ByteVector("3F00"));
         ExpectProtected(c);
         c.inserted->Reset();
+        c.terminal.log.clear();
         first.establish(c.card);
+        EXPECT_EQ(c.terminal.log.size(), 5U);
         ExpectProtected(c);
     }
 }
@@ -273,6 +287,10 @@ TEST(SmPaceAuthTest, FailureEndsWithTheLastCommandOfTheHandshake) {
             ++answer[2];
             answer.insert(answer.end(), {0x90, 0x00});
         };
+    };
+    const auto compress = [](const IAS::CCardCommand& command, Bytes& answer) {
+        if (command.ins == 0x86 && command.data.size() > 2 && command.data[2] == 0x83)
+            answer.at(4) = 2;
     };
     const struct {
         const char* name;
@@ -291,6 +309,7 @@ TEST(SmPaceAuthTest, FailureEndsWithTheLastCommandOfTheHandshake) {
          2},
         {"key off the curve", Fault::KeyOffCurve, {}, "313233343536", VC::ExcFail, 3},
         {"echo", Fault::Echo, {}, "313233343536", VC::ExcFail, 3},
+        {"compressed key", Fault::None, compress, "313233343536", VC::ExcFail, 3},
         {"echoed mapping point", Fault::None, echo(0x81), "313233343536", VC::ExcFail, 2},
         {"echoed token", Fault::None, echo(0x85), "313233343536", VC::ExcMessageIntegrityError, 4},
         {"wrong token", Fault::WrongToken, {}, "313233343536", VC::ExcMessageIntegrityError, 4},

@@ -166,6 +166,12 @@ TEST(SmSymmetricAuthTest, TellsEachGenerationWhatItNeeds) {
          0x1F,
          {"7009BF8A0505A20380018C9000", "9000"},
          {"00CB3FFF 4D087006BF8A0502A280 256", "0022C1A4 80018C830185 0", "00840000 8"}},
+        {Auth::Version1,
+         kDes,
+         16,
+         0x1F,
+         {"7009BF8A0505A2038001559000"}, // unknown
+         {"00CB3FFF 4D087006BF8A0502A280 256"}},
         {Auth::Version2, kDes, 16, 0x1F, {"9000"}, {"002241A4 830185950180 0", "80840000 8"}},
         {Auth::Version2,
          kAes,
