@@ -8,6 +8,7 @@
 #include "IAS/SRC/Commands/Card.h"
 #include "IAS/SRC/Commands/CardException.h"
 #include "IAS/SRC/Scu/CMac.h"
+#include "IAS/SRC/Scu/CurveCheck.h"
 #include "IAS/SRC/Scu/Pace.h"
 #include "IAS/SRC/Scu/Random.h"
 
@@ -95,6 +96,8 @@ void SelectCurve(const PACEInfo& info, CEcCrypto& curve) {
     else
         curve.SetParameters(CEcCrypto::Prime, info.p, info.a, info.b, info.gx, info.gy, info.order,
                             info.cofactor);
+    // Nothing protects what the card says of its own curves.
+    Require(info.paramSource == Standardized || IASSCU::IsStrongCurve(curve));
 }
 
 void SelectSameCurve(const CEcCrypto& other, CEcCrypto& curve) {

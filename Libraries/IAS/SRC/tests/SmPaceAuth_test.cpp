@@ -202,6 +202,16 @@ TEST(SmPaceAuthTest, OpensAChannelWithEveryProtocolAndPassword) {
     }
 }
 
+// Somebody in between could have put it into EF.CardAccess, to learn the PIN.
+TEST(SmPaceAuthTest, RefusesACardsOwnWeakCurve) {
+    for (const bool isExplicit : {false, true}) {
+        PaceCard c({Mapping::Generic, Cipher::Aes128, 40, "secp160r1", isExplicit});
+        Channel channel(CSmPaceAuth::Pin);
+        EXPECT_EQ(FailureOf([&] { channel.establish(c.card); }), VC::ExcFail);
+        EXPECT_FALSE(channel.active());
+    }
+}
+
 TEST(SmPaceAuthTest, OpensTheNextChannelWithinTheFirst) {
     for (const Cipher cipher : {Cipher::TripleDes, Cipher::Aes256}) {
         PaceCard c({Mapping::Generic, cipher});
