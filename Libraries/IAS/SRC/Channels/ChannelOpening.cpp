@@ -19,8 +19,9 @@ CChannelOpening::CChannelOpening(CCard& card, CIasSecureMessaging& channel, OnFa
     if (m_before == &channel && !channel.active())
         card.smoff();
     // A channel made again in the middle would be one within this opening, and the card would have
-    // forgotten what it began.
-    if (m_before != nullptr && m_before != &channel) {
+    // forgotten what it began. One that protects nothing may not even exist any more: owners delete
+    // those that failed.
+    if (card.sm() && m_before != &channel) {
         m_flags.emplace_back(m_before, m_before->flags());
         m_before->setFlags(m_before->flags() & ~CSecureMessaging::Reestablish);
     }

@@ -15,7 +15,7 @@ class CSecureMessaging;
 // once it serves, and no channel is made again. When it ends, classes and flags are as before.
 //
 // Unless Finish was called, the card has its channel of before then, too. Card and channels must
-// outlive it.
+// outlive it, but for a channel of before that doesn't protect commands.
 class CChannelOpening {
 public:
     enum OnFailure {

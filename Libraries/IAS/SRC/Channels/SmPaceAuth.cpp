@@ -264,12 +264,12 @@ void CSmPaceAuth::getPaceSupport(CCard& card, int& support) {
 
 void CSmPaceAuth::establish(CCard& card, bool fresh) {
     Require(m_passwordType != NoPassword, VC::ExcFunctionNotAllowed);
-    CChannelOpening opening(
-        card, *this, fresh ? CChannelOpening::EndProtection : CChannelOpening::KeepProtection);
     if (fresh) {
         m_isActive = false;
         card.smoff();
     }
+    CChannelOpening opening(
+        card, *this, fresh ? CChannelOpening::EndProtection : CChannelOpening::KeepProtection);
     try {
         SetUp(card, m_passwordType, card.sm());
     } catch (const SCU::IsoException& e) {

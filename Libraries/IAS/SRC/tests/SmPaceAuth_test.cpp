@@ -240,6 +240,19 @@ TEST(SmPaceAuthTest, LastTryOfThePinNeedsTheCan) {
     ExpectProtected(c);
 }
 
+// Whoever asks for passwords makes a channel for each, and the card object keeps the last one.
+TEST(SmPaceAuthTest, OpensAfterAFailedChannelIsGone) {
+    PaceCard c;
+    auto wrong = std::make_unique<Channel>(CSmPaceAuth::Can);
+    wrong->setPacePassword(CSmPaceAuth::Can, ByteVector("30303030"));
+    c.card.setSecureMessageHandler(wrong.get());
+    EXPECT_EQ(StatusOf([&] { wrong->establish(c.card); }), 0x6300);
+    wrong.reset();
+    Channel right(CSmPaceAuth::Can);
+    right.establish(c.card);
+    ExpectProtected(c);
+}
+
 TEST(SmPaceAuthTest, AnotherObjectGoesOnWithTheChannel) {
     for (const Cipher cipher : {Cipher::TripleDes, Cipher::Aes128, Cipher::Aes256}) {
         PaceCard c({Mapping::Integrated, cipher});
