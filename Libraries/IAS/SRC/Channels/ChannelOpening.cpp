@@ -1,7 +1,6 @@
 #include "IAS/SRC/Channels/ChannelOpening.h"
 
 #include "IAS/SRC/Commands/Card.h"
-#include "IAS/SRC/Commands/IasSecureMessaging.h"
 
 namespace IAS {
 
@@ -14,13 +13,14 @@ constexpr int kProtection = CSecureMessaging::CommandMac | CSecureMessaging::Com
 
 CChannelOpening::CChannelOpening(CCard& card, CIasSecureMessaging& channel, OnFailure onFailure)
     : m_card(card), m_channel(channel), m_before(card.secureMessageHandler()),
-      m_onFailure(onFailure),
-      m_isProprietary(card.proprietaryClass()), m_flags{{&channel, channel.flags()}} {
+      m_onFailure(onFailure), m_isProprietary(card.proprietaryClass()),
+      m_version(channel.iasVersion()), m_flags{{&channel, channel.flags()}} {
     if (m_before == &channel && !channel.active())
         card.smoff();
     // A channel made again in the middle would be one within this opening, and the card would have
-    // forgotten what it began.
-    if (m_before != nullptr && m_before != &channel) {
+    // forgotten what it began. One that protects nothing may not even exist any more: owners delete
+    // those that failed.
+    if (card.sm() && m_before != &channel) {
         m_flags.emplace_back(m_before, m_before->flags());
         m_before->setFlags(m_before->flags() & ~CSecureMessaging::Reestablish);
     }
@@ -29,6 +29,8 @@ CChannelOpening::CChannelOpening(CCard& card, CIasSecureMessaging& channel, OnFa
 }
 
 CChannelOpening::~CChannelOpening() {
+    if (!m_isOpen)
+        m_channel.resumeIasVersion(m_version);
     for (const auto& [channel, flags] : m_flags)
         channel->setFlags(flags);
     m_card.setProprietaryClass(m_isProprietary);

@@ -1,21 +1,22 @@
 // What happens to a card object while a channel is opened through it.
 #pragma once
 
+#include "IAS/SRC/Commands/IasSecureMessaging.h"
+
 #include <utility>
 #include <vector>
 
 namespace IAS {
 
 class CCard;
-class CIasSecureMessaging;
-class CSecureMessaging;
 
 // Stands in `establish` from the first command to the last. As long as it lives, the card's
 // commands have the interindustry class, the new channel protects all of a command and its answer
 // once it serves, and no channel is made again. When it ends, classes and flags are as before.
 //
-// Unless Finish was called, the card has its channel of before then, too. Card and channels must
-// outlive it.
+// Unless Finish was called, the card has its channel of before then, too, and the new one the
+// version that it had: owners tell by that what kind of channel they have lost. Card and channels
+// must outlive it, but for a channel of before that doesn't protect commands.
 class CChannelOpening {
 public:
     enum OnFailure {
@@ -43,6 +44,7 @@ private:
     CSecureMessaging* const m_before;
     const OnFailure m_onFailure;
     const bool m_isProprietary;
+    const CIasSecureMessaging::IasVersion m_version;
     std::vector<std::pair<CSecureMessaging*, int>> m_flags;
     bool m_serves = false;
     bool m_isOpen = false;

@@ -176,6 +176,7 @@ void CSmPaceAuth::setPacePassword(PasswordType type, const ByteVector& password)
     Require(type >= Mrz && type <= Pin && !password.empty(), VC::ExcIllegalParameter);
     m_password.put(password);
     m_passwordType = type;
+    m_isPinRefused = false;
 }
 
 void CSmPaceAuth::getPacePassword(PasswordType& type, ByteVector& password) const {
@@ -267,12 +268,13 @@ void CSmPaceAuth::getPaceSupport(CCard& card, int& support) {
 
 void CSmPaceAuth::establish(CCard& card, bool fresh) {
     Require(m_passwordType != NoPassword, VC::ExcFunctionNotAllowed);
-    CChannelOpening opening(
-        card, *this, fresh ? CChannelOpening::EndProtection : CChannelOpening::KeepProtection);
     if (fresh) {
         m_isActive = false;
         card.smoff();
     }
+    Require(!m_isPinRefused, VC::ExcNoAccess);
+    CChannelOpening opening(
+        card, *this, fresh ? CChannelOpening::EndProtection : CChannelOpening::KeepProtection);
     try {
         SetUp(card, m_passwordType, card.sm());
     } catch (const SCU::IsoException& e) {
@@ -283,7 +285,7 @@ void CSmPaceAuth::establish(CCard& card, bool fresh) {
     opening.Finish();
 }
 
-CSmPaceAuth::Keys CSmPaceAuth::AgreeOnKeys(CCard& card) const {
+CSmPaceAuth::Keys CSmPaceAuth::AgreeOnKeys(CCard& card) {
     CPace::Mapping mapping{};
     CPace::AsymCipher asymCipher{};
     CPace::SymCipher cipher{};
@@ -307,10 +309,20 @@ CSmPaceAuth::Keys CSmPaceAuth::AgreeOnKeys(CCard& card) const {
     const auto token = [&](const ByteVector& publicKey) {
         return pace.mac(TokenInput(m_paceInfo->protocol, publicKey));
     };
-    const ByteVector answer = Authenticate(card, CBerTlv(kToken, token(publicKeys.card)));
-    Require(IASSCU::IsSameMac(ObjectIn(answer, kToken + 1), token(publicKeys.terminal)),
-            VC::ExcMessageIntegrityError);
+    Require(
+        IASSCU::IsSameMac(ExchangeTokens(card, token(publicKeys.card)), token(publicKeys.terminal)),
+        VC::ExcMessageIntegrityError);
     return keys;
+}
+
+// This is where a wrong PIN costs a try.
+ByteVector CSmPaceAuth::ExchangeTokens(CCard& card, const ByteVector& token) {
+    try {
+        return ObjectIn(Authenticate(card, CBerTlv(kToken, token)), kToken + 1);
+    } catch (const SCU::IsoException&) {
+        m_isPinRefused = m_passwordType == Pin;
+        throw;
+    }
 }
 
 // The channel isn't active meanwhile: with half of the keys it must not go on after a failure.

@@ -20,7 +20,9 @@ public:
     CSmPaceAuth();
 
     // It stays until the next one. Of the MRZ it is the SHA-1 digest. Throws "Illegal parameter in
-    // function call." for no bytes, or another type.
+    // function call." for no bytes, or another type. A PIN that the card has refused is never sent
+    // again, as channels are also opened without anybody's asking: `establish` then throws "Access
+    // conditions not met." until a password is set, be it the same.
     void setPacePassword(PasswordType type, const VC::ByteVector& password);
     void getPacePassword(PasswordType& type, VC::ByteVector& password) const;
 
@@ -50,12 +52,14 @@ private:
     void AnnouncePassword(CCard& card, PasswordType type) const;
     void SetUp(CCard& card, PasswordType type, bool isProtected);
     bool Protects(const CCard& card) const;
-    Keys AgreeOnKeys(CCard& card) const;
+    Keys AgreeOnKeys(CCard& card);
+    VC::ByteVector ExchangeTokens(CCard& card, const VC::ByteVector& token);
     void Install(const Keys& keys);
 
     bool m_isActive = false;
     PasswordType m_passwordType = NoPassword;
     IASSCU::CSecureContainer m_password;
+    bool m_isPinRefused = false;
     std::optional<PACEInfo> m_paceInfo;
 };
 

@@ -173,6 +173,9 @@ CCardResponse CCard::SendAPDU(const CCardCommand& command, unsigned long le) {
     if (isProtected && !Channel().active()) {
         Require(isOutermost, VC::ExcFail);
         OpenChannel();
+        // It may have failed without a word. Its keys could be those of somebody who didn't prove
+        // to be the card.
+        Require(sm(), VC::ExcFail);
     }
     CCardExchange exchange(terminal, isProtected ? &Channel() : nullptr, command, le);
     const CCardResponse response = exchange.Send();

@@ -131,11 +131,11 @@ std::optional<Record> ReadRecord(const VC::ByteVector& bytes) {
 // ---- Set-up ----
 
 void CIasSecureMessaging::setIasVersion(IasVersion version) {
-    Speak(version);
+    resumeIasVersion(version);
     m_chosenVersion = version;
 }
 
-void CIasSecureMessaging::Speak(IasVersion version) {
+void CIasSecureMessaging::resumeIasVersion(IasVersion version) {
     Require((version != Version2 && version != Version3) || m_kenc != nullptr,
             VC::ExcIllegalParameter);
     m_version = version;
@@ -164,7 +164,7 @@ void CIasSecureMessaging::setSessKeyAlgo(SymmetricAlgorithm algorithm, int keySi
         m_retailMac = std::make_unique<IASSCU::CMac9797>();
     }
     m_algorithm = algorithm;
-    Speak(m_version);
+    resumeIasVersion(m_version);
 }
 
 void CIasSecureMessaging::setSessionKeys(const VC::ByteVector& kenc, const VC::ByteVector& kmac) {
@@ -377,7 +377,7 @@ VC::ByteVector CIasSecureMessaging::save() const {
 void CIasSecureMessaging::restore(const VC::ByteVector& record) {
     if (const std::optional<Record> state = ReadRecord(record)) {
         setSessKeyAlgo(static_cast<SymmetricAlgorithm>(state->head[1]), state->head[2]);
-        Speak(static_cast<IasVersion>(state->head[0] & ~kWholeMac));
+        resumeIasVersion(static_cast<IasVersion>(state->head[0] & ~kWholeMac));
         setMacLength((state->head[0] & kWholeMac) != 0 ? 16 : 8);
         setSessionKeys(state->kenc, state->kmac);
         setSsc(state->ssc);

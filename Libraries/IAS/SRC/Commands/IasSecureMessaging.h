@@ -31,10 +31,12 @@ public:
     // WrapEmptyData for all but Version2: owners set their flags before. Versions 2 and 3 need an
     // algorithm first; another one sets the flags anew.
     void setIasVersion(IasVersion version);
-    // A restored channel has the version of its record; the one that was set is what the owner opens
-    // channels with.
+    // A restored channel has the version of its record; the one that was set is what the owner
+    // opens channels with.
     IasVersion iasVersion() const { return m_version; }
     IasVersion chosenVersion() const { return m_chosenVersion; }
+    // Speaks as that version does, and leaves the owner's choice as it is.
+    void resumeIasVersion(IasVersion version);
     // Keys of 16 bytes; with Aes also 24 or 32. A new algorithm needs new keys and a new counter.
     void setSessKeyAlgo(SymmetricAlgorithm algorithm, int keySize);
     SymmetricAlgorithm sessionKeyAlg() const { return m_algorithm; }
@@ -84,7 +86,6 @@ public:
 private:
     struct Payload;
 
-    void Speak(IasVersion version);
     bool Has(int flags) const { return (m_flags & flags) == flags; }
     unsigned long Tag(unsigned long even) const;
     void CountUp();

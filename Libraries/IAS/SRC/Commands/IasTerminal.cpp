@@ -26,10 +26,13 @@ void CIasTerminal::sendAPDU(unsigned char cla, unsigned char ins, unsigned char 
     CScuTerminal::sendAPDU(cla, ins, p1, p2, data, le, response, sw);
 }
 
-// Within a transaction a card can only be reset by others when it was pulled before, which has
-// ended the transaction: the next command must begin a new one.
+// The next command begins a new transaction. A card that was pulled has ended the old one, but not
+// a card that the service has reset because a program died: it would never be free again.
 void CIasTerminal::onReset() {
+    const bool wasActive = transactionActive();
     transactionActive(false);
+    if (wasActive)
+        pcsc().EndTransaction();
 }
 
 } // namespace IAS

@@ -217,6 +217,13 @@ VC::ByteVector CScuTerminal::Transmit(const VC::ByteVector& command, bool isRepe
         return answer;
 
     const ReconnectAllowed allowed(*m_pcsc);
+    // When the service resets the card of a program that died, connections made in that moment
+    // aren't told. The card has no protocol then, and got no command.
+    if (code == SCARD_E_PROTO_MISMATCH) {
+        m_pcsc->Reconnect();
+        FinishRenewal();
+        SCU::ThrowIfFailed(SCARD_W_RESET_CARD);
+    }
     const bool wasReset = RefreshStatus();
     // Callers send a command again when they learn of a reset. That does no harm where the service
     // reported it right away, as it then held the command back.

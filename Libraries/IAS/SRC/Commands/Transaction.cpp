@@ -61,9 +61,10 @@ void CTransaction::End() {
         IgnoreFailure([&] { m_begunObject->onEndTransaction(); });
     if (m_terminal.lockCount() == 1) {
         // One that can't be ended isn't there any more: the card was pulled, or the service ended.
-        if (m_terminal.transactionActive())
-            IgnoreFailure([&] { m_terminal.endTransaction(); });
+        const bool isActive = m_terminal.transactionActive();
         m_terminal.transactionActive(false);
+        if (isActive)
+            IgnoreFailure([&] { m_terminal.endTransaction(); });
         if (m_terminal.sync() != nullptr)
             IgnoreFailure([&] { m_terminal.sync()->Unlock(); });
     }

@@ -453,8 +453,9 @@ TEST_F(ProtectedCardTest, SendsNothingInTheClearWhenTheChannelFails) {
     }
     channel.opens = false;
     for (int i = 0; i < 2; ++i) {
-        verify();
-        EXPECT_EQ(terminal.Sent(), (Texts{"00840000 8", "0C200001 EE12 256"}));
+        EXPECT_EQ(FailureOf(verify), VC::ExcFail);
+        EXPECT_EQ(terminal.Sent(), Texts{"00840000 8"});
+        EXPECT_FALSE(card.sm());
         card.smon();
     }
     // Not open when the command is repeated.

@@ -192,6 +192,16 @@ TEST(SmEcAsymmetricAuthTest, EndsWhenTheCardKnowsAnotherIssuer) {
     test::ExpectNoChannel(pair.terminal, pair.card, pair.auth, "0C2A");
 }
 
+// What a password had opened a password can open again, where this authentication can't.
+TEST(SmEcAsymmetricAuthTest, FailureLeavesTheVersionOfTheLostChannel) {
+    Pair pair({"prime256v1", "prime256v1", VC::CDigest::SHA256, "prime256v1", false, false});
+    pair.auth.restore(test::OtherRecord());
+    pair.auth.reset();
+    EXPECT_NE(StatusOf([&] { pair.auth.establish(pair.card); }), 0x9000);
+    EXPECT_EQ(pair.auth.iasVersion(), Auth::Version3);
+    EXPECT_EQ(pair.auth.chosenVersion(), Auth::Version2);
+}
+
 TEST(SmEcAsymmetricAuthTest, PresentsOneCertificate) {
     Pair pair;
     pair.SetCertificates(pair.auth, {pair.certificate, pair.certificate});

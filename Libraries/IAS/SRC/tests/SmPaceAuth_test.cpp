@@ -248,6 +248,7 @@ TEST(SmPaceAuthTest, LastTryOfThePinNeedsTheCan) {
     Channel channel(CSmPaceAuth::Pin);
     channel.setPacePassword(CSmPaceAuth::Pin, ByteVector("30303030"));
     EXPECT_EQ(StatusOf([&] { channel.establish(c.card); }), 0x63C2);
+    channel.setPacePassword(CSmPaceAuth::Pin, ByteVector("30303030"));
     EXPECT_EQ(StatusOf([&] { channel.establish(c.card); }), 0x63C1);
     int support = 0;
     channel.getPaceSupport(c.card, support);
@@ -259,6 +260,39 @@ TEST(SmPaceAuthTest, LastTryOfThePinNeedsTheCan) {
     channel.establish(c.card);
     channel.setPacePassword(CSmPaceAuth::Pin, PasswordOf(CSmPaceAuth::Pin));
     channel.establish(c.card, false);
+    ExpectProtected(c);
+}
+
+// Another program has changed it, and every command finds the channel lost.
+TEST(SmPaceAuthTest, SpendsOneTryOfAPinThatIsWrongNow) {
+    PaceCard c;
+    Channel channel(CSmPaceAuth::Pin);
+    channel.establish(c.card);
+    c.pace->SetPassword(PaceHandshake::kPin, {'9', '9', '9', '9'});
+    c.inserted->Reset();
+    const auto select = [&] { c.card.select(0, 0, ByteVector("3F00")); };
+    EXPECT_EQ(StatusOf(select), 0x63C2);
+    c.terminal.log.clear();
+    c.card.smon();
+    EXPECT_EQ(FailureOf(select), VC::ExcNoAccess);
+    EXPECT_FALSE(c.card.sm());
+    EXPECT_EQ(c.terminal.log, std::vector<std::string>{});
+
+    channel.setPacePassword(CSmPaceAuth::Pin, ByteVector("39393939"));
+    channel.establish(c.card);
+    ExpectProtected(c);
+}
+
+// Whoever asks for passwords makes a channel for each, and the card object keeps the last one.
+TEST(SmPaceAuthTest, OpensAfterAFailedChannelIsGone) {
+    PaceCard c;
+    auto wrong = std::make_unique<Channel>(CSmPaceAuth::Can);
+    wrong->setPacePassword(CSmPaceAuth::Can, ByteVector("30303030"));
+    c.card.setSecureMessageHandler(wrong.get());
+    EXPECT_EQ(StatusOf([&] { wrong->establish(c.card); }), 0x6300);
+    wrong.reset();
+    Channel right(CSmPaceAuth::Can);
+    right.establish(c.card);
     ExpectProtected(c);
 }
 

@@ -202,6 +202,7 @@ TEST_F(TerminalTest, RepeatsACommandOnlyWhereItCantDoHarm) {
     constexpr long kReset = SCARD_W_RESET_CARD;
     constexpr long kRemoved = SCARD_W_REMOVED_CARD;
     constexpr long kLost = SCARD_E_COMM_DATA_LOST;
+    constexpr long kNoProtocol = SCARD_E_PROTO_MISMATCH;
     struct Case {
         int line;
         unsigned char ins;
@@ -217,6 +218,8 @@ TEST_F(TerminalTest, RepeatsACommandOnlyWhereItCantDoHarm) {
         {__LINE__, 0xB0, {kReset}, {kReset}, kReset, "send status reconnect status"},
         // The card isn't the one for which the command was meant.
         {__LINE__, 0xB0, {kLost}, {kReset}, kReset, "send status reconnect status"},
+        {__LINE__, 0xB0, {kNoProtocol}, {}, kReset, "send reconnect status"},
+        {__LINE__, 0x20, {kNoProtocol}, {}, kReset, "send reconnect status"},
         // Callers repeat after a reset, and the card may have counted this one.
         {__LINE__, 0x20, {kLost}, {kReset}, kLost, "send status reconnect status"},
     };
@@ -319,6 +322,18 @@ TEST_F(TerminalTest, OutermostTransactionHoldsTheCard) {
     Send(terminal);
     EXPECT_EQ(Calls(), "begin send end");
     EXPECT_EQ(FailureOf([&] { CTransaction(terminal, true); }), VC::ExcFail);
+}
+
+TEST_F(TerminalTest, CardIsFreeAfterAResetWithinATransaction) {
+    CIasTerminal terminal(kReader, false);
+    m_results = {{"send", {SCARD_E_PROTO_MISMATCH}}};
+    Calls();
+    {
+        const CTransaction transaction(terminal);
+        EXPECT_EQ(CodeOf([&] { Send(terminal); }), SCARD_W_RESET_CARD);
+        Send(terminal);
+    }
+    EXPECT_EQ(Calls(), "begin send reconnect end status begin send end");
 }
 
 TEST_F(TerminalTest, NamedLockLeavesTheCardAloneUntilTheFirstCommand) {
