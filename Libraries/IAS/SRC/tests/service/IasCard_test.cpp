@@ -1,11 +1,13 @@
 // From the card object through the PC/SC service to a card and back.
 #include "IasCard.h"
 
+#include "IAS/SRC/Channels/SmPaceAuth.h"
 #include "IAS/SRC/Commands/CiaCard.h"
 #include "IAS/SRC/Commands/FileControlParameters.h"
 #include "IAS/SRC/Commands/IasSecureMessaging.h"
 #include "IAS/SRC/Commands/Transaction.h"
 #include "IAS/SRC/tests/StatusOf.h"
+#include "PaceHandshake.h"
 #include "PcscService.h"
 
 #include <gtest/gtest.h>
@@ -227,6 +229,44 @@ private:
 };
 
 } // namespace
+
+TEST_F(IasCardTest, AnotherProcessGoesOnWithoutThePassword) {
+    const auto pace =
+        std::make_shared<test::PaceHandshake>(std::vector{test::PaceHandshake::Protocol()});
+    pace->SetPassword(test::PaceHandshake::kCan, {'1', '2', '3', '4', '5', '6'});
+    pace->Publish(*m_card);
+    m_card->AddHandshake(pace);
+
+    SharedRecord record;
+    const auto read = [&](CCiaCard& card, IAS::CSmPaceAuth& channel) {
+        channel.setFlags(0x1F);
+        channel.restore(record.Get());
+        card.setSecureMessageHandler(&channel);
+        card.smon();
+        card.selectEF(Application(), ByteVector("4403"), nullptr);
+        EXPECT_EQ(card.readBinary(0, 5), ByteVector("0102030405"));
+        record.Put(channel.save());
+    };
+    ChildProcess other([&](const auto& parent) {
+        parent.Wait();
+        CIasTerminal terminal(PcscService::kReader, false);
+        IAS::CSmPaceAuth channel;
+        UseCard(terminal, [&](CCiaCard& card) { read(card, channel); });
+        return HasFailure() ? 1 : 0;
+    });
+
+    CIasTerminal terminal(PcscService::kReader, false);
+    IAS::CSmPaceAuth channel;
+    channel.setPacePassword(IAS::CSmPaceAuth::Can, ByteVector("313233343536"));
+    UseCard(terminal, [&](CCiaCard& card) { channel.establish(card); });
+    record.Put(channel.save());
+    m_inserted.ClearLog();
+    other.Tell();
+    EXPECT_EQ(other.Join(), 0);
+    UseCard(terminal, [&](CCiaCard& card) { read(card, channel); });
+    for (const std::string& command : m_inserted.Log())
+        EXPECT_EQ(command.substr(0, 2), "0c") << command;
+}
 
 class SharedChannelTest : public IasCardTest, public testing::WithParamInterface<bool> {
 protected:
