@@ -2,6 +2,7 @@
 
 #include "CoreLib/CardFrameworkException.h"
 #include "IAS/SRC/Commands/CardCommand.h"
+#include "IAS/SRC/Commands/Sleep.h"
 #include "SmartCardUtility/SRC/Readers/PCSCWrapperMicrosoft.h"
 #include "SmartCardUtility/SRC/Readers/SCardCommException.h"
 
@@ -145,6 +146,12 @@ void CScuTerminal::FinishRenewal() {
     } catch (...) {
     }
     m_pcsc->Status(m_status);
+    // The service tells of a reset before the card can be spoken to again.
+    for (int triesLeft = 10; m_status.dwState != SCARD_SPECIFIC && triesLeft > 0; --triesLeft) {
+        Sleep(10);
+        m_pcsc->Reconnect();
+        m_pcsc->Status(m_status);
+    }
     Require(m_status.dwState == SCARD_SPECIFIC, VC::ExcFail);
 }
 

@@ -9,6 +9,7 @@
 
 #include <chrono>
 #include <functional>
+#include <future>
 #include <memory>
 #include <thread>
 
@@ -113,14 +114,19 @@ TEST_P(TransactionTest, GoesOnWhenTheProcessWithTheCardDies) {
     const auto terminal = Connect();
     other.Tell();
     EXPECT_EQ(other.Next(), 't');
-    std::thread killer([&] {
+    const auto killer = std::async(std::launch::async, [&] {
         std::this_thread::sleep_for(100ms); // while the test waits for the card
         other.Kill();
     });
     const auto start = std::chrono::steady_clock::now();
-    EXPECT_TRUE(ReadsOnly(*terminal, 1));
+    // The service resets the card, which may hit a transaction that has begun. Its owner learns of
+    // it, once.
+    try {
+        EXPECT_TRUE(ReadsOnly(*terminal, 1));
+    } catch (const SCU::PCSCResetException&) {
+        EXPECT_TRUE(ReadsOnly(*terminal, 1));
+    }
     EXPECT_LT(std::chrono::steady_clock::now() - start, 10s);
-    killer.join();
 }
 
 TEST_P(TransactionTest, AnotherThreadMayEndIt) {
