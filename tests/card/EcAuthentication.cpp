@@ -1,14 +1,13 @@
 #include "EcAuthentication.h"
 
+#include "Ciphers.h"
 #include "EcCurve.h"
 #include "IasCard.h"
 #include "Tlv.h"
 
-#include <openssl/rand.h>
 #include <openssl/x509.h>
 
 #include <algorithm>
-#include <initializer_list>
 #include <stdexcept>
 
 namespace test {
@@ -44,19 +43,12 @@ std::uint8_t AlgorithmOf(const Bytes& id) {
     throw std::invalid_argument("not a certificate for authentication");
 }
 
-Bytes Join(std::initializer_list<Bytes> parts) {
-    Bytes whole;
-    for (const Bytes& part : parts)
-        Append(whole, part);
-    return whole;
-}
-
 // From the objects that PublicKeyObjects makes.
 Key PublicKeyIn(const Bytes& objects) {
     const Bytes algorithm =
-        Join({FromHex("06072a8648ce3d0201"), Encode(0x06, ValueOf(0x06, objects))});
-    const Bytes info = Encode(
-        0x30, Join({Encode(0x30, algorithm), Encode(0x03, Join({{0}, ValueOf(0x86, objects)}))}));
+        Joined({FromHex("06072a8648ce3d0201"), Encode(0x06, ValueOf(0x06, objects))});
+    const Bytes info = Encode(0x30, Joined({Encode(0x30, algorithm),
+                                            Encode(0x03, Joined({{0}, ValueOf(0x86, objects)}))}));
     const unsigned char* start = info.data();
     Key key(d2i_PUBKEY(nullptr, &start, static_cast<long>(info.size())), EVP_PKEY_free);
     if (!key)
@@ -64,17 +56,12 @@ Key PublicKeyIn(const Bytes& objects) {
     return key;
 }
 
-std::string NameOf(const char* tag, std::uint8_t reference) {
-    return std::string(tag) + "038301" + ToHex(Bytes{reference});
-}
-
 } // namespace
 
 void EcAuthentication::Publish(IasCard& card) const {
-    card.SetData(NameOf("a6", m_profile.agreementReference),
-                 Encode(0x7f49, EcCurve(m_profile.agreementCurve).Der(false)));
-    card.SetData(NameOf("a4", m_profile.cardReference),
-                 Encode(0x7f49, PublicKeyObjects(m_profile.cardKey)));
+    card.SetPublicKey(0xa6, m_profile.agreementReference,
+                      EcCurve(m_profile.agreementCurve).Der(false));
+    card.SetPublicKey(0xa4, m_profile.cardReference, PublicKeyObjects(m_profile.cardKey));
 }
 
 std::optional<FileCard::Answer> EcAuthentication::Execute(const FileCard::Command& command) {
@@ -158,12 +145,7 @@ FileCard::Answer EcAuthentication::Agree(const Bytes& data) {
 }
 
 void EcAuthentication::OpenChannel(const Bytes& counter) {
-    const auto key = [this](std::uint8_t number) {
-        Bytes digest = CardAlgorithm(0x44).Digest(Join({m_run.secret, {0, 0, 0, number}}));
-        digest.resize(16);
-        return digest;
-    };
-    Open({m_profile.dialect, key(1), key(2), counter});
+    Open(SecureChannel::FromSecret(m_profile.dialect, m_run.secret, EVP_sha256(), 16, counter));
 }
 
 FileCard::Answer EcAuthentication::VerifyCertificate(const FileCard::Command& command) {
@@ -192,8 +174,7 @@ FileCard::Answer EcAuthentication::VerifyCertificate(const FileCard::Command& co
 
 FileCard::Answer EcAuthentication::SendChallenge() {
     m_run.isTerminalProven = false;
-    m_run.challenge.resize(kChallengeLength);
-    RAND_bytes(m_run.challenge.data(), kChallengeLength);
+    m_run.challenge = Random(kChallengeLength);
     return {0x9000, m_run.challenge};
 }
 
@@ -206,8 +187,8 @@ FileCard::Answer EcAuthentication::VerifyTerminal(const Bytes& data) {
     const Bytes signature(data.begin() + kSerialNumberLength, data.end());
     const CardAlgorithm algorithm(m_run.terminalAlgorithm);
     const Bytes digest =
-        algorithm.Digest(Join({m_run.terminalX, serialNumber, m_run.challenge, m_run.cardX,
-                               EcCurve(m_profile.agreementCurve).Parameters()}));
+        algorithm.Digest(Joined({m_run.terminalX, serialNumber, m_run.challenge, m_run.cardX,
+                                 EcCurve(m_profile.agreementCurve).Parameters()}));
     m_run.isTerminalProven = serialNumber == m_run.terminalSerialNumber &&
                              algorithm.Verify(m_run.terminalKey, digest, signature);
     if (m_run.isTerminalProven)
@@ -226,27 +207,27 @@ FileCard::Answer EcAuthentication::ProveCard(const Bytes& terminalChallenge) {
         serialNumber.back() ^= 1;
     const CardAlgorithm algorithm(AlgorithmFor(m_profile.cardKey));
     const Bytes digest =
-        algorithm.Digest(Join({m_run.cardX, serialNumber, terminalChallenge, m_run.terminalX,
-                               EcCurve(m_profile.agreementCurve).Parameters()}));
+        algorithm.Digest(Joined({m_run.cardX, serialNumber, terminalChallenge, m_run.terminalX,
+                                 EcCurve(m_profile.agreementCurve).Parameters()}));
     Bytes signature = algorithm.Sign(m_profile.cardKey, digest);
     if (m_fault == Fault::WrongSignature)
         signature.back() ^= 1;
-    OpenChannel(Join({m_run.challenge, terminalChallenge}));
+    OpenChannel(Joined({m_run.challenge, terminalChallenge}));
     m_run = {};
-    return {0x9000, Join({serialNumber, signature})};
+    return {0x9000, Joined({serialNumber, signature})};
 }
 
 Bytes MakeTerminalCertificate(const Key& terminal, const Bytes& serialNumber, const Key& issuer) {
     const CardAlgorithm algorithm(AlgorithmFor(terminal));
     const auto digestId = static_cast<std::uint8_t>(AlgorithmFor(terminal) >> 4);
     const Bytes body =
-        Encode(0x7f4e, Join({Encode(0x5f29, {0}), Encode(0x42, FromHex("5445535443413031")),
-                             Encode(0x5f20, Join({Bytes(4), serialNumber})),
-                             Encode(0x5f4c, FromHex("54455354494644")),
-                             Encode(0x06, Join({kAuthenticationId, {digestId}})),
-                             Encode(0x7f49, PublicKeyObjects(terminal))}));
+        Encode(0x7f4e, Joined({Encode(0x5f29, {0}), Encode(0x42, FromHex("5445535443413031")),
+                               Encode(0x5f20, Joined({Bytes(4), serialNumber})),
+                               Encode(0x5f4c, FromHex("54455354494644")),
+                               Encode(0x06, Joined({kAuthenticationId, {digestId}})),
+                               Encode(0x7f49, PublicKeyObjects(terminal))}));
     const Bytes signature = algorithm.Sign(issuer, algorithm.Digest(body));
-    return Encode(0x7f21, Join({body, Encode(0x5f37, signature)}));
+    return Encode(0x7f21, Joined({body, Encode(0x5f37, signature)}));
 }
 
 } // namespace test

@@ -88,9 +88,14 @@ std::shared_ptr<IasCard> IasCard::Issued() {
 
 void IasCard::AddKey(std::uint8_t reference, const Key& key,
                      std::optional<std::uint8_t> pinReference) {
+    SetPublicKey(kSignature, reference, PublicKeyObjects(key));
     const std::lock_guard<std::mutex> lock(m_mutex);
     m_keys[reference] = {key, {pinReference}};
-    m_data[Encode(kSignature, Encode(0x83, {reference}))] = Encode(0x7f49, PublicKeyObjects(key));
+}
+
+void IasCard::SetPublicKey(std::uint8_t tag, std::uint8_t reference, const Bytes& objects) {
+    const std::lock_guard<std::mutex> lock(m_mutex);
+    m_data[Encode(tag, Encode(0x83, {reference}))] = Encode(0x7f49, objects);
 }
 
 void IasCard::SetData(const std::string& name, const Bytes& content) {

@@ -41,6 +41,9 @@ public:
     // kind, those that follow it. A PIN's, "a003830101", has the tries that are left by itself.
     void SetData(const std::string& name, const Bytes& content);
 
+    // What GET DATA reads of the public key, or the group, that a template with that tag names.
+    void SetPublicKey(std::uint8_t tag, std::uint8_t reference, const Bytes& objects);
+
     // The file or the key can be used only through a channel.
     void DemandChannel(const std::string& path);
     void DemandChannelForKey(std::uint8_t reference);

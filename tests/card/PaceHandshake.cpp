@@ -5,7 +5,6 @@
 #include "IasCard.h"
 
 #include <openssl/evp.h>
-#include <openssl/rand.h>
 
 #include <algorithm>
 #include <stdexcept>
@@ -75,12 +74,6 @@ std::size_t NonceLengthOf(PaceCipher cipher) {
 Bytes Encipher(PaceCipher cipher, const Bytes& key, const Bytes& data) {
     const Cipher blockCipher = BlockCipherOf(cipher);
     return Encrypt(blockCipher, key, Bytes(BlockLength(blockCipher)), data);
-}
-
-Bytes RandomBytes(std::size_t length) {
-    Bytes bytes(length);
-    RAND_bytes(bytes.data(), static_cast<int>(length));
-    return bytes;
 }
 
 // What proves to the owner of the public key that the other one has the MAC key.
@@ -226,7 +219,7 @@ FileCard::Answer PaceHandshake::SendNonce(Run& run, bool isInChannel) const {
     if (run.password == kPin && m_pinTries == 1 && !isResumed)
         return {0x6985};
     const Cipher cipher = run.protocol.cipher;
-    run.nonce = RandomBytes(NonceLengthOf(cipher));
+    run.nonce = Random(NonceLengthOf(cipher));
     const Bytes key = DeriveKey(cipher, m_passwords.at(run.password), 3);
     return {0x9000, Encode(0x80, Encipher(cipher, key, run.nonce))};
 }

@@ -23,7 +23,6 @@ using Number = Handle<BIGNUM>;
 
 constexpr std::size_t kNumberLength = 8;
 constexpr std::uint32_t kCertificate = 0x7f21;
-constexpr std::uint32_t kPublicKey = 0x7f49;
 
 void Require(bool condition, const char* failure) {
     if (!condition)
@@ -198,14 +197,10 @@ RsaAuthentication::RsaAuthentication(const Profile& profile) : m_profile(profile
 }
 
 void RsaAuthentication::Publish(IasCard& card) const {
-    const auto nameOf = [](std::uint32_t tag, std::uint8_t reference) {
-        return ToHex(Encode(tag, Encode(0x83, {reference})));
-    };
-    card.SetData(nameOf(0xa6, m_profile.agreementReference),
-                 Encode(kPublicKey, Joined({Encode(0x86, m_group.p), Encode(0x87, m_group.q),
-                                            Encode(0x88, m_group.g)})));
-    card.SetData(nameOf(0xa4, m_profile.cardReference),
-                 Encode(kPublicKey, PublicKeyObjects(m_profile.cardKey)));
+    card.SetPublicKey(
+        0xa6, m_profile.agreementReference,
+        Joined({Encode(0x86, m_group.p), Encode(0x87, m_group.q), Encode(0x88, m_group.g)}));
+    card.SetPublicKey(0xa4, m_profile.cardReference, PublicKeyObjects(m_profile.cardKey));
 }
 
 // ---- The protocol ----

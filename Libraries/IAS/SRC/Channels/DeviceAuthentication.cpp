@@ -14,10 +14,18 @@ VC::ByteVector ChildValue(const CBerTlv& object, unsigned long tag) {
     return child.isNull() ? VC::ByteVector(0) : child.data();
 }
 
-VC::ByteVector GetChallenge(CCard& card) {
-    VC::ByteVector challenge = card.getChallenge(0, kChallengeSize);
-    VC::Require(challenge.size() == kChallengeSize);
+VC::ByteVector GetChallenge(CCard& card, int size) {
+    VC::ByteVector challenge = card.getChallenge(0, static_cast<unsigned char>(size));
+    VC::Require(challenge.size() == size);
     return challenge;
+}
+
+unsigned char ProtectionUsage(bool ofCommands, bool ofAnswers) {
+    return static_cast<unsigned char>((ofCommands ? 0x10 : 0) | (ofAnswers ? 0x20 : 0));
+}
+
+VC::ByteVector ProtectionTemplate(unsigned char usage) {
+    return Joined(ByteObject(0x95, usage), ByteObject(0x83, 0), ByteObject(0x80, 0));
 }
 
 } // namespace IAS

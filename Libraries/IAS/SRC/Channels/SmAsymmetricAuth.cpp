@@ -22,15 +22,6 @@ using VC::Require;
 constexpr unsigned char kZero = 0;
 constexpr int kHolderReferenceSize = 12;
 
-// The templates of a security environment, as parameters of the command that sets them.
-enum Template : unsigned char {
-    kAuthentication = 0xA4,
-    kKeyAgreement = 0xA6,
-    kChecksum = 0xB4,
-    kSignature = 0xB6,
-    kConfidentiality = 0xB8,
-};
-
 constexpr unsigned char kRsaAuthentication = 0x1B;
 
 constexpr struct {
@@ -76,13 +67,10 @@ int SizeWithoutLeadingZeros(const VC::ByteVector& number) {
 }
 
 // Tells the card how the channel protects commands and answers, for one kind of protection.
-void AnnounceProtection(CCard& card, Template protection, bool ofCommands, bool ofAnswers) {
-    const int usage = (ofCommands ? 0x10 : 0) | (ofAnswers ? 0x20 : 0);
-    if (usage == 0)
-        return;
-    card.manageSecurityEnvironment(0x41, protection,
-                                   Joined(ByteObject(0x95, static_cast<unsigned char>(usage)),
-                                          ByteObject(0x83, 0), ByteObject(0x80, 0)));
+void AnnounceProtection(CCard& card, EnvironmentTemplate protection, bool ofCommands,
+                        bool ofAnswers) {
+    if (const unsigned char usage = ProtectionUsage(ofCommands, ofAnswers); usage != 0)
+        card.manageSecurityEnvironment(0x41, protection, ProtectionTemplate(usage));
 }
 
 } // namespace

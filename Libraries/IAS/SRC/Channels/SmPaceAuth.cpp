@@ -4,6 +4,7 @@
 #include "CoreLib/numeric_cast.h"
 #include "CryptLib/EcCrypto.h"
 #include "IAS/SRC/Channels/ChannelOpening.h"
+#include "IAS/SRC/Channels/DeviceAuthentication.h"
 #include "IAS/SRC/Commands/BerTlv.h"
 #include "IAS/SRC/Commands/Card.h"
 #include "IAS/SRC/Commands/CardException.h"
@@ -144,8 +145,7 @@ void MapGenerically(CCard& card, const ByteVector& nonce, CEcCrypto& curve) {
 
 void MapIntegrated(CCard& card, CPace::SymCipher cipher, const ByteVector& nonce,
                    CEcCrypto& curve) {
-    const int size = cipher == CPace::Aes256 ? 32 : cipher == CPace::Aes192 ? 24 : 16;
-    const ByteVector terminalNonce = IASSCU::GenerateRandom(size);
+    const ByteVector terminalNonce = IASSCU::GenerateRandom(CPace::keySize(cipher));
     Authenticate(card, CBerTlv(kMapping, terminalNonce));
     CPace::doEcdhIntegratedMapping(curve, cipher, nonce, terminalNonce);
 }
@@ -216,13 +216,10 @@ void CSmPaceAuth::ReadPaceInfo(CCard& card, bool isProtected) {
 }
 
 void CSmPaceAuth::AnnouncePassword(CCard& card, PasswordType type) const {
-    const auto byte = [](unsigned long tag, int value) {
-        return CBerTlv(tag, ByteVector(numeric_cast<unsigned char>(value), 1)).octet();
-    };
     ByteVector data = CBerTlv(0x80, VC::CObjectIdentifier(m_paceInfo->protocol).Data());
-    data += byte(0x83, type);
+    data += ByteObject(0x83, numeric_cast<unsigned char>(static_cast<int>(type)));
     if (m_paceInfo->parameterId != -1)
-        data += byte(0x84, m_paceInfo->parameterId);
+        data += ByteObject(0x84, numeric_cast<unsigned char>(m_paceInfo->parameterId));
     card.manageSecurityEnvironment(0xC1, 0xA4, data);
 }
 

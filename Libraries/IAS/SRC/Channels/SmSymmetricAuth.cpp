@@ -2,7 +2,7 @@
 
 #include "CoreLib/CardFrameworkException.h"
 #include "IAS/SRC/Channels/ChannelOpening.h"
-#include "IAS/SRC/Commands/BerTlv.h"
+#include "IAS/SRC/Channels/DeviceAuthentication.h"
 #include "IAS/SRC/Commands/Card.h"
 #include "IAS/SRC/Commands/CardException.h"
 #include "IAS/SRC/Scu/CMac.h"
@@ -10,7 +10,6 @@
 
 #include <algorithm>
 #include <functional>
-#include <initializer_list>
 
 namespace IAS {
 
@@ -21,26 +20,17 @@ using VC::ByteVector;
 using VC::Require;
 
 constexpr unsigned char kZero = 0;
-constexpr int kSerialNumber = 8;
 constexpr int kKeyHalf = 32;
-constexpr int kShortChallenge = 8;
 constexpr int kLongChallenge = 16;
 
-// MANAGE SECURITY ENVIRONMENT: what to set, and in which template.
+// What MANAGE SECURITY ENVIRONMENT sets.
 constexpr unsigned char kSet = 0x41;
 constexpr unsigned char kSetForBoth = 0xC1;
-constexpr unsigned char kAuthentication = 0xA4;
-constexpr unsigned char kMacTemplate = 0xB4;
-constexpr unsigned char kConfidentiality = 0xB8;
 
 // What cards call the algorithms that a key of theirs derives session keys with.
 constexpr unsigned char kWithSha1 = 0x0C;
 constexpr unsigned char kWithSha256 = 0x8C;
 constexpr unsigned char kWithSha256ForLongKeys = 0xAC;
-
-ByteVector Bytes(std::initializer_list<unsigned char> bytes) {
-    return ByteVector(bytes.begin(), static_cast<long>(bytes.size()));
-}
 
 ByteVector Last(const ByteVector& bytes, int n) {
     return bytes.substr(bytes.size() - n, n);
@@ -51,8 +41,8 @@ bool IsRefusedKey(int sw) {
 }
 
 // Cards that don't know the first form take the second.
-void SetUse(CCard& card, unsigned char p1, unsigned char tag, unsigned char use) {
-    const ByteVector environment = Bytes({0x95, 1, use, 0x83, 1, 0, 0x80, 1, 0});
+void SetUse(CCard& card, unsigned char p1, EnvironmentTemplate tag, unsigned char use) {
+    const ByteVector environment = ProtectionTemplate(use);
     try {
         card.manageSecurityEnvironment(p1, tag, environment);
     } catch (const VC::CardFrameworkException&) {
@@ -93,10 +83,10 @@ bool Contains(const ByteVector& bytes, const ByteVector& part) {
 // terminal's challenge this is an old answer, and with that at its start the terminal's own
 // message.
 ByteVector CardsKeyHalf(const ByteVector& message, const ByteVector& challenge) {
-    const int middle = challenge.size() + kSerialNumber;
+    const int middle = challenge.size() + kSerialNumberSize;
     if (message.substr(middle, challenge.size()) == challenge)
         return message.substr(2 * middle, kKeyHalf);
-    constexpr int kUsualPlace = 2 * (kShortChallenge + kSerialNumber);
+    constexpr int kUsualPlace = 2 * (kChallengeSize + kSerialNumberSize);
     Require(challenge.size() == kLongChallenge &&
                 (Contains(message.substr(1, kUsualPlace - 1), challenge) ||
                  Contains(message.substr(kUsualPlace + kKeyHalf, kLongChallenge), challenge)),
@@ -210,7 +200,7 @@ struct CSmSymmetricAuth::Terms {
     VC::CDigest::Algorithm digest; // makes the session keys
     ByteVector icv;                // of the handshake's MACs
     unsigned char p1 = 0;          // of MUTUAL AUTHENTICATE
-    int challengeSize = kShortChallenge;
+    int challengeSize = kChallengeSize;
 };
 
 void CSmSymmetricAuth::establish(CCard& card) {
@@ -220,7 +210,7 @@ void CSmSymmetricAuth::establish(CCard& card) {
         throw VC::CardFrameworkException(VC::ExcNoAccess);
     }
     Require(m_encryptionKey != nullptr, VC::ExcFail);
-    Require(snIfd().size() >= kSerialNumber && snIcc().size() >= kSerialNumber,
+    Require(snIfd().size() >= kSerialNumberSize && snIcc().size() >= kSerialNumberSize,
             VC::ExcIllegalParameter);
 
     CChannelOpening opening(card, *this, CChannelOpening::KeepProtection);
@@ -259,12 +249,10 @@ CSmSymmetricAuth::Terms CSmSymmetricAuth::SetEnvironment(CCard& card, int flags)
     return terms;
 }
 
-// These cards are told beforehand what the channel will protect: 10 stands for commands, 20 for
-// answers.
+// These cards are told beforehand what the channel will protect.
 void CSmSymmetricAuth::SetEnvironment0(CCard& card, int flags) const {
     const auto use = [flags](int ofCommands, int ofAnswers) {
-        return static_cast<unsigned char>(((flags & ofCommands) != 0 ? 0x10 : 0) |
-                                          ((flags & ofAnswers) != 0 ? 0x20 : 0));
+        return ProtectionUsage((flags & ofCommands) != 0, (flags & ofAnswers) != 0);
     };
     const unsigned char encryption = use(CommandEncryption, ResponseEncryption);
     const unsigned char mac = use(CommandMac, ResponseMac);
@@ -272,9 +260,10 @@ void CSmSymmetricAuth::SetEnvironment0(CCard& card, int flags) const {
     if (encryption != 0)
         SetUse(card, p1, kConfidentiality, encryption);
     if (mac != 0)
-        SetUse(card, p1, kMacTemplate, mac);
-    card.manageSecurityEnvironment(kSetForBoth, kAuthentication,
-                                   Bytes({0x95, 1, 0xC0, 0x83, 1, m_keyReference, 0x80, 1, 0x1C}));
+        SetUse(card, p1, kChecksum, mac);
+    card.manageSecurityEnvironment(
+        kSetForBoth, kAuthentication,
+        Joined(ByteObject(0x95, 0xC0), ByteObject(0x83, m_keyReference), ByteObject(0x80, 0x1C)));
 }
 
 void CSmSymmetricAuth::SetEnvironment1(CCard& card, Terms& terms) const {
@@ -283,14 +272,16 @@ void CSmSymmetricAuth::SetEnvironment1(CCard& card, Terms& terms) const {
         algorithm = terms.digest == VC::CDigest::SHA1 ? kWithSha1 : kWithSha256;
     Require(algorithm == kWithSha1 || algorithm == kWithSha256, VC::ExcFail);
     terms.digest = algorithm == kWithSha1 ? VC::CDigest::SHA1 : VC::CDigest::SHA256;
-    card.manageSecurityEnvironment(kSetForBoth, kAuthentication,
-                                   Bytes({0x80, 1, algorithm, 0x83, 1, m_keyReference}));
+    card.manageSecurityEnvironment(
+        kSetForBoth, kAuthentication,
+        Joined(ByteObject(0x80, algorithm), ByteObject(0x83, m_keyReference)));
 }
 
 // 0 where the card doesn't tell.
 unsigned char CSmSymmetricAuth::KeyAlgorithm(CCard& card) const {
     const auto key = static_cast<unsigned char>(m_keyReference & 0x7F);
-    const ByteVector request = Bytes({0x4D, 8, 0x70, 6, 0xBF, 0x8A, key, 2, 0xA2, 0x80});
+    ByteVector request("4D087006BF8A00 02A280");
+    request[6] = key;
     try {
         const CBerTlv answer(card.getData(0x3F, 0xFF, request, true));
         if (answer.tag() != 0x70)
@@ -302,14 +293,14 @@ unsigned char CSmSymmetricAuth::KeyAlgorithm(CCard& card) const {
 }
 
 void CSmSymmetricAuth::SetEnvironment2(CCard& card, Terms& terms) {
-    ByteVector environment = Bytes({0x83, 1, m_keyReference, 0x95, 1, 0x80});
+    ByteVector environment = Joined(ByteObject(0x83, m_keyReference), ByteObject(0x95, 0x80));
     if (m_deviceAlgorithm == TripleDes) {
         terms.icv = m_retailMac->des(terms.icv, true);
     } else {
         const bool isLong = card.isUseScheme2_32Bytes() && m_encryptionKey->KeySize() == 32 &&
                             m_macKey->KeySize() == 32;
         setSessionKeySize(isLong ? 32 : 16);
-        environment += Bytes({0x80, 1, isLong ? kWithSha256ForLongKeys : kWithSha256});
+        environment += ByteObject(0x80, isLong ? kWithSha256ForLongKeys : kWithSha256);
         try {
             if (HasLongChallenges(ReadCapabilities(card)))
                 terms.challengeSize = kLongChallenge;
@@ -326,22 +317,14 @@ void CSmSymmetricAuth::Authenticate(CCard& card, const Terms& terms) {
     setMacLength(terms.challengeSize);
     const ByteVector own = IASSCU::GenerateRandom(terms.challengeSize);
     const ByteVector keyHalf = IASSCU::GenerateRandom(kKeyHalf);
-    const ByteVector cards = card.getChallenge(0, static_cast<unsigned char>(terms.challengeSize));
-    Require(cards.size() == terms.challengeSize, VC::ExcFail);
-
-    ByteVector message(2 * (terms.challengeSize + kSerialNumber) + kKeyHalf);
-    message += own;
-    message += Last(snIfd(), kSerialNumber);
-    message += cards;
-    message += Last(snIcc(), kSerialNumber);
-    message += keyHalf;
+    const ByteVector cards = GetChallenge(card, terms.challengeSize);
+    const ByteVector message = Joined(own, Last(snIfd(), kSerialNumberSize), cards,
+                                      Last(snIcc(), kSerialNumberSize), keyHalf);
     const ByteVector answer = Exchange(card, terms, message);
     deriveSessionKeys(Xor(keyHalf, CardsKeyHalf(answer, own)), terms.digest);
 
     const int half = m_encryptionKey->BlockLength() / 2;
-    ByteVector counter = Last(cards, half);
-    counter += Last(own, half);
-    setSsc(counter);
+    setSsc(Joined(Last(cards, half), Last(own, half)));
 }
 
 // The card's message for the terminal's.
@@ -363,9 +346,7 @@ ByteVector CSmSymmetricAuth::Exchange(CCard& card, const Terms& terms,
 ByteVector CSmSymmetricAuth::Mac(const ByteVector& icv, const ByteVector& data) const {
     if (m_retailMac)
         return m_retailMac->mac(icv, data);
-    ByteVector input = icv;
-    input += data;
-    return IASSCU::CMac(*m_macKey, input);
+    return IASSCU::CMac(*m_macKey, Joined(icv, data));
 }
 
 } // namespace IAS

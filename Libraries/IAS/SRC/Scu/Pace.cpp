@@ -239,13 +239,17 @@ std::string CPace::getEcOid(int parameterId) {
                                                              : "";
 }
 
+int CPace::keySize(SymCipher cipher) {
+    return ExpansionOf(cipher).keySize;
+}
+
 ByteVector CPace::kdf(SymCipher cipher, const ByteVector& secret, int use) {
-    const int keySize = ExpansionOf(cipher).keySize;
+    const int size = keySize(cipher);
     ByteVector input(secret.size() + 4);
     input += secret;
     input.Append(static_cast<unsigned long>(use));
-    const VC::CDigest digest(keySize == 16 ? VC::CDigest::SHA1 : VC::CDigest::SHA256, input);
-    return ByteVector(digest).substr(0, keySize);
+    const VC::CDigest digest(size == 16 ? VC::CDigest::SHA1 : VC::CDigest::SHA256, input);
+    return ByteVector(digest).substr(0, size);
 }
 
 void CPace::doEcdhGenericMapping(CEcCrypto& curve, const ByteVector& nonce,

@@ -42,6 +42,7 @@ public:
     // The curve that a standardized domain parameter number means; empty for others.
     static std::string getEcOid(int parameterId);
 
+    static int keySize(SymCipher cipher); // in bytes
     // The key for one use of a secret: 1 enciphers in the channel, 2 makes its MACs, 3 deciphers
     // the nonce under a password.
     static VC::ByteVector kdf(SymCipher cipher, const VC::ByteVector& secret, int use);

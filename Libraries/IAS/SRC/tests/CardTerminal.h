@@ -5,6 +5,7 @@
 #include "IAS/SRC/Commands/IasSecureMessaging.h"
 #include "IasCard.h"
 #include "ScriptedTerminal.h"
+#include "VectorOf.h"
 
 #include <gtest/gtest.h>
 
@@ -16,10 +17,6 @@
 #include <vector>
 
 namespace test {
-
-inline VC::ByteVector VectorOf(const Bytes& bytes) {
-    return VC::ByteVector(bytes.data(), static_cast<long>(bytes.size()));
-}
 
 class CardTerminal : public ScriptedTerminal {
 public:

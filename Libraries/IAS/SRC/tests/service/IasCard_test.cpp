@@ -7,6 +7,7 @@
 #include "IAS/SRC/Commands/IasSecureMessaging.h"
 #include "IAS/SRC/Commands/Transaction.h"
 #include "IAS/SRC/tests/StatusOf.h"
+#include "IAS/SRC/tests/VectorOf.h"
 #include "PaceHandshake.h"
 #include "PcscService.h"
 
@@ -22,23 +23,17 @@
 using IAS::CCiaCard;
 using IAS::CIasTerminal;
 using IAS::CTransaction;
+using test::BytesOf;
 using test::ChildProcess;
 using test::IasCard;
 using test::InsertedCard;
 using test::PcscService;
 using test::SecureChannel;
 using test::StatusOf;
+using test::VectorOf;
 using VC::ByteVector;
 
 namespace {
-
-test::Bytes BytesOf(const ByteVector& bytes) {
-    return {bytes.begin(), bytes.end()};
-}
-
-ByteVector VectorOf(const test::Bytes& bytes) {
-    return ByteVector(bytes.data(), static_cast<long>(bytes.size()));
-}
 
 // Both ends know the keys: nothing has to be said to open it.
 class Channel : public IAS::CIasSecureMessaging {

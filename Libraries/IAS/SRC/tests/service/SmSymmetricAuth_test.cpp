@@ -5,6 +5,7 @@
 #include "IAS/SRC/Commands/CiaCard.h"
 #include "IAS/SRC/Commands/Transaction.h"
 #include "IAS/SRC/tests/StatusOf.h"
+#include "IAS/SRC/tests/VectorOf.h"
 #include "IasCard.h"
 #include "PcscService.h"
 #include "SymmetricAuthentication.h"
@@ -21,6 +22,7 @@ using test::FailureOf;
 using test::FromHex;
 using test::StatusOf;
 using test::SymmetricAuthentication;
+using test::VectorOf;
 using VC::ByteVector;
 using Cipher = test::SecureChannel::Cipher;
 using Fault = SymmetricAuthentication::Fault;
@@ -28,10 +30,6 @@ using Layout = SymmetricAuthentication::Layout;
 
 constexpr char kKeys[] = "4041424344454647 48494a4b4c4d4e4f 5051525354555657 58595a5b5c5d5e5f"
                          "6061626364656667 68696a6b6c6d6e6f 7071727374757677 78797a7b7c7d7e7f";
-
-ByteVector VectorOf(const test::Bytes& bytes) {
-    return ByteVector(bytes.data(), static_cast<long>(bytes.size()));
-}
 
 struct Kind {
     const char* name;
