@@ -1,4 +1,4 @@
-#include "PinPad.h"
+#include "IAS/SRC/PinPad/PinPad.h"
 
 #include "CoreLib/ByteVector.h"
 #include "CoreLib/numeric_cast.h"

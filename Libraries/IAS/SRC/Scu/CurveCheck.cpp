@@ -7,14 +7,12 @@ namespace IASSCU {
 
 namespace {
 
-using Context = std::unique_ptr<BN_CTX, crypto::ReleaseWith<BN_CTX_free>>;
-
-bool IsPrime(const Number& number, const Context& context) {
+bool IsPrime(const Number& number, const NumberContext& context) {
     return BN_check_prime(number.get(), context.get(), nullptr) == 1;
 }
 
 // Whether pairings carry the curve's logarithms over to a field where they are easy.
-bool HasSmallEmbeddingDegree(const Number& p, const Number& order, const Context& context) {
+bool HasSmallEmbeddingDegree(const Number& p, const Number& order, const NumberContext& context) {
     constexpr int kHighestWeakDegree = 100;
     const Number power(BN_new());
     Require(power && BN_one(power.get()) == 1);
@@ -41,7 +39,7 @@ bool IsStrongCurve(const VC::CEcCrypto& curve) {
     curve.GetParameters(p, other, other, other, other, order, cofactor);
 
     const OpenSslCall call;
-    const Context context(BN_CTX_new());
+    const NumberContext context(BN_CTX_new());
     Require(context != nullptr);
     const Number prime = ByteVector2BN(p);
     const Number itsOrder = ByteVector2BN(order);

@@ -8,15 +8,12 @@ namespace {
 
 constexpr int kBlock = 8;
 
-void RequireLength(const VC::ByteVector& bytes, int length) {
-    if (bytes.size() != length)
-        throw VC::CardFrameworkException(VC::ExcIllegalParameter);
-}
+using VC::Require;
 
 } // namespace
 
 void CMac9797::setKey(const VC::ByteVector& key) {
-    RequireLength(key, 2 * kBlock);
+    Require(key.size() == 2 * kBlock, VC::ExcIllegalParameter);
     m_firstHalf.SetKey(VC::ByteVectorBase(key.begin(), kBlock));
     m_key.SetKey(key);
 }
@@ -36,7 +33,7 @@ VC::ByteVector CMac9797::mac(const VC::ByteVector& icv, const VC::ByteVector& da
 }
 
 VC::ByteVector CMac9797::des(const VC::ByteVector& block, bool encrypt) const {
-    RequireLength(block, kBlock);
+    Require(block.size() == kBlock, VC::ExcIllegalParameter);
     return encrypt ? m_firstHalf.Encrypt(block, CSymmetricKey::Ecb, CSymmetricKey::NoPadding)
                    : m_firstHalf.Decrypt(block, CSymmetricKey::Ecb, CSymmetricKey::NoPadding);
 }

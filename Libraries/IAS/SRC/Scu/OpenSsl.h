@@ -12,6 +12,7 @@
 namespace IASSCU {
 
 using Number = std::unique_ptr<BIGNUM, crypto::ReleaseWith<BN_clear_free>>;
+using NumberContext = std::unique_ptr<BN_CTX, crypto::ReleaseWith<BN_CTX_free>>;
 
 using VC::Require;
 

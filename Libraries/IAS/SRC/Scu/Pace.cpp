@@ -163,7 +163,7 @@ private:
         return result;
     }
 
-    std::unique_ptr<BN_CTX, crypto::ReleaseWith<BN_CTX_free>> m_context;
+    IASSCU::NumberContext m_context;
     int m_size;
     Number m_p;
 };
