@@ -21,10 +21,8 @@ struct LastUse {
 
 std::uint64_t NewNumber() {
     std::uint64_t number = 0;
-    while (number == 0) {
-        if (SYS_RAND(reinterpret_cast<unsigned char*>(&number), sizeof number) != 0)
-            throw VC::CardFrameworkException(VC::ExcFail);
-    }
+    while (number == 0)
+        VC::Require(SYS_RAND(reinterpret_cast<unsigned char*>(&number), sizeof number) == 0);
     return number;
 }
 
