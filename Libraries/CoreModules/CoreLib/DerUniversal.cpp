@@ -430,6 +430,14 @@ void CSequence::Decode() {
             next != elements.end() && (member.tagClass == TagClass::Any || member.Matches(**next));
         member.Take(isNext ? *next++ : nullptr);
     }
+    m_readCount = static_cast<std::size_t>(next - elements.begin());
+}
+
+std::vector<CDerOctet*> CSequence::Unread() const {
+    std::vector<CDerOctet*> elements = SubOctetList();
+    const std::size_t read = std::min(m_readCount, elements.size());
+    elements.erase(elements.begin(), elements.begin() + static_cast<std::ptrdiff_t>(read));
+    return elements;
 }
 
 CSet::CSet() : CStructure(Asn1::Set.number) {}

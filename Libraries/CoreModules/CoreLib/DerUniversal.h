@@ -230,6 +230,11 @@ public:
     explicit CSequence(const CDerOctet& o);
     void Encode(); // replaces the contents by the members
     void Decode(); // sets the members from the contents, ignoring elements after the last of them
+    // Those elements, as SubOctetList gives them.
+    std::vector<CDerOctet*> Unread() const;
+
+private:
+    std::size_t m_readCount = 0;
 };
 
 // Elements may come in any order and are written in that of their tags. Unknown ones are ignored.
