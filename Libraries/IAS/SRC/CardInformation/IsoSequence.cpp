@@ -376,8 +376,8 @@ constexpr Layout kLayouts[] = {
          {"fileOrObjectPath", Sequence},
          {"cioSecurityId", Integer, Optional},
          {"protocol", ObjectIdentifier, Optional},
-         {"index", Context(0), Optional},
-         {"precondition", Context(1), Optional},
+         {"index", Context(0), Implicit | Optional},
+         {"precondition", Context(1), Implicit | Optional},
      }},
     {IsoInternalAuthenticationAttributes,
      {
