@@ -16,6 +16,10 @@ std::size_t Number(const Bytes& bytes, std::size_t offset) {
     return bytes.at(offset) << 8 | bytes.at(offset + 1);
 }
 
+bool IsUpdate(const FileCard::Command& command) {
+    return command.ins == 0xd6 || command.ins == 0xd7;
+}
+
 std::string Normal(const std::string& path) {
     const std::string digits = ToHex(FromHex(path));
     if (digits.size() % kIdDigits != 0)
@@ -81,7 +85,13 @@ void FileCard::SetPin(std::uint8_t reference, const std::string& pin,
 
 void FileCard::Protect(const std::string& path, std::uint8_t pinReference) {
     const std::lock_guard<std::mutex> lock(m_mutex);
-    EntryAt(path).condition.pin = pinReference;
+    Entry& file = EntryAt(path);
+    file.toRead.pin = file.toChange.pin = pinReference;
+}
+
+void FileCard::ProtectFromChanges(const std::string& path, std::uint8_t pinReference) {
+    const std::lock_guard<std::mutex> lock(m_mutex);
+    EntryAt(path).toChange.pin = pinReference;
 }
 
 Bytes FileCard::Atr() const {
@@ -228,7 +238,7 @@ Bytes& FileCard::Open(unsigned id, std::size_t offset, const Command& command) {
     }
     Require(m_file.has_value(), 0x6986);
     Entry& file = m_files.at(*m_file);
-    Check(file.condition, command);
+    Check(IsUpdate(command) ? file.toChange : file.toRead, command);
     Require(offset == 0 || offset < file.content.size(), 0x6b00);
     return file.content;
 }

@@ -32,6 +32,8 @@ public:
                 int tries = 3);
     // The file can be read and changed only after this PIN.
     void Protect(const std::string& path, std::uint8_t pinReference);
+    // Only changing it needs the PIN.
+    void ProtectFromChanges(const std::string& path, std::uint8_t pinReference);
 
     Bytes Atr() const override;
     void Reset() override;
@@ -83,7 +85,8 @@ protected:
         Bytes content;
         Bytes name;
         std::optional<Bytes> information;
-        Condition condition;
+        Condition toRead = {};
+        Condition toChange = {};
     };
     Entry& EntryAt(const std::string& path); // which must be there
 

@@ -105,7 +105,8 @@ void IasCard::SetData(const std::string& name, const Bytes& content) {
 
 void IasCard::DemandChannel(const std::string& path) {
     const std::lock_guard<std::mutex> lock(m_mutex);
-    EntryAt(path).condition.isChannelNeeded = true;
+    Entry& file = EntryAt(path);
+    file.toRead.isChannelNeeded = file.toChange.isChannelNeeded = true;
 }
 
 void IasCard::DemandChannelForKey(std::uint8_t reference) {
@@ -272,13 +273,17 @@ Bytes IasCard::Execute(const Command& command) {
 
 // ---- Files ----
 
+// It names the security environment with the number of the PIN.
+std::uint8_t IasCard::ConditionByte(const Condition& condition) {
+    const auto& [pin, isChannelNeeded] = condition;
+    if (!pin && !isChannelNeeded)
+        return 0;
+    return static_cast<std::uint8_t>((pin ? 0x10 | (*pin & 0x0f) : 0x01) |
+                                     (isChannelNeeded ? 0x40 : 0) |
+                                     (pin && isChannelNeeded ? 0x80 : 0));
+}
+
 Bytes IasCard::ControlInformation(const Bytes& id, const Entry& entry) const {
-    const auto& [pin, isChannelNeeded] = entry.condition;
-    std::uint8_t condition = 0;
-    if (pin || isChannelNeeded)
-        condition = static_cast<std::uint8_t>((pin ? 0x10 | (*pin & 0x0f) : 0x01) |
-                                              (isChannelNeeded ? 0x40 : 0) |
-                                              (pin && isChannelNeeded ? 0x80 : 0));
     Bytes information;
     if (!entry.isFolder)
         Append(information, Encode(0x80, BigEndian(entry.content.size(), 2)));
@@ -287,7 +292,8 @@ Bytes IasCard::ControlInformation(const Bytes& id, const Entry& entry) const {
     if (!entry.isFolder)
         Append(information, Encode(0x88, {static_cast<std::uint8_t>(id.back() << 3)}));
     Append(information, FromHex("8a0105"));
-    Append(information, Encode(0x8c, {0x03, condition, condition}));
+    Append(information,
+           Encode(0x8c, {0x03, ConditionByte(entry.toChange), ConditionByte(entry.toRead)}));
     if (!entry.name.empty())
         Append(information, Encode(0x84, entry.name));
     return information;

@@ -74,6 +74,7 @@ private:
         CardAlgorithm algorithm;
     };
 
+    static std::uint8_t ConditionByte(const Condition& condition);
     std::optional<Answer> ShakeHands(const Command& command);
     std::optional<Command> Join(const Command& part);
     Answer Run(const Command& part);

@@ -1,0 +1,477 @@
+#include "CardInformation.h"
+
+#include "Tlv.h"
+
+#include <openssl/objects.h>
+#include <openssl/x509.h>
+
+#include <algorithm>
+#include <initializer_list>
+#include <iterator>
+#include <string>
+#include <vector>
+
+namespace test {
+
+namespace {
+
+constexpr std::size_t kFileSize = 1024;
+constexpr const char* kNotBefore = "20200101000000Z";
+constexpr const char* kNotAfter = "20491231235959Z";
+constexpr const char* kLastChange = "20240229120000Z";
+const Bytes kCardNumber = FromHex("0102030405060708");
+
+// ---- DER: an empty member is one that is left out ----
+
+Bytes Sequence(std::initializer_list<Bytes> members) {
+    return Encode(0x30, Joined(members));
+}
+
+Bytes Octets(const Bytes& bytes) {
+    return Encode(0x04, bytes);
+}
+
+Bytes Text(const std::string& text, std::uint32_t tag = 0x0c) {
+    return Encode(tag, {text.begin(), text.end()});
+}
+
+Bytes Time(const std::string& time) {
+    return Text(time, 0x18);
+}
+
+Bytes Number(std::size_t number, std::uint32_t tag = 0x02) {
+    std::size_t width = 1;
+    while (number >> (8 * width - 1) != 0)
+        ++width;
+    return Encode(tag, BigEndian(number, width));
+}
+
+Bytes Enumerated(std::size_t number) {
+    return Number(number, 0x0a);
+}
+
+Bytes Bits(std::initializer_list<unsigned> numbers) {
+    unsigned last = 0;
+    for (const unsigned bit : numbers)
+        last = std::max(last, bit);
+    Bytes content(2 + last / 8);
+    content[0] = static_cast<std::uint8_t>(7 - last % 8);
+    for (const unsigned bit : numbers)
+        content[1 + bit / 8] |= static_cast<std::uint8_t>(0x80 >> bit % 8);
+    return Encode(0x03, content);
+}
+
+template <typename T>
+Bytes Der(int (*encode)(const T*, unsigned char**), const T* value) {
+    unsigned char* der = nullptr;
+    const int length = encode(value, &der);
+    const Bytes bytes(der, der + length);
+    OPENSSL_free(der);
+    return bytes;
+}
+
+Bytes Identifier(const std::string& numbers) {
+    const std::unique_ptr<ASN1_OBJECT, decltype(&ASN1_OBJECT_free)> object(
+        OBJ_txt2obj(numbers.c_str(), 1), ASN1_OBJECT_free);
+    return Der(i2d_ASN1_OBJECT, object.get());
+}
+
+Bytes WithTag(std::uint32_t tag, Bytes element) {
+    return Encode(tag, TakeTlv(element).value);
+}
+
+// ---- Numbers of bits ----
+
+struct Flag {
+    enum { Private, Modifiable };
+};
+
+struct Access {
+    enum { Read, Update, Execute, Delete, Attribute, Sign, Decipher = 7, Authenticate = 9 };
+};
+
+struct Use {
+    enum { Encrypt, Decrypt, Sign, SignRecover, Wrap, Unwrap, Verify, VerifyRecover, Derive };
+};
+
+struct KeyAccess {
+    enum { Sensitive, Extractable, AlwaysSensitive, NeverExtractable, Local };
+};
+
+struct Secret {
+    enum { UnblockDisabled = 3, Initialized = 4, Unblocking = 6 };
+};
+
+struct Operation {
+    enum { Sign = 1, Decipher = 5 };
+};
+
+// ---- What the records have in common ----
+
+const Bytes kUnblockingPinId = {0xad, 0x00};
+const Bytes kPinId = {0xad, 0x01};
+const Bytes kFingerId = {0xad, 0x02};
+const Bytes kAdministratorId = {0xad, 0x03};
+const Bytes kAdministratorKeyId = {0xe1};
+
+const Bytes kAlways = {0x05, 0x00};
+const Bytes kFolder = FromHex("3f005015");
+const Bytes kPathOfFolder = Sequence({Octets(kFolder)});
+const Bytes kNoPath = Sequence({Octets({})});
+
+// The file's own identifier: the records lie in the same folder.
+Bytes IdOf(const std::string& file) {
+    return Octets(FromHex(file.substr(file.size() - 4)));
+}
+
+Bytes PathOf(const std::string& file) {
+    return Sequence({IdOf(file)});
+}
+
+Bytes Window(const std::string& file, std::size_t index, std::size_t length) {
+    return Sequence({IdOf(file), Number(index), Number(length, 0x80)});
+}
+
+Bytes Common(const std::string& label, const Bytes& flags, const Bytes& authId,
+             std::initializer_list<Bytes> rules) {
+    return Sequence({label.empty() ? Bytes() : Text(label), flags,
+                     authId.empty() ? Bytes() : Octets(authId),
+                     rules.size() == 0 ? Bytes() : Sequence(rules)});
+}
+
+Bytes Subclass(const Bytes& attributes) {
+    return Encode(0xa0, attributes);
+}
+
+Bytes Type(const Bytes& attributes) {
+    return Encode(0xa1, attributes);
+}
+
+// A record of another kind than the usual one of its file.
+Bytes Alternative(std::uint8_t choice, std::initializer_list<Bytes> members) {
+    return Encode(0xa0 | choice, Joined(members));
+}
+
+Bytes Rule(std::initializer_list<unsigned> accesses, const Bytes& condition) {
+    return Sequence({Bits(accesses), condition});
+}
+
+Bytes ReadByAll() {
+    return Rule({Access::Read}, kAlways);
+}
+
+Bytes ChangedWithPin() {
+    return Rule({Access::Update, Access::Delete}, Octets(kPinId));
+}
+
+Bytes UsedWithPin() {
+    return Rule({Access::Execute, Access::Sign, Access::Decipher, Access::Authenticate},
+                Octets(kPinId));
+}
+
+// ---- Keys ----
+
+// Their references are the places in this list, from 1.
+constexpr struct {
+    unsigned mechanism;
+    unsigned operation;
+    const char* identifier;
+    std::uint8_t cardAlgorithm;
+} kAlgorithms[] = {
+    {0x0001, Operation::Sign, "1.2.840.113549.1.1.1", 0x02},
+    {0x0001, Operation::Decipher, "1.2.840.113549.1.1.1", 0x1a},
+    {0x0040, Operation::Sign, "1.2.840.113549.1.1.11", 0x42},
+    {0x0043, Operation::Sign, "1.2.840.113549.1.1.10", 0x45},
+    {0x0009, Operation::Decipher, "1.2.840.113549.1.1.7", 0x4d},
+    {0x1044, Operation::Sign, "1.2.840.10045.4.3.2", 0x44},
+    {0x1050, Operation::Decipher, "1.3.132.1.12", 0x0b},
+};
+
+struct KeyPair {
+    std::string label;
+    Bytes id;
+    std::uint8_t reference;
+    Key key;
+
+    bool IsRsa() const { return EVP_PKEY_get_base_id(key.get()) == EVP_PKEY_RSA; }
+    std::size_t Size() const { return static_cast<std::size_t>(EVP_PKEY_get_bits(key.get())); }
+};
+
+const std::string kCurve = "1.2.840.10045.3.1.7";
+
+std::vector<KeyPair> KeyPairs() {
+    return {
+        {"RSA key", {0x45}, IasCard::kRsaKey, TestRsaKey()},
+        {"EC key", {0x46}, IasCard::kEcKey, TestEcKey()},
+    };
+}
+
+Bytes AlgorithmsOf(const Key& key) {
+    Bytes references;
+    for (std::size_t i = 0; i < std::size(kAlgorithms); ++i)
+        if (CardAlgorithm(kAlgorithms[i].cardAlgorithm).Fits(key))
+            Append(references, Number(i + 1));
+    return Encode(0xa1, references);
+}
+
+Bytes PrivateKey(const KeyPair& pair, const std::string& curve) {
+    const Bytes common = Common(pair.label, Bits({Flag::Private, Flag::Modifiable}), kPinId,
+                                {ReadByAll(), ChangedWithPin(), UsedWithPin()});
+    const Bytes attributes = Sequence({
+        Octets(pair.id),
+        pair.IsRsa() ? Bits({Use::Decrypt, Use::Sign, Use::Unwrap})
+                     : Bits({Use::Sign, Use::Derive}),
+        Bits({KeyAccess::Sensitive, KeyAccess::AlwaysSensitive, KeyAccess::NeverExtractable}),
+        Number(pair.reference),
+        AlgorithmsOf(pair.key),
+    });
+    if (pair.IsRsa())
+        return Sequence({common, attributes, Type(Sequence({kPathOfFolder, Number(pair.Size())}))});
+    return Alternative(
+        0, {common, attributes, Type(Sequence({kPathOfFolder, Sequence({Identifier(curve)})}))});
+}
+
+Bytes PrivateKeys() {
+    Bytes records;
+    for (const KeyPair& pair : KeyPairs())
+        Append(records, PrivateKey(pair, kCurve));
+    return records;
+}
+
+// Places for keys: those of the keys that are there, and a free one of each kind.
+Bytes KeyContainers() {
+    Bytes records;
+    for (const std::uint8_t offset : {0, 2})
+        for (const KeyPair& pair : KeyPairs()) {
+            const auto reference = static_cast<std::uint8_t>(pair.reference + offset);
+            Append(records, PrivateKey({"", {}, reference, pair.key},
+                                       "2.999.0." + std::to_string(pair.Size())));
+        }
+    return records;
+}
+
+// One has its value in the record; the other one only on the card.
+Bytes PublicKeys() {
+    Bytes records;
+    for (const KeyPair& pair : KeyPairs()) {
+        const Bytes common =
+            Common(pair.label, Bits({Flag::Modifiable}), {}, {ReadByAll(), ChangedWithPin()});
+        const Bytes attributes = Sequence({
+            Octets(pair.id),
+            pair.IsRsa() ? Bits({Use::Encrypt, Use::Wrap, Use::Verify}) : Bits({Use::Verify}),
+            Number(pair.reference),
+            AlgorithmsOf(pair.key),
+        });
+        if (pair.IsRsa()) {
+            const Bytes value = Der(i2d_PublicKey, pair.key.get());
+            Append(records, Sequence({common, attributes,
+                                      Type(Sequence({Encode(0xa0, value), Number(pair.Size())}))}));
+        } else {
+            Append(records,
+                   Alternative(0, {common, attributes,
+                                   Type(Sequence({kNoPath, Sequence({Identifier(kCurve)})}))}));
+        }
+    }
+    return records;
+}
+
+Bytes SecretKeys() {
+    constexpr std::size_t kReference = 6;
+    constexpr std::size_t kBits = 128;
+    return Sequence({
+        Common(
+            "Administrator key", Bits({Flag::Modifiable}), kUnblockingPinId,
+            {Rule({Access::Execute}, kAlways), Rule({Access::Update}, Octets(kUnblockingPinId))}),
+        Sequence({Octets(kAdministratorKeyId), Bits({Use::Verify}), Number(kReference)}),
+        Subclass(Sequence({Number(kBits)})),
+        Type(Sequence({kPathOfFolder})),
+    });
+}
+
+// ---- Certificates and data ----
+
+using Certificate = std::unique_ptr<X509, decltype(&X509_free)>;
+
+Certificate CertificateOf(const KeyPair& pair) {
+    Certificate certificate(X509_new(), X509_free);
+    X509* const x = certificate.get();
+    X509_set_version(x, X509_VERSION_3);
+    ASN1_INTEGER_set(X509_get_serialNumber(x), 0x80 + pair.reference);
+    ASN1_TIME_set_string_X509(X509_getm_notBefore(x), kNotBefore);
+    ASN1_TIME_set_string_X509(X509_getm_notAfter(x), kNotAfter);
+    X509_NAME* const name = X509_get_subject_name(x);
+    const std::string holder = "Holder of the " + pair.label;
+    X509_NAME_add_entry_by_txt(name, "CN", MBSTRING_UTF8,
+                               reinterpret_cast<const unsigned char*>(holder.c_str()), -1, -1, 0);
+    X509_set_issuer_name(x, name);
+    X509_set_pubkey(x, pair.key.get());
+    X509_sign(x, pair.key.get(), EVP_sha256());
+    return certificate;
+}
+
+const char* FileOf(const KeyPair& pair) {
+    return pair.IsRsa() ? CardInformation::kRsaCertificate : CardInformation::kEcCertificate;
+}
+
+// The names in the one for the RSA key are repeated in its record.
+Bytes Certificates() {
+    Bytes records;
+    for (const KeyPair& pair : KeyPairs()) {
+        const Certificate certificate = CertificateOf(pair);
+        const X509* const x = certificate.get();
+        const Bytes names = Joined({
+            Der(i2d_X509_NAME, X509_get_subject_name(x)),
+            WithTag(0xa0, Der(i2d_X509_NAME, X509_get_issuer_name(x))),
+            Der(i2d_ASN1_INTEGER, X509_get0_serialNumber(x)),
+        });
+        Append(records, Sequence({
+                            Common(pair.label + " certificate", Bits({Flag::Modifiable}), {},
+                                   {ReadByAll(), ChangedWithPin()}),
+                            Sequence({Octets(pair.id),
+                                      Encode(0xa4, Joined({Time(kNotBefore), Time(kNotAfter)}))}),
+                            Type(Sequence({PathOf(FileOf(pair)), pair.IsRsa() ? names : Bytes()})),
+                        }));
+    }
+    return records;
+}
+
+Bytes DataContainers() {
+    const Bytes application = Text("Test");
+    return Joined({
+        Sequence(
+            {Common("Public data", Bits({Flag::Modifiable}), {}, {ReadByAll(), ChangedWithPin()}),
+             Sequence({application, Identifier("2.999.1"), Octets({0xd1})}),
+             Type(PathOf(CardInformation::kPublicData))}),
+        Sequence({Common("Private data", Bits({Flag::Private, Flag::Modifiable}), kPinId,
+                         {Rule({Access::Read, Access::Update, Access::Delete}, Octets(kPinId))}),
+                  Sequence({application}), Type(PathOf(CardInformation::kPrivateData))}),
+        Sequence({Common("Data in the record", Bits({Flag::Modifiable}), {},
+                         {ReadByAll(), ChangedWithPin()}),
+                  Sequence({application}), Type(Encode(0xa0, Octets({1, 2, 3})))}),
+    });
+}
+
+// ---- Authentication ----
+
+Bytes Lengths(std::size_t least, std::size_t stored, std::size_t most) {
+    return Joined({Number(least), Number(stored), Number(most)});
+}
+
+Bytes Authentication() {
+    constexpr std::size_t kDigits = 1;
+    constexpr std::size_t kRight = 1;
+    constexpr std::size_t kPointer = 1;
+    constexpr std::size_t kFingerReference = 5;
+    const Bytes atAnyTime = Rule({Access::Execute, Access::Attribute}, kAlways);
+    return Joined({
+        Sequence({Common("User PIN", Bits({Flag::Modifiable}), kUnblockingPinId, {}),
+                  Sequence({Octets(kPinId)}),
+                  Type(Sequence({Bits({Secret::Initialized}), Enumerated(kDigits), Lengths(4, 8, 8),
+                                 Number(IasCard::kPin, 0x80), Time(kLastChange), kPathOfFolder}))}),
+        Sequence({Common("Unblocking PIN", Bits({Flag::Modifiable}), {}, {}),
+                  Sequence({Octets(kUnblockingPinId)}),
+                  Type(Sequence(
+                      {Bits({Secret::UnblockDisabled, Secret::Initialized, Secret::Unblocking}),
+                       Enumerated(kDigits), Lengths(8, 8, 8),
+                       Number(CardInformation::kUnblockingPin, 0x80)}))}),
+        Alternative(0, {Common("Finger", Bits({Flag::Modifiable}), kUnblockingPinId, {atAnyTime}),
+                        Sequence({Octets(kFingerId)}),
+                        Type(Sequence({Bits({Secret::Initialized}), Identifier("1.0.19794.2"),
+                                       Sequence({Enumerated(kRight), Enumerated(kPointer)}),
+                                       Number(kFingerReference)}))}),
+        Alternative(2, {Common("Administrator", Bits({Flag::Modifiable}), {}, {atAnyTime}),
+                        Sequence({Octets(kAdministratorId)}),
+                        Type(Sequence({Octets(kAdministratorKeyId)}))}),
+    });
+}
+
+// ---- The card ----
+
+Bytes Applications() {
+    const Bytes name = Encode(0x4f, FromHex(IasCard::kApplication));
+    const Bytes places = Joined({
+        PathOf(CardInformation::kObjectDirectory),
+        WithTag(0xa0, PathOf(CardInformation::kCardInfo)),
+        name,
+    });
+    return Encode(0x61,
+                  Joined({name, Text("Test", 0x50), Encode(0x51, kFolder), Encode(0x73, places)}));
+}
+
+Bytes CardInfo() {
+    constexpr unsigned kNeedsLogin = 1;
+    const Bytes noParameters = {0x05, 0x00};
+    Bytes algorithms;
+    for (const auto& algorithm : kAlgorithms)
+        Append(algorithms,
+               Sequence({Number(1 + (&algorithm - kAlgorithms)), Number(algorithm.mechanism),
+                         noParameters, Bits({algorithm.operation}),
+                         Identifier(algorithm.identifier), Number(algorithm.cardAlgorithm)}));
+    return Sequence({
+        Number(1),
+        Octets(kCardNumber),
+        Text("Test maker"),
+        Text("Test card", 0x80),
+        Bits({kNeedsLogin}),
+        Sequence({Sequence({Number(IasCard::kPin)}),
+                  Sequence({Number(CardInformation::kUnblockingPin)})}),
+        Encode(0xa2, algorithms),
+        Encode(0xa5, Time(kLastChange)),
+        Text("en", 0x13),
+    });
+}
+
+Bytes ObjectDirectory(bool hasSharedFile) {
+    using Info = CardInformation;
+    const Bytes certificates =
+        hasSharedFile ? Window(Info::kCertificates, 0, kFileSize) : PathOf(Info::kCertificates);
+    const Bytes data = hasSharedFile ? Window(Info::kCertificates, kFileSize, kFileSize)
+                                     : PathOf(Info::kDataContainers);
+    return Joined({
+        Encode(0xa0, PathOf(Info::kPrivateKeys)),
+        Encode(0xa1, PathOf(Info::kPublicKeys)),
+        Encode(0xa3, PathOf(Info::kSecretKeys)),
+        Encode(0xa4, certificates),
+        Encode(0xa7, data),
+        Encode(0xa8, PathOf(Info::kAuthentication)),
+    });
+}
+
+} // namespace
+
+void CardInformation::PutOn(IasCard& card) const {
+    const auto filled = [this](Bytes records) {
+        records.resize(kFileSize, filler);
+        return records;
+    };
+    const auto add = [&card](const char* path, const Bytes& content) {
+        card.AddFile(path, content);
+        card.ProtectFromChanges(path, IasCard::kPin);
+    };
+    add(kSerialNumber, kCardNumber);
+    add(kLastUpdate, filled(Joined({Time(kLastChange), Encode(0xc0, Bytes(6))})));
+    add(kApplications, filled(Applications()));
+    add(kObjectDirectory, filled(ObjectDirectory(hasSharedFile)));
+    add(kCardInfo, filled(CardInfo()));
+    add(kKeyContainers, filled(KeyContainers()));
+    add(kPrivateKeys, filled(PrivateKeys()));
+    add(kPublicKeys, filled(PublicKeys()));
+    add(kSecretKeys, filled(SecretKeys()));
+    add(kAuthentication, filled(Authentication()));
+    if (hasSharedFile) {
+        add(kCertificates, Joined({filled(Certificates()), filled(DataContainers())}));
+    } else {
+        add(kCertificates, filled(Certificates()));
+        add(kDataContainers, filled(DataContainers()));
+    }
+    for (const KeyPair& pair : KeyPairs())
+        add(FileOf(pair), Der(i2d_X509, CertificateOf(pair).get()));
+    add(kPublicData, FromHex("00112233"));
+    add(kPrivateData, FromHex("44556677"));
+    card.Protect(kPrivateData, IasCard::kPin);
+
+    card.SetPin(kUnblockingPin, "12345678", "87654321");
+    card.SetData("7b03800102", FromHex("a406 950108 830102"));
+}
+
+} // namespace test

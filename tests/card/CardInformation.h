@@ -1,0 +1,42 @@
+// What an IAS card tells about itself and its objects, as ISO 7816-15 describes it.
+#pragma once
+
+#include "IasCard.h"
+
+#include <cstdint>
+
+namespace test {
+
+// The objects are the keys and the PIN of IasCard::Issued, and others that go with them. All can
+// read the files; changing one needs the PIN. The records themselves stand in CardInformation.cpp.
+struct CardInformation {
+    // What a file has behind its last record.
+    std::uint8_t filler = 0x00;
+    // The lists of certificates and of data containers lie in one file, kCertificates. The object
+    // directory tells the window of each.
+    bool hasSharedFile = false;
+
+    // Puts everything on a card that IasCard::Issued has made.
+    void PutOn(IasCard& card) const;
+
+    static constexpr const char* kSerialNumber = "0001";
+    static constexpr const char* kLastUpdate = "0002";
+    static constexpr const char* kApplications = "2f00";
+    static constexpr const char* kObjectDirectory = "50155031";
+    static constexpr const char* kCardInfo = "50155032";
+    static constexpr const char* kKeyContainers = "50155034";
+    static constexpr const char* kPrivateKeys = "50154404";
+    static constexpr const char* kPublicKeys = "50154405";
+    static constexpr const char* kSecretKeys = "50154406";
+    static constexpr const char* kCertificates = "50154407";
+    static constexpr const char* kDataContainers = "50154408";
+    static constexpr const char* kAuthentication = "50154409";
+    static constexpr const char* kRsaCertificate = "5015b001";
+    static constexpr const char* kEcCertificate = "5015b002";
+    static constexpr const char* kPublicData = "5015b101";
+    static constexpr const char* kPrivateData = "5015b102"; // needs the PIN to be read, too
+
+    static constexpr std::uint8_t kUnblockingPin = 2; // "12345678"
+};
+
+} // namespace test
