@@ -387,11 +387,9 @@ bool CStructure::Template::Matches(const CDerOctet& element) const {
 void CStructure::Template::Take(const CDerOctet* element) {
     if (element != nullptr)
         value = (flags & Asn1::Explicit) != 0 ? CExplicitTag(*element).Value() : *element;
-    else if (defaultValue != nullptr)
-        value = *defaultValue;
-    else if ((flags & Asn1::Optional) != 0)
-        value = null;
     else
+        value = defaultValue != nullptr ? *defaultValue : null;
+    if (value == null && (flags & Asn1::Optional) == 0)
         throw CardFrameworkException(ExcBERMandatoryDataMissing);
 }
 
@@ -425,9 +423,12 @@ void CSequence::Encode() {
 void CSequence::Decode() {
     const std::vector<CDerOctet*> elements = SubOctetList();
     auto next = elements.begin();
+    // As a member, 00 00 would be an absent one: it could be read but not written again.
+    const auto matches = [](const Template& member, const CDerOctet& element) {
+        return member.tagClass == TagClass::Any ? element != null : member.Matches(element);
+    };
     for (Template& member : m_members) {
-        const bool isNext =
-            next != elements.end() && (member.tagClass == TagClass::Any || member.Matches(**next));
+        const bool isNext = next != elements.end() && matches(member, **next);
         member.Take(isNext ? *next++ : nullptr);
     }
     m_readCount = static_cast<std::size_t>(next - elements.begin());

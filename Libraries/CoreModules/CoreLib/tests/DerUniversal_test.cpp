@@ -399,6 +399,10 @@ TEST(DerStructure, WritesAndReadsDeclaredMembers) {
     EXPECT_EQ(read.Member("explicit"), CDerOctet::null);
     EXPECT_EQ(Text(read.Member("any")), "0500");
     EXPECT_EQ(CInteger(Sample(Der("3008020105a103020107")).Member("explicit")), 7);
+
+    const Sample nothing(Der("30070201050000 0500"));
+    EXPECT_EQ(nothing.Member("any"), CDerOctet::null);
+    EXPECT_EQ(nothing.Unread().size(), 2U);
 }
 
 TEST(DerStructure, RefusesMissingAndUnknownMembers) {
