@@ -182,15 +182,11 @@ ByteVector CCioAccessControlRule::encode() const {
 }
 
 void CCioAccessControlRule::setStartDate(const std::string& date) {
-    Dates dates = m_fields.dates;
-    dates.start = date;
-    m_fields.dates = dates;
+    IASSCU::SetIn(m_fields.dates, &Dates::start, date);
 }
 
 void CCioAccessControlRule::setEndDate(const std::string& date) {
-    Dates dates = m_fields.dates;
-    dates.end = date;
-    m_fields.dates = dates;
+    IASSCU::SetIn(m_fields.dates, &Dates::end, date);
 }
 
 } // namespace IAS

@@ -228,6 +228,14 @@ private:
     VC::CDerOctet m_source;
 };
 
+// Sets a member of a structure that is a member itself.
+template <typename Structure, typename Field, typename Value>
+void SetIn(Structure& structure, Field field, const Value& value) {
+    auto members = *structure;
+    members.*field = value;
+    structure = members;
+}
+
 // Elements behind the last member that this program knows. Another base of a struct keeps them.
 struct Extended {
     std::vector<VC::CDerOctet> unread;
