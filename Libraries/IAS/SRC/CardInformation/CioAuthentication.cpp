@@ -31,9 +31,7 @@ void CCioAuthentication::ClassAttributes::Members(Self& self, Visit visit) {
 }
 
 CCioAuthentication::CCioAuthentication(const ByteVector& record) : CCioKind(record) {
-    const ByteVector attributes = CCioObject::classAttributes(record);
-    if (!attributes.empty())
-        IASSCU::ReadMembers(m_class, CDerOctet(attributes));
+    ReadGroup(m_class, CCioObject::classAttributes(record));
 }
 
 ByteVector CCioAuthentication::classAttributes() const {

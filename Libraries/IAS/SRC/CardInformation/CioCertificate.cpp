@@ -60,9 +60,7 @@ CDerOctet CCioCertificate::Times::Write(const Validity& validity) {
 }
 
 CCioCertificate::CCioCertificate(const ByteVector& record) : CCioKind(record) {
-    const ByteVector group = CCioObject::classAttributes(record);
-    if (!group.empty())
-        IASSCU::ReadMembers(m_certificate, CDerOctet(group));
+    ReadGroup(m_certificate, CCioObject::classAttributes(record));
 }
 
 void CCioCertificate::setValidity(const Validity& validity) {

@@ -15,9 +15,7 @@ CCioObjectFactory<CCioDataContainer>::objFactories() {
 }
 
 CCioDataContainer::CCioDataContainer(const ByteVector& record) : CCioKind(record) {
-    const ByteVector group = CCioObject::classAttributes(record);
-    if (!group.empty())
-        IASSCU::ReadMembers(m_container, CDerOctet(group));
+    ReadGroup(m_container, CCioObject::classAttributes(record));
 }
 
 ByteVector CCioDataContainer::classAttributes() const {

@@ -5,9 +5,7 @@ namespace IAS {
 using VC::ByteVector;
 
 CCioKey::CCioKey(const ByteVector& record) : CCioObject(record) {
-    const ByteVector group = CCioObject::classAttributes(record);
-    if (!group.empty())
-        IASSCU::ReadMembers(m_key, VC::CDerOctet(group));
+    ReadGroup(m_key, CCioObject::classAttributes(record));
 }
 
 ByteVector CCioKey::classAttributes() const {

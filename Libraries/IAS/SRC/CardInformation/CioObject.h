@@ -67,6 +67,12 @@ protected:
     static VC::ByteVector classAttributes(const VC::ByteVector& record);
     static VC::ByteVector subClassAttributes(const VC::ByteVector& record);
     static VC::ByteVector typeAttributes(const VC::ByteVector& record);
+    // An absent group leaves the attributes as they are.
+    template <typename Attributes>
+    static void ReadGroup(Attributes& attributes, const VC::ByteVector& group) {
+        if (!group.empty())
+            IASSCU::ReadMembers(attributes, VC::CDerOctet(group));
+    }
 
 private:
     struct CommonAttributes : IASSCU::Extended {

@@ -15,9 +15,7 @@ CCioObjectFactory<CCioPrivateKey>::objFactories() {
 }
 
 CCioPrivateKey::CCioPrivateKey(const ByteVector& record) : CCioKind(record) {
-    const ByteVector group = CCioObject::subClassAttributes(record);
-    if (!group.empty())
-        IASSCU::ReadMembers(m_private, VC::CDerOctet(group));
+    ReadGroup(m_private, CCioObject::subClassAttributes(record));
 }
 
 ByteVector CCioPrivateKey::subClassAttributes() const {

@@ -15,9 +15,7 @@ CCioObjectFactory<CCioPublicKey>::objFactories() {
 }
 
 CCioPublicKey::CCioPublicKey(const ByteVector& record) : CCioKind(record) {
-    const ByteVector group = CCioObject::subClassAttributes(record);
-    if (!group.empty())
-        IASSCU::ReadMembers(m_public, VC::CDerOctet(group));
+    ReadGroup(m_public, CCioObject::subClassAttributes(record));
 }
 
 ByteVector CCioPublicKey::subClassAttributes() const {

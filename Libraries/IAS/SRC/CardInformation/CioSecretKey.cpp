@@ -14,9 +14,7 @@ CCioObjectFactory<CCioSecretKey>::objFactories() {
 }
 
 CCioSecretKey::CCioSecretKey(const ByteVector& record) : CCioKind(record) {
-    const ByteVector group = CCioObject::subClassAttributes(record);
-    if (!group.empty())
-        IASSCU::ReadMembers(m_secret, VC::CDerOctet(group));
+    ReadGroup(m_secret, CCioObject::subClassAttributes(record));
 }
 
 ByteVector CCioSecretKey::subClassAttributes() const {
