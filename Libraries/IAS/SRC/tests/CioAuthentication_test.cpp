@@ -2,7 +2,7 @@
 #include "IAS/SRC/CardInformation/CioBiometricAuth.h"
 #include "IAS/SRC/CardInformation/CioDeviceAuth.h"
 
-#include "CoreLib/tests/DerText.h"
+#include "RecordText.h"
 
 #include <gtest/gtest.h>
 
@@ -21,7 +21,9 @@ using IAS::CCioInternalAuth;
 using IAS::CCioPasswordAuth;
 using test::Hex;
 using test::Outcome;
+using test::Sequence;
 using test::Text;
+using test::Wrapped;
 
 const std::string kTime = "180f32303236313232353132303030305a";
 const std::string kPath = "300604043f005015";
@@ -29,14 +31,6 @@ const std::string kFlags = "0302 0410";
 const std::string kLengths = "0a0101 020104 020108 020108";
 const std::string kMore = "a9020500 0500";
 const std::string kTemplate = "0403 010203";
-
-std::string Wrapped(const std::string& tag, const std::string& contents) {
-    return tag + Text(VC::CDerOctet::LengthOctets(Hex(contents).size())) + Text(Hex(contents));
-}
-
-std::string Sequence(const std::string& contents) {
-    return Wrapped("30", contents);
-}
 
 std::string Record(const std::string& type, const std::string& label = "4b",
                    const std::string& classGroup = "040101 020102 800103 0500") {
@@ -102,30 +96,12 @@ void Change(CCioAuthentication& record) {
 }
 
 TEST(CioAuthenticationTest, DamagedRecordsAreRefusedOrStayReadable) {
-    int readCount = 0;
-    const auto check = [&](int choice, const std::string& damaged) {
-        std::unique_ptr<CCioAuthentication> record;
-        if (Outcome([&] { record = CCioAuthentication::create(choice, Hex(damaged)); }) != "done")
-            return;
-        ++readCount;
-        Change(*record);
-        const std::string written = Outcome([&] { return Text(record->encode()); });
-        ASSERT_EQ(written.substr(0, 2), "30") << damaged << ": " << written;
-        EXPECT_EQ(Outcome([&] {
-                      return Text(CCioAuthentication::create(choice, Hex(written))->encode());
-                  }),
-                  written)
-            << damaged;
-    };
     for (const TypeGroup& type : ReadableTypes()) {
-        const std::string record = Record(type.der);
-        for (std::size_t i = 0; i < record.size(); i += 2) {
-            check(type.choice, record.substr(0, i));
-            for (const char* const byte : {"00", "01", "02", "05", "30", "7f", "80", "a0", "ff"})
-                check(type.choice, std::string(record).replace(i, 2, byte));
-        }
+        const auto read = [&](const std::string& record) {
+            return CCioAuthentication::create(type.choice, Hex(record));
+        };
+        test::ExpectRefusedOrRewritable(Record(type.der), read, Change);
     }
-    EXPECT_GT(readCount, 0);
 }
 
 TEST(CioAuthenticationTest, RefusesWrongRecords) {

@@ -2,7 +2,7 @@
 #include "IAS/SRC/CardInformation/CioCertificate.h"
 #include "IAS/SRC/CardInformation/CioDataContainer.h"
 
-#include "CoreLib/tests/DerText.h"
+#include "RecordText.h"
 
 #include <gtest/gtest.h>
 
@@ -22,16 +22,13 @@ using IAS::CCioX509Certificate;
 using test::Hex;
 using test::Outcome;
 using test::Text;
+using test::Wrapped;
 
 const std::string kPath = "300604043f005015";
 const std::string kSubject = "300431023000";
 const std::string kNotBefore = "170d3439303130323033303430355a";          // 490102030405Z
 const std::string kNotAfter = "170d3530303130323033303430355a";           // 500102030405Z
 const std::string kNotAfterInFull = "180f32303530303130323033303430355a"; // 20500102030405Z
-
-std::string Wrapped(const std::string& tag, const std::string& contents) {
-    return tag + Text(VC::CDerOctet::LengthOctets(Hex(contents).size())) + Text(Hex(contents));
-}
 
 template <typename Kind>
 std::unique_ptr<CCioObject> Read(const std::string& record) {
@@ -77,25 +74,9 @@ TEST(CioCertificateTest, ChangeOnlyWhatIsSet) {
 }
 
 TEST(CioCertificateTest, DamagedRecordsAreRefusedOrStayReadable) {
-    int readCount = 0;
-    const auto check = [&](Reader read, const std::string& record) {
-        std::unique_ptr<CCioObject> object;
-        if (Outcome([&] { object = read(record); }) != "done")
-            return;
-        ++readCount;
-        object->setLabel(Hex("4c4d"));
-        const std::string written = Outcome([&] { return Text(object->encode()); });
-        EXPECT_EQ(Outcome([&] { return Text(read(written)->encode()); }), written) << record;
-    };
-    for (const Record& readable : ReadableRecords()) {
-        const std::string record = readable.Labelled("4b");
-        for (std::size_t i = 0; i < record.size(); i += 2) {
-            check(readable.read, record.substr(0, i));
-            for (const char* const byte : {"00", "01", "02", "05", "30", "7f", "80", "a0", "ff"})
-                check(readable.read, std::string(record).replace(i, 2, byte));
-        }
-    }
-    EXPECT_GT(readCount, 0);
+    for (const Record& readable : ReadableRecords())
+        test::ExpectRefusedOrRewritable(readable.Labelled("4b"), readable.read,
+                                        [](auto& object) { object.setLabel(Hex("4c4d")); });
 }
 
 TEST(CioCertificateTest, RefusesWrongRecords) {

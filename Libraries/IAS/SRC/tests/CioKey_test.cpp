@@ -3,7 +3,7 @@
 #include "IAS/SRC/CardInformation/CioPublicKey.h"
 #include "IAS/SRC/CardInformation/CioSecretKey.h"
 
-#include "CoreLib/tests/DerText.h"
+#include "RecordText.h"
 
 #include <gtest/gtest.h>
 
@@ -29,14 +29,11 @@ using IAS::CCioSecretKey;
 using test::Hex;
 using test::Outcome;
 using test::Text;
+using test::Wrapped;
 
 const std::string kPath = "300604043f005015";
 const std::string kIdentifier = "300702010204020102";
 const std::string kNewDate = "32303236313232353132303030305a";
-
-std::string Wrapped(const std::string& tag, const std::string& contents) {
-    return tag + Text(VC::CDerOctet::LengthOctets(Hex(contents).size())) + Text(Hex(contents));
-}
 
 // A record of these contents; without a group where there are none.
 struct Record {
@@ -109,25 +106,9 @@ TEST(CioKeyTest, ChangeOnlyWhatIsSet) {
 }
 
 TEST(CioKeyTest, DamagedRecordsAreRefusedOrStayReadable) {
-    int readCount = 0;
-    const auto check = [&](Reader read, const std::string& record) {
-        std::unique_ptr<CCioKey> key;
-        if (Outcome([&] { key = read(record); }) != "done")
-            return;
-        ++readCount;
-        key->setLabel(Hex("4c4d"));
-        const std::string written = Outcome([&] { return Text(key->encode()); });
-        EXPECT_EQ(Outcome([&] { return Text(read(written)->encode()); }), written) << record;
-    };
-    for (const ReadableRecord& readable : ReadableRecords()) {
-        const std::string record = readable.record.Labelled("4b");
-        for (std::size_t i = 0; i < record.size(); i += 2) {
-            check(readable.read, record.substr(0, i));
-            for (const char* const byte : {"00", "01", "02", "05", "30", "7f", "80", "a0", "ff"})
-                check(readable.read, std::string(record).replace(i, 2, byte));
-        }
-    }
-    EXPECT_GT(readCount, 0);
+    for (const ReadableRecord& readable : ReadableRecords())
+        test::ExpectRefusedOrRewritable(readable.record.Labelled("4b"), readable.read,
+                                        [](auto& object) { object.setLabel(Hex("4c4d")); });
 }
 
 TEST(CioKeyTest, RefusesWrongRecords) {
