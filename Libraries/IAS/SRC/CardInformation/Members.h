@@ -165,7 +165,8 @@ struct ListOf {
     static Value absent() { return {}; }
     static Value Read(const VC::CDerOctet& element) {
         Value list;
-        for (const VC::CDerOctet* item : VC::CSequenceOf(element).SubOctetList())
+        const VC::CSequenceOf sequence(element);
+        for (const VC::CDerOctet* item : sequence.SubOctetList())
             list.push_back(Kind::Read(*item));
         return list;
     }

@@ -188,68 +188,85 @@ TEST_F(CiaFileTest, StaysInItsWindow) {
     }
 }
 
+class Random {
+public:
+    explicit Random(int seed) : m_engine(static_cast<unsigned>(seed)) {}
+
+    int Below(int n) { return static_cast<int>(m_engine() % static_cast<unsigned>(n)); }
+    // Mostly short objects and what stands between them.
+    ByteVector Content(int length) {
+        constexpr unsigned char kBytes[] = {0x30, 0x01, 0x02, 0x00, 0x00, 0xFF};
+        ByteVector content(0);
+        while (length-- > 0)
+            content.Append(kBytes[Below(6)]);
+        return content;
+    }
+
+private:
+    std::minstd_rand m_engine{1};
+};
+
+// What readTLV gives of a file, which may stop at any byte 00 and has only such bytes from there.
+ByteVector StoppedLike(const ByteVector& objects, const ByteVector& content) {
+    int same = 0;
+    while (same < content.size() && objects[same] == content[same])
+        ++same;
+    if (same == 0 || content[same - 1] != 0x00)
+        return content;
+    ByteVector stopped = content.substr(0, same);
+    stopped.resize(content.size(), 0x00);
+    return stopped;
+}
+
 // Whatever is lost or fails on the way, the next call gives what the card holds.
 TEST_F(CiaFileTest, NeverMistakesWhatTheCardHolds) {
     enum Cache { None, Own, Shared, Forgetful, kCaches };
-    for (int run = 0; run < 40 * kCaches; ++run) {
+    for (int run = 1; run <= 40 * kCaches; ++run) {
         SCOPED_TRACE("run " + std::to_string(run));
-        std::minstd_rand random(static_cast<unsigned>(run + 1));
-        const auto below = [&](int n) {
-            return static_cast<int>(random() % static_cast<unsigned>(n));
-        };
-        const auto content = [&](int n) {
-            constexpr unsigned char kObjects[] = {0x30, 0x01, 0x02, 0x00, 0x00, 0xFF};
-            ByteVector bytes(0);
-            while (n-- > 0)
-                bytes.Append(kObjects[below(6)]);
-            return bytes;
-        };
-        const int size = 1 + below(600);
-        files->AddFile(kFile, BytesOf(content(size)));
+        Random random(run);
+        const int size = 1 + random.Below(600);
+        files->AddFile(kFile, BytesOf(random.Content(size)));
+        fails = [&] { return random.Below(10) == 0; };
         const int kind = run % kCaches;
         SharedCache shared;
         if (kind == Forgetful)
-            shared.forgets = [&] { return below(8) == 0; };
-        fails = [&] { return below(10) == 0; };
-        std::vector<CCiaFile> opened;
-        for (int i = 0; i < 2; ++i) // one has no cache that another one's writes would get past
-            opened.push_back(kind == None  ? CCiaFile(card, Path())
-                             : kind == Own ? CCiaFile(card, Path(), nullptr)
-                                           : CCiaFile(card, Path(), &shared));
+            shared.forgets = [&] { return random.Below(8) == 0; };
+        std::vector<CCiaFile> objects(kind == Own ? 1 : 2);
+        for (CCiaFile& file : objects) {
+            file.enableCaching(kind != None);
+            file.setCacheProvider(kind > Own ? &shared : nullptr);
+            file.open(card, Path());
+        }
         for (int step = 0; step < 60; ++step) {
-            CCiaFile& file = opened[kind == Own ? 0 : static_cast<std::size_t>(below(2))];
-            const int index = below(size);
-            const int length = below(size - index + 1);
+            CCiaFile& file = objects[static_cast<std::size_t>(step) % objects.size()];
+            const int index = random.Below(size);
+            const int length = random.Below(size - index + 1);
+            const ByteVector data = random.Content(random.Below(length + 1));
+            const ByteVector content = VectorOf(files->File(kFile));
             file.setCursor(index, length);
-            ByteVector expected = VectorOf(files->File(kFile));
-            ByteVector held(0);
-            const int what = below(4);
-            const std::string failure = FailureOf([&] {
-                if (what == 0) {
-                    held = file.read();
-                    expected = expected.substr(index, length);
-                } else if (what == 1) {
-                    held = file.readTLV();
-                    // Bytes 00 stand for what follows a byte 00 that ends the objects.
-                    int same = 0;
-                    while (same < size && held[same] == expected[same])
-                        ++same;
-                    if (same > 0 && expected[same - 1] == 0x00)
-                        expected.resize(same, 0x00), expected.resize(size, 0x00);
-                } else {
-                    const ByteVector data = content(what == 2 ? below(length + 1) : length);
-                    what == 2 ? file.write(data, 0xFF) : file.write(data);
-                    ByteVector padded(data);
-                    padded.resize(length, 0xFF);
-                    expected.ReplacetAtByteVector(index, padded);
-                    held = VectorOf(files->File(kFile));
+            FailureOf([&] {
+                switch (random.Below(4)) {
+                case 0:
+                    EXPECT_EQ(file.read(), content.substr(index, length));
+                    break;
+                case 1: {
+                    const ByteVector read = file.readTLV();
+                    EXPECT_EQ(read, StoppedLike(read, content));
+                    break;
+                }
+                case 2:
+                    file.clearCache();
+                    break;
+                default:
+                    file.write(data, 0xFF);
+                    ByteVector written(data);
+                    written.resize(length, 0xFF);
+                    ByteVector expected(content);
+                    expected.ReplacetAtByteVector(index, written);
+                    EXPECT_EQ(VectorOf(files->File(kFile)), expected);
                 }
             });
-            if (failure.empty()) {
-                ASSERT_EQ(held, expected) << "step " << step << ", call " << what;
-            }
-            if (below(20) == 0)
-                file.clearCache();
+            ASSERT_FALSE(HasFailure()) << "step " << step;
         }
     }
 }
