@@ -14,17 +14,19 @@ using VC::Require;
 namespace {
 
 constexpr int kLongestUpdate = 255;
+constexpr int kMostObjects = 0x8000; // that a card reads as such
 
-// Whether a byte 00 ends the objects in the image, so that nothing behind it matters.
-bool HasAllObjects(const ByteVector& image) {
+// Where a byte 00 ends the objects in the image, so that nothing behind it matters; -1 when none
+// does.
+int EndOfObjects(const ByteVector& image) {
     int end = 0;
     while (end < image.size() && image[end] != 0) {
         const int size = CBerTlv::getBerTlvSize(image, static_cast<unsigned long>(end));
         if (size < 0 || size > image.size() - end)
-            return false;
+            return -1;
         end += size;
     }
-    return end < image.size();
+    return end < image.size() ? end : -1;
 }
 
 } // namespace
@@ -189,16 +191,25 @@ ByteVector CCiaFile::readTLV() {
 
 ByteVector CCiaFile::ReadObjects(int length) {
     if (!m_file.isCaching)
-        return SelectedCard().readTLV(length);
+        return FetchObjects(length);
     ByteVector image = CachedImage();
-    if (image.size() < length && !HasAllObjects(image)) {
-        image = SelectedCard().readTLV(length);
+    if (image.size() < length && EndOfObjects(image) < 0) {
+        image = FetchObjects(length);
         // What follows isn't known, and mustn't be taken for the bytes 00 that this gives for it.
         if (image.size() < length)
             image.Append(static_cast<unsigned char>(0x00));
         Cache().putData(m_file.key, image);
     }
-    return image.substr(0, length);
+    const int end = EndOfObjects(image);
+    return image.substr(0, end < 0 ? length : std::min(end, length));
+}
+
+ByteVector CCiaFile::FetchObjects(int length) const {
+    CCiaCard& card = SelectedCard();
+    ByteVector objects = card.readTLV(std::min(length, kMostObjects));
+    if (objects.size() == kMostObjects && length > kMostObjects)
+        objects += card.readBinary(kMostObjects, length - kMostObjects);
+    return objects;
 }
 
 void CCiaFile::write(const ByteVector& data, unsigned char pad) {
@@ -237,7 +248,7 @@ void CCiaFile::write(const ByteVector& data) {
 
 // Reads what readTLV has left out.
 void CCiaFile::Complete(ByteVector& image, int end) {
-    if (image.size() < end && HasAllObjects(image))
+    if (image.size() < end && EndOfObjects(image) >= 0)
         image += SelectedCard().readBinary(image.size(), end - image.size());
 }
 

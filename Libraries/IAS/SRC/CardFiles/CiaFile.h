@@ -87,6 +87,7 @@ private:
     ICache& Cache();
     VC::ByteVector CachedImage();
     VC::ByteVector ReadObjects(int length);
+    VC::ByteVector FetchObjects(int length) const;
     void Complete(VC::ByteVector& image, int end);
     void WriteDifferences(const VC::ByteVector& data, const VC::ByteVector& old);
 
