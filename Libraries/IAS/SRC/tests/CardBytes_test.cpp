@@ -1,5 +1,10 @@
 // Whatever bytes a card sends: a parser reads them or refuses them.
 #include "CoreLib/CardFrameworkException.h"
+#include "IAS/SRC/CardFiles/ApplicationDirectoryFile.h"
+#include "IAS/SRC/CardFiles/CiaInfoFile.h"
+#include "IAS/SRC/CardFiles/CioFile.h"
+#include "IAS/SRC/CardFiles/ObjectDirectoryFile.h"
+#include "IAS/SRC/CardInformation/CioAuthentication.h"
 #include "IAS/SRC/Channels/CardAccess.h"
 #include "IAS/SRC/Commands/BerTlv.h"
 #include "IAS/SRC/Commands/EfAtr.h"
@@ -94,6 +99,13 @@ IAS::CBerTlv MergeWithItself(const ByteVector& bytes) {
     return object;
 }
 
+template <typename File>
+ByteVector Reloaded(const ByteVector& bytes) {
+    File file;
+    file.load(bytes);
+    return file;
+}
+
 bool HasPace(const ByteVector& bytes) {
     try {
         return !IAS::ChoosePaceInfo(bytes).protocol.empty();
@@ -118,10 +130,16 @@ TEST(CardBytesTest, AreReadOrRefused) {
         // PACE on a curve with its numbers in the file.
         ByteVector("31553012060A04007F00070202040202020102020128303F060904007F000702"
                    "020402302F06072A8648CE3D02013024020101300C06072A8648CE3D01010201"
-                   "173006040101040101040304030702011C020101020128")};
+                   "173006040101040101040304030702011C020101020128"),
+        ByteVector("610C 4F0401020304 500141 7F0100 62028000 FF 6106 4F0401020304"),
+        ByteVector("A006 300404024404 A804 A002 3000 00 A706 300404024405 00"),
+        ByteVector("3022 020101 8003414243 03020640 3005 3003020101 A505 180332305A A603 0C0141 "
+                   "C10105"),
+        ByteVector("3024 3003030100 3003040101 A118 3016 03020410 0A0101 020104 020108 020108 "
+                   "800181 810105 FFFF")};
     CardBytes card;
-    int accepted[7] = {};
-    for (int i = 0; i < 6000; ++i) {
+    int accepted[11] = {};
+    for (int i = 0; i < 8000; ++i) {
         const ByteVector bytes =
             i % 4 == 0 ? card.Random() : card.Mutated(samples[card.Below(std::size(samples))]);
         IAS::CBerTlv::getBerTlvSize(bytes, static_cast<unsigned long>(card.Below(80)));
@@ -131,6 +149,11 @@ TEST(CardBytesTest, AreReadOrRefused) {
         accepted[3] += Survives(bytes, Read<IAS::CBerTlv>);
         accepted[4] += Survives(bytes, SplitAndMerge);
         accepted[6] += HasPace(bytes);
+        accepted[7] += Survives(bytes, Reloaded<IAS::CApplicationDirectoryFile>);
+        accepted[8] += Survives(bytes, Reloaded<IAS::CObjectDirectoryFile>);
+        accepted[9] += Survives(bytes, Reloaded<IAS::CCiaInfoFile>);
+        accepted[10] +=
+            Survives(bytes, Reloaded<IAS::CCryptoInfoObjectFile<IAS::CCioAuthentication>>);
         try {
             accepted[5] += !MergeWithItself(bytes).isNull();
         } catch (const VC::CardFrameworkException&) {
