@@ -241,6 +241,9 @@ void CCiaFile::write(const ByteVector& data) {
             return;
         }
     }
+    // Other objects still read what the provider has.
+    if (!m_file.isCaching && m_file.provider != nullptr)
+        m_file.provider->putData(m_file.key, ByteVector(0));
     SelectedCard().updateBinary(index, data);
     if (m_file.isCaching && index == 0)
         Cache().putData(m_file.key, data);

@@ -37,7 +37,7 @@ template <typename Kind>
 CCryptoInfoObjectFile<Kind>::~CCryptoInfoObjectFile() {
     try {
         clearCache();
-    } catch (const std::exception&) { // the cache is of no more use to anybody
+    } catch (...) { // whatever it was, the cache is of no more use to this list
     }
 }
 

@@ -1,6 +1,8 @@
 #include "IAS/SRC/CardFiles/CiaFile.h"
 
 #include "CoreLib/tests/FailureOf.h"
+#include "IAS/SRC/CardFiles/CioFile.h"
+#include "IAS/SRC/CardInformation/CioDataContainer.h"
 #include "IAS/SRC/Commands/CiaCard.h"
 #include "IAS/SRC/tests/CardTerminal.h"
 #include "IAS/SRC/tests/StatusOf.h"
@@ -60,7 +62,10 @@ public:
         data = entry->data;
         return true;
     }
-    void purge(const ByteVector& key) override { m_entries.erase(test::Hex(key)); }
+    void purge(const ByteVector& key) override {
+        if (Find(key) != nullptr)
+            m_entries.erase(test::Hex(key));
+    }
 
 private:
     struct Entry {
@@ -244,6 +249,8 @@ TEST_F(CiaFileTest, NeverMistakesWhatTheCardHolds) {
             const ByteVector data = random.Content(random.Below(length + 1));
             const ByteVector content = VectorOf(files->File(kFile));
             file.setCursor(index, length);
+            if (kind == Shared)
+                file.enableCaching(random.Below(4) != 0);
             FailureOf([&] {
                 switch (random.Below(4)) {
                 case 0:
@@ -269,6 +276,13 @@ TEST_F(CiaFileTest, NeverMistakesWhatTheCardHolds) {
             ASSERT_FALSE(HasFailure()) << "step " << step;
         }
     }
+}
+
+TEST_F(CiaFileTest, ClosesListsOfAFailingCache) {
+    files->AddFile(kFile, FromHex("00"));
+    SharedCache shared;
+    const IAS::CCryptoInfoObjectFile<IAS::CCioDataContainer> list(card, Path(), &shared);
+    shared.forgets = []() -> bool { throw VC::CardFrameworkException(VC::ExcFail); };
 }
 
 TEST_F(CiaFileTest, OpensTransparentFilesOnly) {
