@@ -212,7 +212,7 @@ void CDerOctet::Clear() {
 }
 
 void CDerOctet::InsertLast(const CDerOctet& o) {
-    InsertBefore(o, [](const CDerOctet&, const CDerOctet&) { return false; });
+    Insert(o, [](const Children& children, const CDerOctet&) { return children.end(); });
 }
 
 void CDerOctet::InsertAscending(const CDerOctet& o) {
@@ -295,12 +295,19 @@ void CDerOctet::Touch() const noexcept {
 
 template <typename Precedes>
 void CDerOctet::InsertBefore(const CDerOctet& o, Precedes precedes) {
+    Insert(o, [&](const Children& children, const CDerOctet& added) {
+        return std::find_if(children.begin(), children.end(),
+                            [&](const auto& child) { return precedes(added, *child); });
+    });
+}
+
+template <typename Find>
+void CDerOctet::Insert(const CDerOctet& o, Find findPosition) {
     if (!Constructed())
         throw CardFrameworkException(ExcBERInconsistentOperation);
     std::unique_ptr<CDerOctet> added(new CDerOctet(o.Copy(), this));
     Expand();
-    const auto position = std::find_if(m_children->begin(), m_children->end(),
-                                       [&](const auto& child) { return precedes(*added, *child); });
+    const auto position = findPosition(*m_children, *added);
     m_children->insert(position, std::move(added));
     Touch();
 }

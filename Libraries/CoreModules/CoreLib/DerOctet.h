@@ -118,6 +118,8 @@ private:
     void Touch() const noexcept;
     template <typename Precedes>
     void InsertBefore(const CDerOctet& o, Precedes precedes);
+    template <typename Find>
+    void Insert(const CDerOctet& o, Find findPosition);
     ByteVectorBase Encoding() const noexcept;
     void Write(Writer& writer) const;
     void WriteContents(Writer& writer) const;

@@ -36,7 +36,7 @@ private:
     VC::ByteVector m_path{0};
     VC::ByteVector m_discretionaryObjects{0};
     VC::ByteVector m_discretionaryData{0};
-    VC::ByteVector m_others{0};
+    VC::ByteVector m_others;
 };
 
 // Load the list before it is changed: what update() writes takes the place of the file's content.

@@ -7,7 +7,7 @@ namespace IAS {
 using VC::ByteVector;
 
 ByteVector CElementList::With(const std::vector<ByteVector>& entries) const {
-    ByteVector content(0);
+    ByteVector content;
     auto next = m_elements.begin();
     const auto keepUpTo = [&](auto end) {
         for (; next != end; ++next) {

@@ -147,8 +147,9 @@ public:
 private:
     struct Dates {
         static constexpr int type = IASSCU::IsoVerifLimitDates;
-        IASSCU::Member<IASSCU::As::Time> start;
-        IASSCU::Member<IASSCU::As::Time> end;
+        // Cards may hold forms of times that can't be set.
+        IASSCU::KeptMember<IASSCU::As::Time> start;
+        IASSCU::KeptMember<IASSCU::As::Time> end;
 
         template <typename Self, typename Visit>
         static void Members(Self& self, Visit visit) {

@@ -7,6 +7,8 @@ using VC::CDerOctet;
 
 namespace {
 
+constexpr unsigned char kSequence = 0x30;
+
 // Cards hold UTCTimes too.
 struct Moment {
     using Value = std::string;
@@ -70,6 +72,13 @@ void CCioCertificate::setValidity(const Validity& validity) {
 
 ByteVector CCioCertificate::classAttributes() const {
     return IASSCU::WriteMembers(m_certificate).Octet();
+}
+
+ByteVector CCioX509Certificate::Issuer::Read(const CDerOctet& element) {
+    const VC::CSequence name(element);
+    const ByteVector contents = name.Data();
+    const bool isWithin = !contents.empty() && contents[0] == kSequence;
+    return isWithin ? CDerOctet(contents).Octet() : name.Octet();
 }
 
 CCioX509Certificate::CCioX509Certificate(const ByteVector& record) : CCioType(record) {

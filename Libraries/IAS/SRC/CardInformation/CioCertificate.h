@@ -98,11 +98,16 @@ private:
     struct ElementOf : IASSCU::As::Element {
         static Value Read(const VC::CDerOctet& element) { return Type(element).Octet(); }
     };
+    // A Name is a CHOICE, so other programs may write its SEQUENCE within the tag instead of under
+    // it. They can be told apart: a Name holds SETs.
+    struct Issuer : IASSCU::As::Element {
+        static Value Read(const VC::CDerOctet& element);
+    };
     struct X509Attributes : IASSCU::Extended {
         static constexpr int type = IASSCU::IsoX509CertificateAttributes;
         IASSCU::KeptMember<IASSCU::As::RequiredObject<CCioObjectValue>> value;
         IASSCU::KeptMember<ElementOf<VC::CSequence>> subject;
-        IASSCU::KeptMember<ElementOf<VC::CSequence>> issuer;
+        IASSCU::KeptMember<Issuer> issuer;
         IASSCU::KeptMember<ElementOf<VC::CInteger>> serialNumber;
 
         template <typename Self, typename Visit>

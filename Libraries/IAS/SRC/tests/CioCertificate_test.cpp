@@ -122,6 +122,10 @@ TEST(CioCertificateTest, CertificatesFromCards) {
     EXPECT_EQ(Text(certificate.issuer()), kSubject);
     EXPECT_EQ(Text(certificate.serialNumber()), "020180");
 
+    const Record explicitIssuer = {kCertificate, "040145",
+                                   Wrapped("30", kPath + Wrapped("a0", kSubject))};
+    EXPECT_EQ(Text(CCioX509Certificate(Hex(explicitIssuer.Labelled("4b"))).issuer()), kSubject);
+
     certificate.setIssuer(certificate.issuer());
     certificate.setSubject(VC::ByteVector(0));
     certificate.setSerialNumber(VC::ByteVector(0));
