@@ -25,12 +25,14 @@ inline constexpr MemberTag Boolean{TagClass::Universal, 1};
 inline constexpr MemberTag Integer{TagClass::Universal, 2};
 inline constexpr MemberTag BitString{TagClass::Universal, 3};
 inline constexpr MemberTag OctetString{TagClass::Universal, 4};
+inline constexpr MemberTag Null{TagClass::Universal, 5};
 inline constexpr MemberTag ObjectIdentifier{TagClass::Universal, 6};
 inline constexpr MemberTag Enumerated{TagClass::Universal, 10};
 inline constexpr MemberTag Utf8String{TagClass::Universal, 12};
 inline constexpr MemberTag Sequence{TagClass::Universal, 16};
 inline constexpr MemberTag Set{TagClass::Universal, 17};
 inline constexpr MemberTag PrintableString{TagClass::Universal, 19};
+inline constexpr MemberTag Ia5String{TagClass::Universal, 22};
 inline constexpr MemberTag UtcTime{TagClass::Universal, 23};
 inline constexpr MemberTag GeneralizedTime{TagClass::Universal, 24};
 

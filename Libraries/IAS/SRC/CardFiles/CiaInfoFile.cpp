@@ -28,7 +28,7 @@ constexpr struct {
     {CCiaLastUpdate::GeneralizedTime, TagClass::Universal, VC::Asn1::GeneralizedTime.number, false},
     {CCiaLastUpdate::Path, TagClass::Universal, VC::Asn1::Sequence.number, true},
     {CCiaLastUpdate::PrintableUrl, TagClass::Universal, VC::Asn1::PrintableString.number, false},
-    {CCiaLastUpdate::Ia5Url, TagClass::Universal, 22, false},
+    {CCiaLastUpdate::Ia5Url, TagClass::Universal, VC::Asn1::Ia5String.number, false},
     {CCiaLastUpdate::UrlWithDigest, TagClass::Context, 3, true},
 };
 

@@ -62,7 +62,7 @@ CCioSecurityCondition::CCioSecurityCondition(const CDerOctet& element, int depth
     Require(depth <= kDeepest, VC::ExcFormatDecodingError);
     if (element.Class() == TagClass::Universal) {
         switch (element.TagNumber()) {
-        case 5:
+        case VC::Asn1::Null.number:
             m_kind = Always;
             return;
         case VC::Asn1::OctetString.number:
@@ -92,7 +92,7 @@ ByteVector CCioSecurityCondition::encode() const {
     case None:
         return ByteVector(0);
     case Always:
-        return CDerOctet(TagClass::Universal, false, 5).Octet();
+        return CDerOctet(TagClass::Universal, false, VC::Asn1::Null.number).Octet();
     case AuthId:
         return IASSCU::As::RequiredOctets::Write(m_authId).Octet();
     case AuthReference:

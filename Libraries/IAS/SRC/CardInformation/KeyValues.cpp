@@ -10,8 +10,6 @@ namespace As = IASSCU::As;
 
 namespace {
 
-constexpr unsigned long kNull = 5;
-constexpr unsigned long kIa5String = 22;
 constexpr unsigned long kDirectTag = 0;
 constexpr unsigned long kUrlWithDigestTag = 3;
 
@@ -51,7 +49,7 @@ ByteVector CCioKeyInfo::encode() const {
 }
 
 void CCioKeyInfo::setNULLParameters() {
-    setParameters(CDerOctet(TagClass::Universal, false, kNull).Octet());
+    setParameters(CDerOctet(TagClass::Universal, false, VC::Asn1::Null.number).Octet());
 }
 
 CCioObjectValue::CCioObjectValue(const ByteVector& der) {
@@ -61,8 +59,9 @@ CCioObjectValue::CCioObjectValue(const ByteVector& der) {
         if (number == VC::Asn1::Sequence.number) {
             m_type = Indirect;
             m_value = element.Octet();
-        } else if (number == VC::Asn1::PrintableString.number || number == kIa5String) {
-            m_type = number == kIa5String ? Ia5Url : PrintableUrl;
+        } else if (number == VC::Asn1::PrintableString.number ||
+                   number == VC::Asn1::Ia5String.number) {
+            m_type = number == VC::Asn1::Ia5String.number ? Ia5Url : PrintableUrl;
             m_value = element.Data();
         }
     } else if (element.Class() == TagClass::Context && number == kDirectTag) {
@@ -83,7 +82,7 @@ ByteVector CCioObjectValue::encode() const {
     case PrintableUrl:
         return As::Text<VC::Asn1::PrintableString.number>::WriteAlways(m_value).Octet();
     case Ia5Url:
-        return As::Text<kIa5String>::WriteAlways(m_value).Octet();
+        return As::Text<VC::Asn1::Ia5String.number>::WriteAlways(m_value).Octet();
     case UrlWithDigest: {
         CDerOctet element(m_value);
         element.Tag(TagClass::Context, kUrlWithDigestTag);

@@ -236,7 +236,7 @@ void SetIn(Structure& structure, Field field, const Value& value) {
     structure = members;
 }
 
-// Elements behind the last member that this program knows. Another base of a struct keeps them.
+// A struct that derives from this keeps the elements behind the last member that it knows.
 struct Extended {
     std::vector<VC::CDerOctet> unread;
 };

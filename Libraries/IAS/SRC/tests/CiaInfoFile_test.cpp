@@ -1,8 +1,8 @@
 #include "IAS/SRC/CardFiles/CiaInfoFile.h"
 
-#include "CoreLib/tests/DerText.h"
 #include "IAS/SRC/Commands/CiaCard.h"
 #include "IAS/SRC/tests/CardTerminal.h"
+#include "RecordText.h"
 
 #include <gtest/gtest.h>
 
@@ -12,14 +12,10 @@ using IAS::CCiaInfoFile;
 using IAS::CCiaLastUpdate;
 using test::Hex;
 using test::Outcome;
+using test::Sequence;
 using test::Text;
+using test::Wrapped;
 using VC::ByteVector;
-
-std::string Sequence(const std::string& members, const char* tag = "30") {
-    const ByteVector contents = Hex(members);
-    return tag + Text(VC::CDerOctet::LengthOctets(static_cast<unsigned long>(contents.size()))) +
-           Text(contents);
-}
 
 std::string Encoded(const CCiaInfoFile& file) {
     return Text(ByteVector(file));
@@ -33,9 +29,9 @@ std::string Info(const std::string& label, const std::string& unknown = "") {
     return Sequence(
         "020101 0402aabb 0c0143" + label + "03020640" +
         Sequence(Sequence("020101 06022a03 0401aa" + unknown) + Sequence("020102" + unknown)) +
-        Sequence("800110 860120" + unknown, "a1") +
-        Sequence(Sequence("020103 020140 0500 03020780 06022a04 020105" + unknown), "a2") +
-        "8301cc 8401dd" + Sequence(lastUpdate, "a5") + "13026465" + "a607 06022a03 0c0161" +
+        Wrapped("a1", "800110 860120" + unknown) +
+        Wrapped("a2", Sequence("020103 020140 0500 03020780 06022a04 020105" + unknown)) +
+        "8301cc 8401dd" + Wrapped("a5", lastUpdate) + "13026465" + "a607 06022a03 0c0161" +
         unknown);
 }
 

@@ -28,6 +28,7 @@ using IAS::CCioRSAPublicKey;
 using IAS::CCioSecretKey;
 using test::Hex;
 using test::Outcome;
+using test::Sequence;
 using test::Text;
 using test::Wrapped;
 
@@ -42,13 +43,12 @@ struct Record {
     std::string typeGroup;
 
     std::string Labelled(const std::string& label) const {
-        const auto sequence = [](const std::string& contents) { return Wrapped("30", contents); };
-        std::string groups = sequence(Wrapped("0c", label) + "03020780 040101");
+        std::string groups = Sequence(Wrapped("0c", label) + "03020780 040101");
         if (!classGroup.empty())
-            groups += sequence(classGroup);
+            groups += Sequence(classGroup);
         if (!subClassGroup.empty())
-            groups += Wrapped("a0", sequence(subClassGroup));
-        return sequence(groups + Wrapped("a1", sequence(typeGroup)));
+            groups += Wrapped("a0", Sequence(subClassGroup));
+        return Sequence(groups + Wrapped("a1", Sequence(typeGroup)));
     }
 };
 
