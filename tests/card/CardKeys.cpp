@@ -3,6 +3,7 @@
 
 #include "CardKeys.h"
 
+#include "OpenSsl.h"
 #include "Tlv.h"
 
 #include <openssl/core_names.h>
@@ -27,14 +28,6 @@ struct CardAlgorithm::Scheme {
 };
 
 namespace {
-
-template <typename T>
-using Handle = std::unique_ptr<T, void (*)(T*)>;
-
-void Require(bool condition, const char* failure) {
-    if (!condition)
-        throw std::invalid_argument(failure);
-}
 
 Key Load(const std::string& name) {
     const std::string pem = ReadFile(TEST_KEYS "/" + name);
@@ -113,10 +106,8 @@ Bytes BareSignature(const Bytes& der, int bits) {
     const Handle<ECDSA_SIG> numbers(d2i_ECDSA_SIG(nullptr, &start, static_cast<long>(der.size())),
                                     ECDSA_SIG_free);
     const int half = (bits + 7) / 8;
-    Bytes bare(2 * half);
-    BN_bn2binpad(ECDSA_SIG_get0_r(numbers.get()), bare.data(), half);
-    BN_bn2binpad(ECDSA_SIG_get0_s(numbers.get()), bare.data() + half, half);
-    return bare;
+    return Joined({BytesOf(ECDSA_SIG_get0_r(numbers.get()), half),
+                   BytesOf(ECDSA_SIG_get0_s(numbers.get()), half)});
 }
 
 Bytes DerSignature(const Bytes& bare) {
@@ -128,15 +119,6 @@ Bytes DerSignature(const Bytes& bare) {
     unsigned char* start = der.data();
     i2d_ECDSA_SIG(numbers.get(), &start);
     return der;
-}
-
-Bytes NumberOf(const Key& key, const char* name) {
-    BIGNUM* number = nullptr;
-    EVP_PKEY_get_bn_param(key.get(), name, &number);
-    const Handle<BIGNUM> owner(number, BN_free);
-    Bytes bytes(BN_num_bytes(number));
-    BN_bn2bin(number, bytes.data());
-    return bytes;
 }
 
 } // namespace
@@ -186,9 +168,7 @@ Bytes CardAlgorithm::FinishDigest(const Bytes& state, const Bytes& rest) const {
 
 Bytes CardAlgorithm::Digest(const Bytes& message) const {
     Require(m_digest != nullptr, "no digest to make");
-    Bytes digest(EVP_MD_get_size(m_digest));
-    EVP_Digest(message.data(), message.size(), digest.data(), nullptr, m_digest, nullptr);
-    return digest;
+    return test::Digest(m_digest, message);
 }
 
 Bytes CardAlgorithm::Sign(const Key& key, const Bytes& digest) const {
@@ -244,8 +224,8 @@ Bytes CardAlgorithm::Decipher(const Key& key, const Bytes& cryptogram) const {
 Bytes PublicKeyObjects(const Key& key) {
     Bytes objects;
     if (EVP_PKEY_get_base_id(key.get()) == EVP_PKEY_RSA) {
-        Append(objects, Encode(0x81, NumberOf(key, OSSL_PKEY_PARAM_RSA_N)));
-        Append(objects, Encode(0x82, NumberOf(key, OSSL_PKEY_PARAM_RSA_E)));
+        Append(objects, Encode(0x81, Parameter(key, OSSL_PKEY_PARAM_RSA_N)));
+        Append(objects, Encode(0x82, Parameter(key, OSSL_PKEY_PARAM_RSA_E)));
         return objects;
     }
     char curve[32];

@@ -1,11 +1,10 @@
 #include "Ciphers.h"
 
+#include "OpenSsl.h"
 #include "Tlv.h"
 
-#include <openssl/evp.h>
 #include <openssl/rand.h>
 
-#include <memory>
 #include <stdexcept>
 
 namespace test {
@@ -25,12 +24,11 @@ const char* NameOf(Cipher cipher, std::size_t keyLength) {
 
 Bytes Crypt(Cipher cipher, const Bytes& key, const Bytes& vector, const Bytes& data,
             bool encrypts) {
-    const std::unique_ptr<EVP_CIPHER, decltype(&EVP_CIPHER_free)> algorithm(
+    const Handle<EVP_CIPHER> algorithm(
         EVP_CIPHER_fetch(nullptr, NameOf(cipher, key.size()), nullptr), EVP_CIPHER_free);
     Require(static_cast<std::size_t>(EVP_CIPHER_get_key_length(algorithm.get())) == key.size() &&
             vector.size() == BlockLength(cipher));
-    const std::unique_ptr<EVP_CIPHER_CTX, decltype(&EVP_CIPHER_CTX_free)> context(
-        EVP_CIPHER_CTX_new(), EVP_CIPHER_CTX_free);
+    const Handle<EVP_CIPHER_CTX> context(EVP_CIPHER_CTX_new(), EVP_CIPHER_CTX_free);
     Bytes result(data.size() + vector.size());
     int length = 0;
     Require(EVP_CipherInit_ex2(context.get(), algorithm.get(), key.data(), vector.data(), encrypts,
@@ -66,6 +64,13 @@ Bytes Random(std::size_t length) {
 
 std::size_t BlockLength(Cipher cipher) {
     return cipher == Cipher::TripleDes ? 8 : 16;
+}
+
+Bytes DeriveKey(const Bytes& secret, std::uint8_t number, const EVP_MD* digest,
+                std::size_t length) {
+    Bytes key = Digest(digest, Joined({secret, BigEndian(number, 4)}));
+    key.resize(length);
+    return key;
 }
 
 void Pad(Bytes& data, std::size_t block) {

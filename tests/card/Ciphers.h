@@ -3,12 +3,19 @@
 
 #include "TestSupport.h"
 
+#include <openssl/evp.h>
+
+#include <cstdint>
+
 namespace test {
 
 enum class Cipher { TripleDes, Aes };
 
 Bytes Random(std::size_t length);
 std::size_t BlockLength(Cipher cipher);
+
+// One of the keys that a shared secret gives, which are numbered from 1.
+Bytes DeriveKey(const Bytes& secret, std::uint8_t number, const EVP_MD* digest, std::size_t length);
 
 // As ISO/IEC 7816-4 does it, up to whole blocks.
 void Pad(Bytes& data, std::size_t block);

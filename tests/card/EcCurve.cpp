@@ -1,38 +1,18 @@
 #include "EcCurve.h"
 
+#include "OpenSsl.h"
 #include "Tlv.h"
 
-#include <openssl/bn.h>
 #include <openssl/objects.h>
-
-#include <stdexcept>
 
 namespace test {
 
 namespace {
 
-using Number = std::unique_ptr<BIGNUM, void (*)(BIGNUM*)>;
-using Context = std::unique_ptr<BN_CTX, void (*)(BN_CTX*)>;
-
-void Require(bool condition, const char* failure) {
-    if (!condition)
-        throw std::invalid_argument(failure);
-}
-
 Number NewNumber(unsigned value = 0) {
     Number number(BN_new(), BN_free);
     BN_set_word(number.get(), value);
     return number;
-}
-
-Number NumberOf(const Bytes& bytes) {
-    return {BN_bin2bn(bytes.data(), static_cast<int>(bytes.size()), nullptr), BN_free};
-}
-
-Bytes BytesOf(const Number& number, std::size_t length) {
-    Bytes bytes(length);
-    BN_bn2binpad(number.get(), bytes.data(), static_cast<int>(length));
-    return bytes;
 }
 
 // Arithmetic modulo a prime.
@@ -74,7 +54,7 @@ public:
 
 private:
     const BIGNUM* m_prime;
-    Context m_context;
+    Handle<BN_CTX> m_context;
 };
 
 int IdOf(const std::string& name) {
@@ -116,8 +96,8 @@ Bytes EcCurve::Generator() const {
 
 Bytes EcCurve::Multiply(const Bytes& point, const Bytes& factor) const {
     const Point product = NewPoint();
-    EC_POINT_mul(m_group.get(), product.get(), nullptr, Decode(point).get(), NumberOf(factor).get(),
-                 nullptr);
+    EC_POINT_mul(m_group.get(), product.get(), nullptr, Decode(point).get(),
+                 NumberFrom(factor).get(), nullptr);
     return Encode(product.get());
 }
 
@@ -136,7 +116,7 @@ Bytes EcCurve::PointOf(const Bytes& number) const {
     const Field field(p.get());
 
     const Number one = NewNumber(1);
-    const Number t = field.Reduce(NumberOf(number));
+    const Number t = field.Reduce(NumberFrom(number));
     const Number square = field.Product(t, t);
     const Number alpha = field.Negative(square);
     const Number fraction = field.Inverse(field.Sum(alpha, field.Product(alpha, alpha)));
@@ -158,8 +138,8 @@ Bytes EcCurve::PointOf(const Bytes& number) const {
     const bool isFirst = BN_is_one(field.Product(field.Product(root, root), h2).get()) == 1;
     const std::size_t length = (FieldBits() + 7) / 8;
     Bytes point = {POINT_CONVERSION_UNCOMPRESSED};
-    Append(point, BytesOf(isFirst ? x2 : x3, length));
-    Append(point, BytesOf(field.Product(root, isFirst ? h2 : u), length));
+    Append(point, BytesOf((isFirst ? x2 : x3).get(), length));
+    Append(point, BytesOf(field.Product(root, isFirst ? h2 : u).get(), length));
     return Encode(Decode(point).get());
 }
 
@@ -169,7 +149,7 @@ Bytes EcCurve::RandomFactor() const {
     do
         BN_priv_rand_range(factor.get(), order);
     while (BN_is_zero(factor.get()) == 1);
-    return BytesOf(factor, BN_num_bytes(order));
+    return BytesOf(factor.get(), BN_num_bytes(order));
 }
 
 std::size_t EcCurve::FieldBits() const {
@@ -185,9 +165,9 @@ Bytes EcCurve::Parameters() const {
     const std::size_t length = (FieldBits() + 7) / 8;
     Bytes parameters;
     for (const Number* number : {&p, &a, &b})
-        Append(parameters, BytesOf(*number, length));
+        Append(parameters, BytesOf(number->get(), length));
     Append(parameters, Generator());
-    Append(parameters, BytesOf(order, length));
+    Append(parameters, BytesOf(order.get(), length));
     return parameters;
 }
 

@@ -4,8 +4,6 @@
 #include "EcCurve.h"
 #include "IasCard.h"
 
-#include <openssl/evp.h>
-
 #include <algorithm>
 #include <stdexcept>
 #include <utility>
@@ -280,14 +278,8 @@ FileCard::Answer PaceHandshake::CheckToken(const Run& run, const Bytes& token) {
 }
 
 Bytes PaceHandshake::DeriveKey(Cipher cipher, const Bytes& secret, std::uint8_t counter) {
-    Bytes input = secret;
-    Append(input, {0, 0, 0, counter});
     const std::size_t length = KeyLengthOf(cipher);
-    Bytes key(EVP_MAX_MD_SIZE);
-    EVP_Digest(input.data(), input.size(), key.data(), nullptr,
-               length > 16 ? EVP_sha256() : EVP_sha1(), nullptr);
-    key.resize(length);
-    return key;
+    return test::DeriveKey(secret, counter, length > 16 ? EVP_sha256() : EVP_sha1(), length);
 }
 
 Bytes PaceHandshake::IntegratedGenerator(const char* curve, Cipher cipher, const Bytes& cardNonce,

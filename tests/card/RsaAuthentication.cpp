@@ -1,9 +1,9 @@
 #include "RsaAuthentication.h"
 
 #include "IasCard.h"
+#include "OpenSsl.h"
 #include "Tlv.h"
 
-#include <openssl/bn.h>
 #include <openssl/core_names.h>
 #include <openssl/param_build.h>
 
@@ -17,36 +17,8 @@ namespace {
 
 using Answer = FileCard::Answer;
 
-template <typename T>
-using Handle = std::unique_ptr<T, void (*)(T*)>;
-using Number = Handle<BIGNUM>;
-
 constexpr std::size_t kNumberLength = 8;
 constexpr std::uint32_t kCertificate = 0x7f21;
-
-void Require(bool condition, const char* failure) {
-    if (!condition)
-        throw std::invalid_argument(failure);
-}
-
-// ---- Numbers ----
-
-Number NumberFrom(const Bytes& bytes) {
-    return {BN_bin2bn(bytes.data(), static_cast<int>(bytes.size()), nullptr), BN_free};
-}
-
-Bytes BytesOf(const BIGNUM* number, std::size_t length) {
-    Bytes bytes(length);
-    BN_bn2binpad(number, bytes.data(), static_cast<int>(length));
-    return bytes;
-}
-
-Bytes Parameter(const Key& key, const char* name) {
-    BIGNUM* number = nullptr;
-    Require(EVP_PKEY_get_bn_param(key.get(), name, &number) == 1, "no such number in the key");
-    const Number owner(number, BN_free);
-    return BytesOf(number, BN_num_bytes(number));
-}
 
 // Also of a group alone, with which keys are made.
 Key NewKey(const std::string& group) {
@@ -66,12 +38,6 @@ Key NewKey(const std::string& group) {
 
 constexpr std::uint8_t kHeader = 0x6a;
 constexpr std::uint8_t kTrailer = 0xbc;
-
-Bytes Digest(const EVP_MD* algorithm, const Bytes& message) {
-    Bytes digest(EVP_MD_get_size(algorithm));
-    EVP_Digest(message.data(), message.size(), digest.data(), nullptr, algorithm, nullptr);
-    return digest;
-}
 
 std::size_t CapacityOf(const Key& key, const EVP_MD* digest) {
     return EVP_PKEY_get_size(key.get()) - EVP_MD_get_size(digest) - 2;

@@ -2,8 +2,6 @@
 
 #include "Tlv.h"
 
-#include <openssl/evp.h>
-
 #include <stdexcept>
 
 namespace test {
@@ -69,15 +67,8 @@ SecureChannel::SecureChannel(const Dialect& dialect, const Bytes& encryptionKey,
 SecureChannel SecureChannel::FromSecret(const Dialect& dialect, const Bytes& secret,
                                         const EVP_MD* digest, std::size_t keyLength,
                                         const Bytes& counter) {
-    const auto key = [&](std::uint8_t number) {
-        Bytes input = secret;
-        Append(input, {0, 0, 0, number});
-        Bytes output(EVP_MAX_MD_SIZE);
-        EVP_Digest(input.data(), input.size(), output.data(), nullptr, digest, nullptr);
-        output.resize(keyLength);
-        return output;
-    };
-    return {dialect, key(1), key(2), counter};
+    return {dialect, DeriveKey(secret, 1, digest, keyLength),
+            DeriveKey(secret, 2, digest, keyLength), counter};
 }
 
 SecureChannel::Dialect SecureChannel::DialectOf(int version, Cipher cipher) {
