@@ -25,8 +25,6 @@ using VC::CEcCrypto;
 using VC::Require;
 
 constexpr unsigned char kZero = 0;
-constexpr int kProtection = CSecureMessaging::CommandMac | CSecureMessaging::CommandEncryption |
-                            CSecureMessaging::ResponseMac | CSecureMessaging::ResponseEncryption;
 
 // What terminal and card send each other. The card's answer has the next tag.
 enum Object : unsigned long {
