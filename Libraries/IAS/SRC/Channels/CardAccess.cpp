@@ -4,6 +4,7 @@
 #include "CoreLib/numeric_cast.h"
 #include "CryptLib/EcCrypto.h"
 #include "IAS/SRC/CardInformation/IsoSequence.h"
+#include "IAS/SRC/Channels/DeviceAuthentication.h"
 #include "IAS/SRC/Commands/Card.h"
 #include "IAS/SRC/Commands/CardException.h"
 #include "IAS/SRC/Scu/Pace.h"
@@ -129,7 +130,6 @@ void ReadExplicitCurve(const CDerOctet& parameters, PACEInfo& pace) {
     pace.b = OctetStringIn(curve.Member("b"));
 
     const ByteVector base = OctetStringIn(domain.Member("base"));
-    constexpr unsigned char kUncompressed = 0x04;
     Require(base.size() % 2 == 1 && base[0] == kUncompressed);
     const int size = base.size() / 2;
     pace.gx = base.substr(1, size);

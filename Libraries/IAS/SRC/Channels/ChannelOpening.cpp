@@ -4,13 +4,6 @@
 
 namespace IAS {
 
-namespace {
-
-constexpr int kProtection = CSecureMessaging::CommandMac | CSecureMessaging::CommandEncryption |
-                            CSecureMessaging::ResponseMac | CSecureMessaging::ResponseEncryption;
-
-} // namespace
-
 CChannelOpening::CChannelOpening(CCard& card, CIasSecureMessaging& channel, OnFailure onFailure)
     : m_card(card), m_channel(channel), m_before(card.secureMessageHandler()),
       m_onFailure(onFailure), m_isProprietary(card.proprietaryClass()),
@@ -24,7 +17,8 @@ CChannelOpening::CChannelOpening(CCard& card, CIasSecureMessaging& channel, OnFa
         m_flags.emplace_back(m_before, m_before->flags());
         m_before->setFlags(m_before->flags() & ~CSecureMessaging::Reestablish);
     }
-    channel.setFlags((channel.flags() | kProtection) & ~CSecureMessaging::Reestablish);
+    channel.setFlags((channel.flags() | CSecureMessaging::kProtection) &
+                     ~CSecureMessaging::Reestablish);
     card.setProprietaryClass(false);
 }
 

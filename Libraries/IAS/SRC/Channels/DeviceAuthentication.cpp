@@ -5,6 +5,10 @@
 
 namespace IAS {
 
+VC::ByteVector PointBytes(const VC::ByteVector& x, const VC::ByteVector& y) {
+    return Joined(VC::ByteVector(kUncompressed, 1), x, y);
+}
+
 VC::ByteVector ByteObject(unsigned long tag, unsigned char value) {
     return CBerTlv(tag, VC::ByteVector(value, 1));
 }

@@ -28,6 +28,10 @@ VC::ByteVector Joined(const Parts&... parts) {
     return all;
 }
 
+// A point of an elliptic curve as cards take and give it: this byte, then both coordinates.
+constexpr unsigned char kUncompressed = 0x04;
+VC::ByteVector PointBytes(const VC::ByteVector& x, const VC::ByteVector& y);
+
 // An object whose value is a byte.
 VC::ByteVector ByteObject(unsigned long tag, unsigned char value);
 

@@ -18,7 +18,6 @@ using VC::CDigest;
 using VC::Require;
 
 constexpr unsigned char kZero = 0;
-constexpr unsigned char kUncompressed = 0x04;
 
 constexpr struct {
     CDigest::Algorithm digest;
@@ -50,10 +49,6 @@ CDigest::Algorithm DigestOfField(int bits) {
     return AlgorithmWith([&](const auto& a) { return bits <= a.longestField; }).digest;
 }
 
-VC::ByteVector Point(const VC::ByteVector& x, const VC::ByteVector& y) {
-    return Joined(VC::ByteVector(kUncompressed, 1), x, y);
-}
-
 // Two numbers of equal length, from an offset on.
 VC::CEcCrypto::Point Halves(const VC::ByteVector& bytes, int start) {
     const int size = (bytes.size() - start) / 2;
@@ -69,7 +64,7 @@ VC::ByteVector CurveNumbers(const VC::CEcCrypto& key) {
     VC::ByteVector order(0);
     unsigned long cofactor = 0;
     key.GetParameters(p, a, b, x, y, order, cofactor);
-    return Joined(p, a, b, Point(x, y), order);
+    return Joined(p, a, b, PointBytes(x, y), order);
 }
 
 } // namespace
@@ -158,13 +153,13 @@ void CSmEcAsymmetricAuth::DeriveKeys(Handshake& handshake) {
 
     CCard& card = handshake.card;
     card.manageSecurityEnvironment(
-        0x41, 0xA4, Joined(ByteObject(0x80, 0x4F), ByteObject(0x83, m_agreementKeyRef)));
+        0x41, kAuthentication, Joined(ByteObject(0x80, 0x4F), ByteObject(0x83, m_agreementKeyRef)));
     VC::CEcCrypto ownKey;
     ownKey.SetParameters(m_curve);
     ownKey.GenerateKey();
     VC::ByteVector ownY(0);
     ownKey.GetPublicKey(handshake.terminalX, ownY);
-    const CBerTlv request(0x7C, CBerTlv(0x85, Point(handshake.terminalX, ownY)).octet());
+    const CBerTlv request(0x7C, CBerTlv(0x85, PointBytes(handshake.terminalX, ownY)).octet());
     const VC::ByteVector answer = card.generalAuthenticate(0x00, 0x00, request, 0, false);
 
     const VC::ByteVector point = ChildValue(CBerTlv::getSubTlv(0x7C, answer), 0x85);
@@ -188,7 +183,7 @@ VC::ByteVector CSmEcAsymmetricAuth::PresentCertificate(CCard& card) const {
     const VC::ByteVector& certificate = m_certificates.front();
     const CBerTlv outer(certificate);
     const CBerTlv body = outer.tag() == 0x7F21 ? outer.getSubTlv(0x7F4E) : outer;
-    card.manageSecurityEnvironment(0x81, 0xB6,
+    card.manageSecurityEnvironment(0x81, kSignature,
                                    Joined(ByteObject(0x83, m_ifdKeyRef), ByteObject(0x95, 0x80),
                                           ByteObject(0x80, m_ifdAlgorithmRef)));
     card.performSecurityOperation(0x00, 0xBE, certificate);
@@ -199,7 +194,7 @@ VC::ByteVector CSmEcAsymmetricAuth::PresentCertificate(CCard& card) const {
 void CSmEcAsymmetricAuth::ProveTerminal(Handshake& handshake,
                                         const VC::ByteVector& algorithm) const {
     CCard& card = handshake.card;
-    card.manageSecurityEnvironment(0x81, 0xA4,
+    card.manageSecurityEnvironment(0x81, kAuthentication,
                                    Joined(CBerTlv(0x83, snIfd()), ByteObject(0x95, 0x80)));
     card.setProprietaryClass(true);
     handshake.cardChallenge = GetChallenge(card);
@@ -224,7 +219,7 @@ void CSmEcAsymmetricAuth::CheckCard(Handshake& handshake) {
     key.SetParameters(curve);
     key.SetPublicKey(x, y);
 
-    card.manageSecurityEnvironment(0x41, 0xA4,
+    card.manageSecurityEnvironment(0x41, kAuthentication,
                                    Joined(ByteObject(0x84, m_iccKeyRef), ByteObject(0x95, 0x80)));
     handshake.terminalChallenge = IASSCU::GenerateRandom(kChallengeSize);
     const VC::ByteVector answer =

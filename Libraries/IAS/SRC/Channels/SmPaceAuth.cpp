@@ -25,8 +25,6 @@ using VC::CEcCrypto;
 using VC::Require;
 
 constexpr unsigned char kZero = 0;
-constexpr int kProtection = CSecureMessaging::CommandMac | CSecureMessaging::CommandEncryption |
-                            CSecureMessaging::ResponseMac | CSecureMessaging::ResponseEncryption;
 
 // What terminal and card send each other. The card's answer has the next tag.
 enum Object : unsigned long {
@@ -118,16 +116,11 @@ struct PublicKeys {
 // Makes a key on the terminal's curve, and gets the card's for it.
 PublicKeys ExchangeKeys(CCard& card, unsigned long tag, CEcCrypto& terminalKey,
                         CEcCrypto& cardKey) {
-    constexpr unsigned char kUncompressed = 0x04;
     terminalKey.GenerateKey();
     CEcCrypto::Point point;
     terminalKey.GetPublicKey(point.first, point.second);
     const int size = point.first.size();
-    PublicKeys keys{ByteVector(1 + 2 * size), ByteVector(0)};
-    keys.terminal.Append(kUncompressed);
-    keys.terminal += point.first;
-    keys.terminal += point.second;
-
+    PublicKeys keys{PointBytes(point.first, point.second), ByteVector(0)};
     keys.card = ObjectIn(Authenticate(card, CBerTlv(tag, keys.terminal)), tag + 1);
     Require(keys.card.size() == keys.terminal.size() && keys.card[0] == kUncompressed);
     // Who sends the terminal's own key back could do the same with its token.
@@ -220,7 +213,7 @@ void CSmPaceAuth::AnnouncePassword(CCard& card, PasswordType type) const {
     data += ByteObject(0x83, numeric_cast<unsigned char>(static_cast<int>(type)));
     if (m_paceInfo->parameterId != -1)
         data += ByteObject(0x84, numeric_cast<unsigned char>(m_paceInfo->parameterId));
-    card.manageSecurityEnvironment(0xC1, 0xA4, data);
+    card.manageSecurityEnvironment(0xC1, kAuthentication, data);
 }
 
 void CSmPaceAuth::setupPace(CCard& card, PasswordType type) {

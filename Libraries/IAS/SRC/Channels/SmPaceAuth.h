@@ -27,8 +27,9 @@ public:
     void getPacePassword(PasswordType& type, VC::ByteVector& password) const;
 
     // Reads what the card can do, and keeps it for later runs. The operations below call it when
-    // they need to. It leaves protection off and the class interindustry; only when this channel is
-    // open and protects the card's commands it reads through it, and protection stays on.
+    // they need to. It leaves protection off, the class interindustry, and the flags of this
+    // channel with all that protects; only when this channel is open and protects the card's
+    // commands it reads through it, and protection stays on.
     void getPaceInfo(CCard& card);
     // Tells the card which password will be used.
     void setupPace(CCard& card, PasswordType type);

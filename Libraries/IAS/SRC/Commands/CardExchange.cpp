@@ -17,8 +17,6 @@ constexpr unsigned char kLogicalChannel = 0x03;
 constexpr unsigned char kProprietary = 0x80;
 constexpr unsigned char kChained = 0x10;
 constexpr int kSuccess = 0x9000;
-constexpr int kCommandOrAnswer = Channel::CommandMac | Channel::CommandEncryption |
-                                 Channel::ResponseMac | Channel::ResponseEncryption;
 constexpr int kAnswer = Channel::ResponseMac | Channel::ResponseEncryption;
 
 bool HasMore(int sw) {
@@ -50,7 +48,7 @@ CCardExchange::CCardExchange(CTerminal& terminal, CSecureMessaging* channel,
         return;
     m_flags = m_channel->flags();
     const bool isPlain = (m_flags & Channel::PlainSelectByName) != 0 && IsSelectByName(command);
-    m_isProtected = (m_flags & kCommandOrAnswer) != 0 && !isPlain;
+    m_isProtected = (m_flags & Channel::kProtection) != 0 && !isPlain;
 }
 
 CCardResponse CCardExchange::Send() {

@@ -31,6 +31,8 @@ public:
         HeaderBlockAlways =
             static_cast<int>(0x80000000U), // also when it is all that the MAC covers
     };
+    static constexpr int kProtection =
+        CommandMac | CommandEncryption | ResponseMac | ResponseEncryption;
 
     virtual ~CSecureMessaging() = default;
 
