@@ -1,0 +1,168 @@
+#include "DialogBridge/Process/ChildProgram.h"
+
+#include <fcntl.h>
+#include <spawn.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <array>
+#include <cerrno>
+#include <csignal>
+#include <thread>
+#include <utility>
+
+namespace VC {
+
+namespace {
+
+using std::chrono::milliseconds;
+
+constexpr milliseconds kTimeToCleanUp(1000);
+constexpr milliseconds kPause(10);
+
+// Programs that nobody watches any more, and 0 for a free place. When all are taken, one more ended
+// process stays in the system's list until this one ends.
+std::mutex g_lock;
+std::array<pid_t, 32> g_left{};
+
+// Also true when somebody else has collected the child.
+bool Collect(pid_t pid) {
+    int result = 0;
+    do
+        result = waitpid(pid, nullptr, WNOHANG);
+    while (result == -1 && errno == EINTR);
+    return result != 0;
+}
+
+void Leave(pid_t pid) {
+    const std::lock_guard<std::mutex> hold(g_lock);
+    for (pid_t& left : g_left) {
+        if (left != 0 && Collect(left))
+            left = 0;
+        if (left == 0)
+            left = std::exchange(pid, 0);
+    }
+}
+
+// Above the standard ones, so that putting one into its place doesn't end the other.
+class OutOfTheWay {
+public:
+    explicit OutOfTheWay(int fd) : m_fd(fd == -1 ? -1 : fcntl(fd, F_DUPFD_CLOEXEC, 3)) {}
+    ~OutOfTheWay() {
+        if (m_fd != -1)
+            close(m_fd);
+    }
+    OutOfTheWay(const OutOfTheWay&) = delete;
+    OutOfTheWay& operator=(const OutOfTheWay&) = delete;
+    int Get() const { return m_fd; }
+
+private:
+    int m_fd;
+};
+
+class Descriptors {
+public:
+    Descriptors(int input, int output) : m_input(input), m_output(output) {
+        posix_spawn_file_actions_init(&m_actions);
+        if (m_input.Get() != -1)
+            posix_spawn_file_actions_adddup2(&m_actions, m_input.Get(), STDIN_FILENO);
+        if (m_output.Get() != -1)
+            posix_spawn_file_actions_adddup2(&m_actions, m_output.Get(), STDOUT_FILENO);
+        posix_spawn_file_actions_addclosefrom_np(&m_actions, STDERR_FILENO + 1);
+    }
+    ~Descriptors() { posix_spawn_file_actions_destroy(&m_actions); }
+    Descriptors(const Descriptors&) = delete;
+    Descriptors& operator=(const Descriptors&) = delete;
+    const posix_spawn_file_actions_t* Get() const { return &m_actions; }
+
+private:
+    OutOfTheWay m_input;
+    OutOfTheWay m_output;
+    posix_spawn_file_actions_t m_actions;
+};
+
+// What the process ignores or blocks must not keep the program from being stopped.
+class DefaultSignals {
+public:
+    DefaultSignals() {
+        sigset_t signals;
+        posix_spawnattr_init(&m_attributes);
+        sigemptyset(&signals);
+        posix_spawnattr_setsigmask(&m_attributes, &signals);
+        sigfillset(&signals);
+        posix_spawnattr_setsigdefault(&m_attributes, &signals);
+        posix_spawnattr_setflags(&m_attributes, POSIX_SPAWN_SETSIGMASK | POSIX_SPAWN_SETSIGDEF);
+    }
+    ~DefaultSignals() { posix_spawnattr_destroy(&m_attributes); }
+    DefaultSignals(const DefaultSignals&) = delete;
+    DefaultSignals& operator=(const DefaultSignals&) = delete;
+    const posix_spawnattr_t* Get() const { return &m_attributes; }
+
+private:
+    posix_spawnattr_t m_attributes;
+};
+
+} // namespace
+
+ChildProgram::~ChildProgram() {
+    if (IsRunning())
+        Leave(m_pid);
+}
+
+int ChildProgram::Start(const std::string& program, const std::vector<std::string>& arguments,
+                        int standardInput, int standardOutput) {
+    std::vector<char*> argv;
+    for (const std::string& argument : arguments)
+        argv.push_back(const_cast<char*>(argument.c_str()));
+    argv.push_back(nullptr);
+
+    const std::lock_guard<std::mutex> hold(m_lock);
+    if (!HasEnded())
+        Leave(std::exchange(m_pid, 0));
+    const int error =
+        posix_spawnp(&m_pid, program.c_str(), Descriptors(standardInput, standardOutput).Get(),
+                     DefaultSignals().Get(), argv.data(), environ);
+    if (error != 0)
+        m_pid = 0;
+    return error;
+}
+
+pid_t ChildProgram::Pid() const {
+    const std::lock_guard<std::mutex> hold(m_lock);
+    return m_pid;
+}
+
+bool ChildProgram::IsRunning() {
+    const std::lock_guard<std::mutex> hold(m_lock);
+    return !HasEnded();
+}
+
+bool ChildProgram::HasEnded() {
+    if (m_pid != 0 && Collect(m_pid))
+        m_pid = 0;
+    return m_pid == 0;
+}
+
+bool ChildProgram::WaitForEnd(milliseconds limit) {
+    const auto end = std::chrono::steady_clock::now() + limit;
+    while (IsRunning()) {
+        if (std::chrono::steady_clock::now() >= end)
+            return false;
+        std::this_thread::sleep_for(kPause);
+    }
+    return true;
+}
+
+void ChildProgram::Signal(int signal) {
+    const std::lock_guard<std::mutex> hold(m_lock);
+    if (!HasEnded())
+        kill(m_pid, signal);
+}
+
+void ChildProgram::Stop() {
+    Signal(SIGTERM);
+    while (!WaitForEnd(kTimeToCleanUp))
+        Signal(SIGKILL);
+}
+
+} // namespace VC

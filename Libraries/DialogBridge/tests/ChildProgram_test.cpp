@@ -1,0 +1,82 @@
+#include "DialogBridge/Process/ChildProgram.h"
+
+#include "TestSupport.h"
+
+#include <gtest/gtest.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <csignal>
+#include <thread>
+
+using namespace std::chrono_literals;
+using VC::ChildProgram;
+
+namespace {
+
+void RunScript(ChildProgram& child, const std::string& script) {
+    ASSERT_EQ(child.Start("sh", {"any name", "-c", script}), 0);
+}
+
+} // namespace
+
+TEST(ChildProgram, LeavesTheOtherChildrenOfTheProcessAlone) {
+    const pid_t own = fork();
+    if (own == 0)
+        _exit(42);
+    ChildProgram child;
+    RunScript(child, "exit 1");
+    EXPECT_TRUE(child.WaitForEnd(5s));
+    int status = 0;
+    EXPECT_EQ(waitpid(own, &status, 0), own);
+    EXPECT_EQ(WEXITSTATUS(status), 42);
+    EXPECT_EQ(waitpid(-1, &status, WNOHANG), -1); // nothing stays behind
+}
+
+TEST(ChildProgram, SignalsNobodyWhenSomebodyElseHasCollectedTheChild) {
+    ChildProgram child;
+    RunScript(child, "exit 0");
+    const pid_t pid = child.Pid();
+    EXPECT_EQ(waitpid(pid, nullptr, 0), pid);
+    EXPECT_FALSE(child.IsRunning());
+    child.Signal(SIGKILL);
+    child.Stop();
+    EXPECT_EQ(child.Pid(), 0);
+}
+
+TEST(ChildProgram, StopsWhateverSignalsTheProcessAndTheProgramIgnore) {
+    std::signal(SIGTERM, SIG_IGN);
+    std::signal(SIGCHLD, SIG_IGN);
+    ChildProgram child;
+    RunScript(child, "exec sleep 60");
+    EXPECT_FALSE(child.WaitForEnd(50ms));
+    const auto start = std::chrono::steady_clock::now();
+    child.Stop();
+    EXPECT_LT(std::chrono::steady_clock::now() - start, 900ms);
+    EXPECT_FALSE(child.IsRunning());
+
+    RunScript(child, "trap '' TERM; while :; do sleep 1; done");
+    std::this_thread::sleep_for(100ms);
+    child.Stop();
+    EXPECT_FALSE(child.IsRunning());
+}
+
+TEST(ChildProgram, PassesOnlyTheDescriptorsItIsGiven) {
+    int in[2];
+    int out[2];
+    ASSERT_EQ(pipe(in), 0); // open in the program, if nothing closes them there
+    ASSERT_EQ(pipe(out), 0);
+    ChildProgram child;
+    ASSERT_EQ(child.Start("/bin/sh",
+                          {"sh", "-c", "read word; echo $word; ls /proc/self/fd | wc -l"}, in[0],
+                          out[1]),
+              0);
+    ASSERT_EQ(write(in[1], "word\n", 5), 5);
+    EXPECT_TRUE(child.WaitForEnd(5s));
+    close(out[1]);
+    char text[100] = {};
+    EXPECT_GT(read(out[0], text, sizeof text - 1), 0);
+    EXPECT_STREQ(text, "word\n4\n"); // the directory itself is one
+    EXPECT_NE(child.Start("no such program", {"name"}), 0);
+    EXPECT_EQ(child.Pid(), 0);
+}
