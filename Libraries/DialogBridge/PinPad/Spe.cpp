@@ -1,5 +1,6 @@
 #include "DialogBridge/PinPad/Spe.h"
 
+#include "CoreLib/CardFrameworkException.h"
 #include "DialogBridge/PinPad/CSpe.h"
 
 #include <pthread.h>
@@ -76,6 +77,8 @@ int Guarded(Action action) {
     try {
         return fLoaded != 0 && action() ? 1 : 0;
     } catch (const std::exception&) {
+        return 0;
+    } catch (const VC::CardFrameworkException&) {
         return 0;
     }
 }
