@@ -4,6 +4,7 @@
 #include "CoreLib/ByteVector.h"
 #include "CoreLib/CardFrameworkException.h"
 #include "CryptoTools/crypto_openssl.h"
+#include "DialogBridge/PinPad/Spe.h"
 #include "Platform/semaphore.h"
 #include "SmartCardUtility/SRC/Readers/SCUFactory.h"
 #include "SmartCardUtility/SRC/Readers/SCardCommException.h"
@@ -48,6 +49,7 @@ void UseCards(const std::string& reader) {
     CCardRemovalTracker removalTracker(reader);
     removalTracker.start();
     removalTracker.stop();
+    SpeIsSpe(0);
     ContextStore::ReleaseAll();
 }
 
