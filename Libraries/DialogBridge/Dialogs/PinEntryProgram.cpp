@@ -80,12 +80,13 @@ public:
     crypto::SecretVector ReadLine() {
         crypto::SecretVector line;
         line.reserve(kLongestLine);
-        for (char next = 0; line.size() < kLongestLine && WaitForInput();) {
-            if (!VC::Receive(m_socket, &next, 1) || next == '\n')
+        for (char next = 0;
+             line.size() < kLongestLine && WaitForInput() && VC::Receive(m_socket, &next, 1);) {
+            if (next == '\n')
                 return line;
             line.push_back(static_cast<unsigned char>(next));
         }
-        return {}; // what was read is no whole answer
+        return {}; // a part of a PIN would cost a try
     }
 
     crypto::SecretVector Ask(std::string_view command, std::string_view text) {

@@ -62,11 +62,11 @@ const std::string kName = "SecureSocketTest_" + std::to_string(getpid());
 class SecureSocket : public testing::Test {
 protected:
     void SetUp() override {
-        m_peer.Listen(kName);
+        ASSERT_TRUE(m_peer.Listen(kName));
         m_client = std::make_unique<SecureSocketClient>(kName, m_inbox, nullptr);
         Write(*m_client, 0, "before the connection");
         ASSERT_TRUE(m_client->connect(getpid()));
-        m_peer.Accept();
+        ASSERT_TRUE(m_peer.Accept());
     }
 
     BioPeer m_peer;
@@ -128,10 +128,10 @@ TEST_F(SecureSocket, EndsAtLengthsThatNoFrameHas) {
         SCOPED_TRACE(length);
         BioPeer peer;
         const std::string name = kName + "_" + std::to_string(length);
-        peer.Listen(name);
+        ASSERT_TRUE(peer.Listen(name));
         SecureSocketClient client(name, m_inbox, nullptr);
         ASSERT_TRUE(client.connect());
-        peer.Accept();
+        ASSERT_TRUE(peer.Accept());
         peer.SendRaw(length, "");
         EXPECT_EQ(peer.Receive(), "");
     }
@@ -146,7 +146,7 @@ TEST_F(SecureSocket, CanBeEndedFromAnyThread) {
 
     for (const bool destroys : {false, true}) {
         BioPeer peer;
-        peer.Listen(kName + "_2");
+        ASSERT_TRUE(peer.Listen(kName + "_2"));
         Inbox inbox;
         std::promise<void> done;
         auto client = std::make_unique<SecureSocketClient>(kName + "_2", inbox, nullptr);
@@ -157,7 +157,7 @@ TEST_F(SecureSocket, CanBeEndedFromAnyThread) {
             done.set_value();
         };
         ASSERT_TRUE(client->connect());
-        peer.Accept();
+        ASSERT_TRUE(peer.Accept());
         peer.Send(3, "1234");
         done.get_future().get();
         EXPECT_EQ(peer.Receive(), "");

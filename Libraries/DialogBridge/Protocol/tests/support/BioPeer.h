@@ -2,7 +2,6 @@
 // nothing of the library in it.
 #pragma once
 
-#include <gtest/gtest.h>
 #include <openssl/evp.h>
 #include <sys/socket.h>
 #include <sys/un.h>
@@ -26,18 +25,17 @@ public:
     BioPeer(const BioPeer&) = delete;
     BioPeer& operator=(const BioPeer&) = delete;
 
-    void Listen(const std::string& name) {
+    bool Listen(const std::string& name) {
         m_path = "/tmp/" + name;
         const sockaddr_un address = Address(m_path);
         const auto* any = reinterpret_cast<const sockaddr*>(&address);
-        ASSERT_EQ(bind(m_socket, any, sizeof address), 0);
-        ASSERT_EQ(listen(m_socket, 5), 0);
+        return bind(m_socket, any, sizeof address) == 0 && listen(m_socket, 5) == 0;
     }
-    void Accept() {
+    bool Accept() {
         const int client = accept(m_socket, nullptr, nullptr);
         close(m_socket);
         m_socket = client;
-        ASSERT_NE(client, -1);
+        return client != -1;
     }
     bool Connect(const std::string& name) {
         const sockaddr_un address = Address("/tmp/" + name);
