@@ -7,12 +7,12 @@
 #include <dlfcn.h>
 #include <signal.h>
 #include <sys/socket.h>
+#include <sys/time.h>
 
 #include <algorithm>
 #include <array>
 #include <atomic>
 #include <cstdint>
-#include <cstring>
 #include <mutex>
 #include <system_error>
 #include <thread>
@@ -22,7 +22,8 @@ namespace VC::util {
 namespace {
 
 constexpr std::chrono::seconds kTimeForClient(20);
-constexpr std::size_t kHead = 5; // type and length
+constexpr timeval kPatience = {1, 0}; // with a peer that hangs, once much waits for it
+constexpr std::size_t kHead = 5;      // type and length
 constexpr std::size_t kBlock = std::tuple_size<ChainingValue>::value;
 constexpr std::size_t kLongestFrame = kHead + kLongestMessage;
 
@@ -129,6 +130,7 @@ public:
         if (!socket || self->m_socket)
             return false;
         self->m_socket = std::move(socket);
+        setsockopt(self->m_socket.Get(), SOL_SOCKET, SO_SNDTIMEO, &kPatience, sizeof kPatience);
         self->m_isConnected = true;
         try {
             const NoSignals inReader;
@@ -145,8 +147,9 @@ public:
         const std::lock_guard<std::mutex> hold(m_writerLock);
         const crypto::SecretVector frame = m_encryptor.Encrypt(type, data, length);
         const auto size = static_cast<std::uint32_t>(frame.size());
-        if (size != 0 && Send(m_socket, &size, sizeof size))
-            Send(m_socket, frame.data(), frame.size());
+        if (size == 0 || !Send(m_socket, &size, sizeof size) ||
+            !Send(m_socket, frame.data(), frame.size()))
+            shutdown(m_socket.Get(), SHUT_RDWR); // half a message may be out; the reader ends
     }
 
     void Disconnect() {

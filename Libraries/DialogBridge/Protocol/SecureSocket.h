@@ -6,6 +6,8 @@
 // destroyed. Elsewhere disconnect and the destructor return when the last callback has ended: the
 // caller holds no lock that a callback takes.
 //
+// Up to 31 messages may cross. A peer that reads nothing any more loses the connection.
+//
 // An end serves for one connection. A forked process leaves it alone.
 #pragma once
 

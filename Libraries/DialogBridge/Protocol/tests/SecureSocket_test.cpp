@@ -137,6 +137,16 @@ TEST_F(SecureSocket, EndsAtLengthsThatNoFrameHas) {
     }
 }
 
+TEST_F(SecureSocket, GivesUpOnAPeerThatHangs) {
+    for (int i = 0; i < 5000; ++i)
+        Write(*m_client, 1, std::string(1035, 'x'));
+    int received = 0;
+    while (!m_peer.Receive().empty())
+        ++received;
+    EXPECT_GT(received, 0);
+    EXPECT_LT(received, 5000);
+}
+
 TEST_F(SecureSocket, CanBeEndedFromAnyThread) {
     m_client->disconnect(); // while its thread waits for a message
     EXPECT_EQ(m_peer.Receive(), "");

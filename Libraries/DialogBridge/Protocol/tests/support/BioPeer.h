@@ -19,8 +19,7 @@ public:
     BioPeer() : m_socket(socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0)) {}
     ~BioPeer() {
         close(m_socket);
-        if (!m_path.empty())
-            unlink(m_path.c_str());
+        unlink(m_path.c_str());
     }
     BioPeer(const BioPeer&) = delete;
     BioPeer& operator=(const BioPeer&) = delete;
@@ -34,6 +33,7 @@ public:
     bool Accept() {
         const int client = accept(m_socket, nullptr, nullptr);
         close(m_socket);
+        unlink(m_path.c_str());
         m_socket = client;
         return client != -1;
     }
