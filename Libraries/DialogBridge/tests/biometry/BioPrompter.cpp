@@ -1,0 +1,40 @@
+// Stands in for the program of that name: it writes what it is told into the file that BIO_LOG
+// names, and after the first message says what BIO_ANSWERS holds, "type:text" between blanks.
+#include "BioPeer.h"
+
+#include <cstdlib>
+#include <fstream>
+#include <sstream>
+
+namespace {
+
+std::string Setting(const char* name) {
+    const char* value = std::getenv(name);
+    return value != nullptr ? value : "";
+}
+
+} // namespace
+
+int main(int argc, char** argv) {
+    std::ofstream log(Setting("BIO_LOG"), std::ios::binary);
+    if (argc != 2) {
+        for (int i = 0; i < argc; ++i)
+            log << argv[i] << '\n';
+        return 0;
+    }
+    if (Setting("BIO_ANSWERS") == "none")
+        return 1;
+    test::BioPeer library;
+    if (!library.Listen(argv[1]) || !library.Accept())
+        return 1;
+    log << library.Receive() << std::flush;
+    std::istringstream answers(Setting("BIO_ANSWERS"));
+    for (std::string answer; answers >> answer;) {
+        if (answer == "hang")
+            pause();
+        library.Send(static_cast<char>(answer[0] - '0'), answer.substr(2));
+    }
+    for (std::string message = library.Receive(); !message.empty(); message = library.Receive())
+        log << message << std::flush;
+    return 0;
+}
