@@ -14,7 +14,6 @@ constexpr int kQuestion = 8159;
 constexpr int kCaption = 8162;
 
 std::atomic_bool g_bLogEnabled{false};
-std::atomic_bool g_bIsFirstRun{true};
 
 bool AskUser() {
     VC::LoadTranslation();
@@ -25,8 +24,8 @@ bool AskUser() {
 void AskOnce() {
     const bool isEnabled = g_bLogEnabled;
     const bool isPrompted = LogConfigurator::IsUserPrompted();
-    // Before the question, so that a process that got the lock after a long wait doesn't ask too.
-    if (!isPrompted || g_bIsFirstRun.exchange(false))
+    // Before the question: a process that got the lock after a long wait must not ask, too.
+    if (!isPrompted || !LogConfigurator::IsLogEnabled())
         LogConfigurator::SetUserConsent(isEnabled, LogConfigurator::GetUserConsent(), true);
     if (isPrompted)
         return;
@@ -58,8 +57,7 @@ int askPermissionToLog() {
 }
 
 void setGDPRComplianceState(int prompted) {
-    g_bLogEnabled = LogConfigurator::IsLogEnabled();
-    if (g_bLogEnabled)
+    if (LogConfigurator::IsLogEnabled())
         LogConfigurator::SetUserConsent(true, LogConfigurator::GetUserConsent(), prompted != 0);
 }
 

@@ -36,7 +36,7 @@ std::mutex g_loading;
 std::wstring ConversionsOf(std::wstring_view format) {
     std::wstring conversions;
     for (std::size_t i = 0; (i = format.find(L'%', i)) != format.npos; i += 2)
-        conversions += i + 1 < format.size() ? format[i + 1] : L'%';
+        conversions += i + 1 < format.size() ? format[i + 1] : L'\0';
     return conversions;
 }
 
