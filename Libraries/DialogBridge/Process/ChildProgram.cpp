@@ -1,6 +1,7 @@
 #include "DialogBridge/Process/ChildProgram.h"
 
 #include <fcntl.h>
+#include <pthread.h>
 #include <spawn.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -8,6 +9,7 @@
 #include <array>
 #include <cerrno>
 #include <csignal>
+#include <new>
 #include <thread>
 #include <utility>
 
@@ -24,6 +26,10 @@ constexpr milliseconds kPause(10);
 // process stays in the system's list until this one ends.
 std::mutex g_lock;
 std::array<pid_t, 32> g_left{};
+
+// A forked process may have inherited the lock of a thread that it doesn't have.
+[[maybe_unused]] const int g_forkHandler =
+    pthread_atfork(nullptr, nullptr, [] { new (&g_lock) std::mutex; });
 
 // Also true when somebody else has collected the child.
 bool Collect(pid_t pid) {

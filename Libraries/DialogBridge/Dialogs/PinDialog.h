@@ -1,0 +1,38 @@
+// Asks the user for PINs and other secrets in a window.
+//
+// The calls last until the user has answered. They may come from any thread, and CancelDialogs ends
+// them from another one. The texts are cut at 255 characters.
+#pragma once
+
+#include "CryptoTools/SecretBytes.h"
+#include "DialogBridge/Dialogs/PrompterWindow.h"
+
+#include <array>
+#include <cstddef>
+#include <string>
+#include <string_view>
+
+namespace VC {
+
+// The window's title, what it asks for, and two captions: those of the buttons that confirm and
+// cancel; on the PIN pad those of the field and of the button that closes.
+using EntryTexts = std::array<std::wstring_view, 4>;
+
+// Bytes as they were typed, without a terminating zero. All are empty unless the result is Done.
+struct Entry {
+    DialogResult result = DialogResult::Failed;
+    std::array<crypto::SecretVector, 3>
+        secrets; // only the lines of an MRZ need more than the first
+};
+
+// Which secret it is tells the number of the text that asks for it: 8109 contactless secure data,
+// 8110 card access number, 8132 machine readable zone, 8133 and 8137 PIN, 8149 transport PIN.
+// Failed for all others. A secret longer than the caller can take is a failure, too.
+Entry AskForSecret(int id, const EntryTexts& texts, bool keyboard, std::size_t longest);
+
+// Asks for a PIN of digits on a pad whose keys change their places. The layout is up to ten bytes
+// that put them in order, or empty. The time the user has comes from the settings.
+Entry AskOnPinPad(const EntryTexts& texts, int minLength, int maxLength, const std::string& layout,
+                  std::size_t longest);
+
+} // namespace VC

@@ -1,0 +1,158 @@
+#include "DialogBridge/Dialogs/PrompterWindow.h"
+
+#include "DialogBridge/Protocol/PinProtocol.h"
+#include "Platform/config_file.h"
+
+#include <pthread.h>
+
+#include <algorithm>
+#include <array>
+#include <atomic>
+#include <cerrno>
+#include <mutex>
+#include <new>
+#include <thread>
+
+namespace VC {
+
+namespace {
+
+using Clock = std::chrono::steady_clock;
+using std::chrono::milliseconds;
+
+constexpr milliseconds kPause(50);
+constexpr milliseconds kTimeToStart(20000); // also for the dialogs of others that come first
+constexpr milliseconds kTimeToEnd(1000);
+
+struct Screen {
+    std::timed_mutex turn; // held by the thread that has a dialog
+    std::mutex starting;   // held for moments: no window appears after it was cancelled
+    ChildProgram program;  // that of the last window
+    std::atomic_uint cancels{0};
+};
+
+// Threads may use it while the process ends, so it is never destroyed.
+union Undestroyed {
+    constexpr Undestroyed() : screen() {}
+    ~Undestroyed() {}
+    Screen screen;
+} g_undestroyed;
+Screen& g_screen = g_undestroyed.screen;
+
+// The locks of a forked process may belong to threads that it doesn't have.
+[[maybe_unused]] const int g_forkHandler =
+    pthread_atfork(nullptr, nullptr, [] { new (&g_undestroyed) Undestroyed; });
+
+DialogResult ResultOf(int error) {
+    switch (error) {
+    case EACCES:
+    case EPERM:
+        return DialogResult::Failed;
+    case EMFILE:
+    case ENFILE:
+    case ENOBUFS:
+    case ENOMEM:
+        return DialogResult::NoSocket;
+    default:
+        return DialogResult::Unreachable;
+    }
+}
+
+bool SendText(const Descriptor& socket, std::wstring_view text) {
+    std::array<wchar_t, kLongestText + 1> block{};
+    static_assert(sizeof block == kTextBlockSize);
+    text.copy(block.data(), kLongestText);
+    return Send(socket, block.data(), sizeof block);
+}
+
+} // namespace
+
+void CancelDialogs() {
+    const std::lock_guard<std::mutex> hold(g_screen.starting);
+    ++g_screen.cancels;
+    g_screen.program.Stop();
+}
+
+std::string PinPrompterPath() {
+    const ConfigHandle settings(SYS_ConfigOpen(SystemConfigPath("libconf").c_str()));
+    const std::string root = ConfigText(settings.get(), "usr");
+    return (root.empty() ? "/usr" : root) + "/bin/PinPrompter";
+}
+
+Descriptor ConnectToProgram(ChildProgram& program, pid_t pid, const char* path,
+                            milliseconds limit) {
+    const auto end = Clock::now() + limit;
+    for (;;) {
+        Descriptor socket = ConnectTo(path, pid);
+        const int error = errno;
+        if (socket || !program.IsRunning() || Clock::now() >= end) {
+            errno = error;
+            return socket;
+        }
+        std::this_thread::sleep_for(kPause);
+    }
+}
+
+PrompterWindow::PrompterWindow() : m_cancels(g_screen.cancels) {
+    while (!m_hasTurn && !IsCancelled())
+        m_hasTurn = g_screen.turn.try_lock_for(kPause);
+}
+
+PrompterWindow::~PrompterWindow() {
+    if (m_hasTurn)
+        g_screen.turn.unlock();
+}
+
+bool PrompterWindow::IsCancelled() const {
+    return g_screen.cancels != m_cancels;
+}
+
+DialogResult PrompterWindow::Open(const std::vector<std::string>& arguments,
+                                  const std::vector<std::wstring_view>& texts) {
+    {
+        const std::lock_guard<std::mutex> hold(g_screen.starting);
+        if (IsCancelled())
+            return DialogResult::Cancelled;
+        g_screen.program.Stop();
+        const int error = g_screen.program.Start(PinPrompterPath(), arguments);
+        if (error != 0)
+            return error == EAGAIN || error == ENOMEM ? DialogResult::Failed
+                                                      : DialogResult::Unreachable;
+        m_pid = g_screen.program.Pid();
+    }
+    Descriptor socket;
+    const DialogResult result = Connect(kTextSocket, socket);
+    if (result != DialogResult::Done)
+        return result;
+    const bool sent = std::all_of(texts.begin(), texts.end(),
+                                  [&](std::wstring_view text) { return SendText(socket, text); });
+    return sent ? DialogResult::Done : DialogResult::Unreachable;
+}
+
+DialogResult PrompterWindow::Connect(const char* path, Descriptor& connection) {
+    connection = ConnectToProgram(g_screen.program, m_pid, path, kTimeToStart);
+    if (connection)
+        return DialogResult::Done;
+    const DialogResult result = ResultOf(errno);
+    g_screen.program.Stop();
+    return IsCancelled() ? DialogResult::Cancelled : result;
+}
+
+DialogResult PrompterWindow::StartExchange(Descriptor& connection) {
+    const DialogResult result = Connect(kControlSocket, connection);
+    if (result == DialogResult::Done)
+        Send(connection, kClientReady, sizeof kClientReady - 1); // a failure shows in the answer
+    return result;
+}
+
+void PrompterWindow::EndExchange(const Descriptor& connection) {
+    Send(connection, kFinished, sizeof kFinished - 1);
+    CloseAfter(kTimeToEnd);
+}
+
+void PrompterWindow::CloseAfter(milliseconds limit) {
+    if (!g_screen.program.WaitForEnd(limit))
+        g_screen.program.Stop();
+}
+
+} // namespace VC

@@ -1,0 +1,41 @@
+// The texts of dialogs in the user's language, by the numbers of StringTable.h.
+//
+// The functions may be called from any thread.
+#pragma once
+
+#include <map>
+#include <string>
+#include <string_view>
+
+namespace VC {
+
+// Lets PinPrompter translate the texts, which takes a moment, once per process. Others who call it
+// meanwhile wait. A failure leaves the rest of the texts in English.
+void LoadTranslation();
+
+// In English until the translation is loaded; empty for an unknown number. Good as long as the
+// library is loaded.
+std::wstring_view TextOf(int id);
+
+// What PinPrompter answers now: only texts that differ from the English ones, and of formats only
+// those that take the same values in the same order.
+std::map<int, std::wstring> ReadTranslation();
+
+} // namespace VC
+
+#pragma GCC visibility push(default)
+extern "C" {
+
+// LoadTranslation and TextOf as the token modules export them. The handles and the name aren't
+// used. The buffer has 256 characters; an unknown number leaves it alone. All that return something
+// return 1.
+int InitLocalization(void* handle, const char* component);
+int TranslateResourceText(void* handle, int id, wchar_t* text);
+
+// These do nothing.
+int EndLocalization(void* handle);
+void TranslateText();
+void GetResourceText();
+
+} // extern "C"
+#pragma GCC visibility pop
