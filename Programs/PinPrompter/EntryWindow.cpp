@@ -4,7 +4,6 @@
 #include "Keyboard.h"
 #include "SecretField.h"
 
-#include <QCoreApplication>
 #include <QFontDatabase>
 #include <QFormLayout>
 #include <QLabel>
@@ -21,10 +20,6 @@ namespace {
 
 constexpr int kLines = 3;
 constexpr int kUsualLine = 44; // characters, on a passport
-
-QString Translate(const char* text) {
-    return QCoreApplication::translate("EntryWindow", text);
-}
 
 // Setting the text anew forgets how it came about, and without a selection nothing is copied.
 void KeepNoCopies(QLineEdit* field) {
@@ -97,9 +92,8 @@ void EntryWindow::Confirm() {
     const auto gap = std::find_if(m_fields.begin(), m_fields.end(), isEmpty);
     if (gap != m_fields.begin() && std::all_of(gap, m_fields.end(), isEmpty))
         return done(Confirmed);
-    Complain(m_fields.size() == 1
-                 ? Translate("Nothing has been entered yet.")
-                 : Translate("Line %1 is missing.").arg(gap - m_fields.begin() + 1),
+    Complain(m_fields.size() == 1 ? tr("Nothing has been entered yet.")
+                                  : tr("Line %1 is missing.").arg(gap - m_fields.begin() + 1),
              *gap);
 }
 
@@ -115,7 +109,7 @@ void EntryWindow::AddLines() {
     Content()->addLayout(lines);
     for (int i = 1; i <= kLines; ++i) {
         m_fields.push_back(NewLine());
-        lines->addRow(Translate("Line %1:").arg(i), m_fields.back());
+        lines->addRow(tr("Line %1:").arg(i), m_fields.back());
     }
 }
 

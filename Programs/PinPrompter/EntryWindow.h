@@ -4,6 +4,8 @@
 #include "CryptoTools/SecretBytes.h"
 #include "Window.h"
 
+#include <QCoreApplication>
+
 #include <vector>
 
 class QLineEdit;
@@ -11,6 +13,8 @@ class QLineEdit;
 namespace prompter {
 
 class EntryWindow : public Window {
+    Q_DECLARE_TR_FUNCTIONS(EntryWindow)
+
 public:
     enum Kind { Secret, MachineReadableZone };
 

@@ -3,7 +3,6 @@
 #include "SecretField.h"
 #include "Window.h"
 
-#include <QCoreApplication>
 #include <QHBoxLayout>
 #include <QPushButton>
 
@@ -20,10 +19,6 @@ using Rows = std::array<const char*, 4>;
 constexpr Rows kLetters = {"1234567890", "qwertyuiop", "asdfghjkl", "zxcvbnm"};
 constexpr Rows kSymbols = {"1234567890", "!\"#$%&'()*+", ",-./:;<=>?@", "[\\]^_`{|}~"};
 constexpr Rows kMachineReadable = {"1234567890", "QWERTYUIOP", "ASDFGHJKL", "ZXCVBNM<"};
-
-QString Translate(const char* text) {
-    return QCoreApplication::translate("Keyboard", text);
-}
 
 } // namespace
 
@@ -49,13 +44,13 @@ Keyboard::Keyboard(Characters characters, QLineEdit* first)
     layout->addLayout(last);
     last->addStretch();
     if (characters == Printable) {
-        m_shift = NewSwitch(Translate("Shift"), Translate("Capital letters"), 2);
-        m_symbols = NewSwitch(QStringLiteral("!?#"), Translate("Symbols"), 2);
+        m_shift = NewSwitch(tr("Shift"), tr("Capital letters"), 2);
+        m_symbols = NewSwitch(QStringLiteral("!?#"), tr("Symbols"), 2);
         last->addWidget(m_shift);
         last->addWidget(m_symbols);
-        last->addWidget(NewKeyFor(0, Translate("Space"), QStringLiteral(" "), 4));
+        last->addWidget(NewKeyFor(0, tr("Space"), QStringLiteral(" "), 4));
     }
-    last->addWidget(NewKeyFor(Qt::Key_Backspace, Translate("Delete"), QString(), 2));
+    last->addWidget(NewKeyFor(Qt::Key_Backspace, tr("Delete"), QString(), 2));
     last->addStretch();
     setFixedWidth(layout->sizeHint().width()); // with the keys that only some characters need
     ShowCharacters();

@@ -1,6 +1,7 @@
 // A keyboard on the screen, for the field that has the focus.
 #pragma once
 
+#include <QCoreApplication>
 #include <QLineEdit>
 
 #include <vector>
@@ -10,6 +11,8 @@ class QPushButton;
 namespace prompter {
 
 class Keyboard : public QWidget {
+    Q_DECLARE_TR_FUNCTIONS(Keyboard)
+
 public:
     enum Characters { Printable, MachineReadable };
 

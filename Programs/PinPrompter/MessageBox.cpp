@@ -2,7 +2,6 @@
 
 #include "DialogBridge/Protocol/PinProtocol.h"
 
-#include <QCoreApplication>
 #include <QHBoxLayout>
 #include <QLabel>
 #include <QPushButton>
@@ -11,10 +10,6 @@
 namespace prompter {
 
 namespace {
-
-QString Translate(const char* text) {
-    return QCoreApplication::translate("MessageBox", text);
-}
 
 QStyle::StandardPixmap IconOf(int style) {
     switch (style) {
@@ -49,11 +44,11 @@ MessageBox::MessageBox(const std::vector<QString>& texts, int style) : Window(te
     const bool isOnlyOk =
         style == VC::InformationStyle || style == VC::WarningStyle || style == VC::ConfirmStyle;
     if (isOnlyOk || style == VC::QuestionStyle)
-        AddButton(Translate("OK"), Confirmed)->setFocus();
+        AddButton(tr("OK"), Confirmed)->setFocus();
     else
-        AddButton(Translate("Retry"), Retried)->setFocus();
+        AddButton(tr("Retry"), Retried)->setFocus();
     if (!isOnlyOk)
-        AddButton(Translate("Cancel"), Cancelled);
+        AddButton(tr("Cancel"), Cancelled);
 }
 
 MessageBox::MessageBox(const std::vector<QString>& texts, const QString& label,
@@ -61,7 +56,7 @@ MessageBox::MessageBox(const std::vector<QString>& texts, const QString& label,
     : Window(texts[0]) {
     Content()->addWidget(NewBand(label, colour));
     AddMessage(texts[1], QStyle::SP_MessageBoxInformation);
-    AddButton(Translate("OK"), Confirmed)->setFocus();
+    AddButton(tr("OK"), Confirmed)->setFocus();
 }
 
 void MessageBox::AddMessage(const QString& text, int icon) {

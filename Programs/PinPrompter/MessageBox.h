@@ -4,12 +4,15 @@
 #include "Window.h"
 
 #include <QColor>
+#include <QCoreApplication>
 
 #include <vector>
 
 namespace prompter {
 
 class MessageBox : public Window {
+    Q_DECLARE_TR_FUNCTIONS(MessageBox)
+
 public:
     // The texts are the title and the message; the style is one of VC::MessageStyle.
     MessageBox(const std::vector<QString>& texts, int style);

@@ -3,7 +3,6 @@
 #include "SecretField.h"
 
 #include <QButtonGroup>
-#include <QCoreApplication>
 #include <QGridLayout>
 #include <QKeyEvent>
 #include <QLabel>
@@ -19,10 +18,6 @@ namespace prompter {
 namespace {
 
 constexpr int kColumns = 3;
-
-QString Translate(const char* text) {
-    return QCoreApplication::translate("PinPad", text);
-}
 
 } // namespace
 
@@ -56,7 +51,7 @@ PinPad::PinPad(const std::vector<QString>& texts, const std::array<int, 10>& dig
     Content()->addLayout(NewKeys(digits));
     AddComplaintLine();
     AddBesideButtons(m_time);
-    AddButton(Translate("OK"), Confirmed);
+    AddButton(tr("OK"), Confirmed);
     AddButton(texts[3], Cancelled);
     m_field->setFocus();
     connect(m_field, &QLineEdit::textChanged, this, [this] { OnChange(); });
@@ -69,8 +64,8 @@ void PinPad::Confirm() {
     const std::size_t length = m_field->Secret().size();
     if (length >= m_limits.shortest)
         return done(Confirmed);
-    Complain(length == 0 ? Translate("No digit has been entered yet.")
-                         : Translate("The PIN has at least %1 digits.").arg(m_limits.shortest),
+    Complain(length == 0 ? tr("No digit has been entered yet.")
+                         : tr("The PIN has at least %1 digits.").arg(m_limits.shortest),
              m_field);
 }
 
@@ -100,7 +95,7 @@ QLayout* PinPad::NewKeys(const std::array<int, 10>& digits) {
         const QString digit = QString::number(digits[i]);
         addKey(digit, 0, digit, static_cast<int>(i < 9 ? i : i + 1)); // the last one in the middle
     }
-    addKey(Translate("Delete"), Qt::Key_Backspace, QString(), 11);
+    addKey(tr("Delete"), Qt::Key_Backspace, QString(), 11);
     return grid;
 }
 
@@ -122,7 +117,7 @@ void PinPad::CountDown() {
 }
 
 void PinPad::ShowTime() {
-    m_time->setText(Translate("Time left: %1 s").arg(m_secondsLeft));
+    m_time->setText(tr("Time left: %1 s").arg(m_secondsLeft));
 }
 
 } // namespace prompter

@@ -3,6 +3,7 @@
 
 #include "Window.h"
 
+#include <QCoreApplication>
 #include <QTimer>
 
 #include <array>
@@ -25,6 +26,8 @@ struct PinLimits {
 std::array<int, 10> DigitsOfKeys(const std::string& layout);
 
 class PinPad : public Window {
+    Q_DECLARE_TR_FUNCTIONS(PinPad)
+
 public:
     // The texts are the title, the instruction and the captions of the field and of the button that
     // cancels.

@@ -66,6 +66,12 @@ std::string FindWindow(const std::string& title) {
     return window;
 }
 
+std::string ShownWindow(const std::string& title) {
+    std::string window;
+    WaitUntil([&] { return !(window = FindWindow(title)).empty(); }, "no window " + title);
+    return window;
+}
+
 struct Area {
     int x = 0;
     int y = 0;
@@ -122,10 +128,9 @@ Desktop::~Desktop() {
     waitpid(m_server, nullptr, 0);
 }
 
-std::string Desktop::WaitForWindow(const std::string& title) {
-    std::string window;
-    WaitUntil([&] { return !(window = FindWindow(title)).empty(); }, "no window " + title);
-    return window;
+void Desktop::WaitForWindow(const std::string& title) {
+    const std::string window = ShownWindow(title);
+    WaitUntil([&] { return Xdotool("getwindowfocus") == window + "\n"; }, "no focus in " + title);
 }
 
 void Desktop::WaitForNoWindow(const std::string& title) {
@@ -141,7 +146,7 @@ void Desktop::Press(const std::string& keys) {
 }
 
 void Desktop::Click(const std::string& title, double x, double y) {
-    const std::string window = WaitForWindow(title);
+    const std::string window = ShownWindow(title);
     const Area area = AreaOf(window);
     Xdotool("mousemove --window " + window + " " + std::to_string(int(area.width * x)) + " " +
             std::to_string(int(area.height * y)) + " click 1");
@@ -152,7 +157,7 @@ void Desktop::Click(const std::string& title, double x, double y) {
 void Desktop::SavePicture(const std::string& file, const std::string& title) {
     Xdotool("mousemove 10000 10000"); // out of the picture
     std::this_thread::sleep_for(std::chrono::milliseconds(100));
-    const Area area = title.empty() ? Area() : AreaOf(WaitForWindow(title));
+    const Area area = title.empty() ? Area() : AreaOf(ShownWindow(title));
     const std::string screen = ReadFile(m_directory / "Xvfb_screen0");
     const auto numberAt = [&](std::size_t place) {
         std::uint32_t number = 0;

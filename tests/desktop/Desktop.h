@@ -16,8 +16,8 @@ public:
     // The screen lasts as long as the process.
     static Desktop& Get();
 
-    // A shown window with exactly this title.
-    std::string WaitForWindow(const std::string& title);
+    // A shown window with exactly this title, and with the focus.
+    void WaitForWindow(const std::string& title);
     void WaitForNoWindow(const std::string& title);
 
     // Characters go to the window that has the focus; keys have the names of X, such as "Return",
@@ -25,7 +25,7 @@ public:
     void Type(const std::string& text);
     void Press(const std::string& keys);
 
-    // At a part of the window's width and height: 0.5, 0.5 is its middle.
+    // The left button, at a part of the window's width and height: 0.5, 0.5 is its middle.
     void Click(const std::string& title, double x, double y);
 
     // Writes what is on the screen, or only a window, to a PNG file.

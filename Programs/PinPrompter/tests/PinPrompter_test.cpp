@@ -1,0 +1,249 @@
+#include "Desktop.h"
+#include "Prompter.h"
+
+#include <gtest/gtest.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <csignal>
+#include <functional>
+#include <stdexcept>
+
+using test::Desktop;
+using Secrets = std::vector<std::string>;
+using Actions = std::function<void(Desktop&)>;
+
+namespace {
+
+constexpr char kTitle[] = "Vellum Client";
+const std::vector<std::u32string> kEntry = {U"Vellum Client", U"Enter the PIN code:", U"OK",
+                                            U"Cancel"};
+const std::vector<std::u32string> kPad = {
+    U"Vellum Client", U"Please authenticate by entering PIN code", U"Enter PIN", U"Close"};
+const std::vector<std::u32string> kMessage = {U"Vellum Client",
+                                              U"<b>Do you</b> want\nto try again?"};
+
+Actions Keys(const std::string& keys) {
+    return [keys](Desktop& desktop) { desktop.Press(keys); };
+}
+
+// The keys of the PIN pad are numbered in reading order; the last one is in the middle.
+void ClickKey(Desktop& desktop, int key) {
+    const int place = key == 9 ? 10 : key;
+    desktop.Click(kTitle, 0.19 + 0.31 * (place % 3), 0.315 + 0.14 * (place / 3));
+}
+void ClickDelete(Desktop& desktop) {
+    desktop.Click(kTitle, 0.81, 0.735);
+}
+void ClickOk(Desktop& desktop) {
+    desktop.Click(kTitle, 0.54, 0.93);
+}
+void ClickClose(Desktop& desktop) {
+    desktop.Click(kTitle, 0.81, 0.93);
+}
+
+// What the library gets when the user does this.
+Secrets Ask(const std::vector<std::string>& arguments, const std::vector<std::u32string>& texts,
+            const std::string& request, const Actions& actions) {
+    Desktop& desktop = Desktop::Get();
+    Prompter prompter(arguments);
+    prompter.SendTexts(texts);
+    desktop.WaitForWindow(kTitle);
+    actions(desktop);
+    const Secrets secrets = Fetch(request);
+    EXPECT_EQ(prompter.Join(), 0);
+    return secrets;
+}
+
+} // namespace
+
+TEST(PinPrompter, TakesPinsOnThePad) {
+    const struct {
+        const char* name;
+        std::vector<std::string> arguments;
+        Actions actions;
+        Secrets secrets;
+    } cases[] = {
+        {"mouse",
+         {"0123456789", "4", "8", "30", "30"},
+         [](Desktop& desktop) {
+             for (int key : {0, 1, 5, 5})
+                 ClickKey(desktop, key);
+             ClickDelete(desktop);
+             ClickKey(desktop, 9);
+             ClickOk(desktop);
+         },
+         {"0159"}},
+        {"any ten bytes are a layout",
+         {"\xFF-style \x01\x80", "4", "8", "30", "30"},
+         [](Desktop& desktop) {
+             for (int key : {8, 7, 1, 9, 0})
+                 ClickKey(desktop, key);
+             ClickOk(desktop);
+         },
+         {"01289"}},
+        {"too short at first, then more than fit",
+         {" ", "4", "6", "30", "30"},
+         Keys("1 2 3 Return 4 5 6 7 Return"),
+         {"123456"}},
+        {"keys of the pad by keyboard",
+         {"0123456789", "1", "6", "30", "30"},
+         Keys("Down space Right Down space 7 BackSpace 8 Return"),
+         {"048"}},
+        {"limits without sense", {"", "0", "99", "x", ""}, Keys("1 Return"), {"1"}},
+        {"no arguments", {}, Keys("1 2 3 Return 4 Return"), {"1234"}},
+        {"Escape", {" ", "4", "8", "30", "30"}, Keys("1 2 3 4 Escape"), {"canceled_user"}},
+        {"Close", {" ", "4", "8", "30", "30"}, ClickClose, {"canceled_user"}},
+        {"no digit in time", {" ", "4", "8", "1", "30"}, Keys("Tab"), {"canceled_user"}},
+        {"no end in time", {" ", "4", "8", "30", "1"}, Keys("1 2 3 4"), {"canceled_user"}},
+    };
+    for (const auto& item : cases) {
+        SCOPED_TRACE(item.name);
+        std::vector<std::string> arguments = {"SOFT_PIN_ENTRY"};
+        arguments.insert(arguments.end(), item.arguments.begin(), item.arguments.end());
+        EXPECT_EQ(Ask(arguments, kPad, "pcan", item.actions), item.secrets);
+    }
+}
+
+TEST(PinPrompter, TakesWhatIsWrittenOnCards) {
+    const std::string longest = "-dat- &%$~^'\"\\ " + std::string(58, 'x');
+    const auto type = [](const std::string& text) {
+        return [text](Desktop& desktop) {
+            desktop.Type(text);
+            desktop.Press("Return");
+        };
+    };
+    const struct {
+        const char* mode;
+        const char* request;
+        Actions actions;
+        Secrets secrets;
+    } cases[] = {
+        {"CSD_0", "pcsd", type("aB3 x"), {"aB3 x"}},
+        {"PACE_CAN_0", "pcan", Keys("Return 1 2 3 4 5 6 Return"), {"123456"}},
+        {"PACE_PIN1_0", "ppin", type(longest + "more"), {longest}},
+        {"PACE_PIN2_1",
+         "ppin",
+         [](Desktop& desktop) {
+             desktop.Click(kTitle, 0.11, 0.34);  // 1
+             desktop.Click(kTitle, 0.18, 0.82);  // Shift
+             desktop.Click(kTitle, 0.11, 0.455); // Q
+             desktop.Click(kTitle, 0.32, 0.82);  // symbols
+             desktop.Click(kTitle, 0.07, 0.455); // !
+             desktop.Click(kTitle, 0.75, 0.93);  // OK
+         },
+         {"1Q!"}},
+        {"TRANSPORT_PIN_0", "ptrp", type("1234567890"), {"1234567890"}},
+        {"TRANSPORT_PIN_1", "ptrp", Keys("1 Tab Tab space"), {"canceled_user"}},
+        {"PACE_MRZ_0", "mrzx", type("i<utO 12"), {"I<UTO12"}},
+        {"PACE_MRZ_0", "mrzx", Keys("a Tab b Left c Return"), {"A", "CB"}},
+        // The second line is asked for, and gets the focus.
+        {"PACE_MRZ_1", "mrzx", Keys("a Tab Tab c Return b Return"), {"A", "B", "C"}},
+    };
+    for (const auto& item : cases) {
+        SCOPED_TRACE(item.mode);
+        EXPECT_EQ(Ask({item.mode}, kEntry, item.request, item.actions), item.secrets);
+    }
+}
+
+TEST(PinPrompter, ShowsMessages) {
+    const struct {
+        const char* style;
+        const char* keys;
+        const char* answer;
+    } cases[] = {
+        {"1", "Return", "ok_pressed"},        {"4", "Return", "ok_pressed"},
+        {"4", "Tab Return", "canceled_user"}, {"2", "space", "retry_pressed"},
+        {"77", "Escape", "canceled_user"},
+    };
+    for (const auto& item : cases) {
+        SCOPED_TRACE(item.style);
+        EXPECT_EQ(Ask({"MODALMSGPLAIN", item.style}, kMessage, "", Keys(item.keys)),
+                  Secrets{item.answer});
+    }
+    const std::vector<std::string> silent[] = {
+        {"MODALMSGPLAIN", "0"}, {"MODALMSGPLAIN", "3"}, {"MODALMSGLABEL", "-style", "FF8800"}};
+    for (const auto& arguments : silent) {
+        Prompter prompter(arguments);
+        prompter.SendTexts(kMessage);
+        Desktop::Get().WaitForWindow(kTitle);
+        Desktop::Get().Press("Return");
+        EXPECT_EQ(prompter.Join(), 0);
+    }
+}
+
+TEST(PinPrompter, EndsWithItsLibrary) {
+    Desktop& desktop = Desktop::Get();
+    for (const char* lastWord : {"", "finished"}) {
+        Prompter prompter({"PACE_PIN1_0"});
+        prompter.SendTexts(kEntry);
+        desktop.WaitForWindow(kTitle);
+        Connection(kControl).Send(std::string("client_ready") + lastWord);
+        EXPECT_NE(prompter.Join(), 0);
+    }
+}
+
+TEST(PinPrompter, EndsWhenToldAndLeavesThePathsFree) {
+    Desktop& desktop = Desktop::Get();
+    const auto waitFor = [](const char* path) {
+        while (access(path, F_OK) != 0)
+            usleep(10000);
+    };
+    for (const char* state : {"texts", "control", "answer"}) {
+        SCOPED_TRACE(state);
+        Prompter prompter({"PACE_PIN1_0"});
+        if (state == std::string("texts")) {
+            waitFor(kTexts);
+            prompter.Signal(SIGTERM);
+        } else {
+            prompter.SendTexts(kEntry);
+            desktop.WaitForWindow(kTitle);
+            waitFor(kControl);
+            if (state == std::string("answer")) {
+                const Connection library(kControl);
+                library.Send("client_ready");
+                prompter.Signal(SIGTERM);
+                EXPECT_EQ(library.ReceiveWord(), "");
+            }
+            prompter.Signal(SIGTERM);
+        }
+        EXPECT_NE(prompter.Join(), 0);
+        EXPECT_NE(access(kTexts, F_OK), 0);
+        EXPECT_NE(access(kControl, F_OK), 0);
+    }
+}
+
+TEST(PinPrompter, TellsNothingToOtherUsers) {
+    if (geteuid() != 0)
+        GTEST_SKIP() << "needs root to be several users";
+    const Secrets secrets = Ask({"PACE_PIN1_0"}, kEntry, "ppin", [](Desktop& desktop) {
+        while (chmod(kControl, 0666) != 0)
+            usleep(10000);
+        test::ChildProcess stranger(
+            [](const test::ChildProcess::Parent& parent) {
+                const Connection connection(kControl);
+                parent.Report('c');
+                try {
+                    connection.Send("client_ready");
+                } catch (const std::runtime_error&) {
+                    return 0; // turned away already
+                }
+                return connection.Receive(1).empty() ? 0 : 1;
+            },
+            12345);
+        EXPECT_EQ(stranger.Next(), 'c');
+        desktop.Press("1 2 3 4 Return");
+        EXPECT_EQ(stranger.Join(), 0);
+    });
+    EXPECT_EQ(secrets, Secrets{"1234"});
+}
+
+// The picture in the program's README.
+TEST(PinPrompter, LooksGood) {
+    Ask({"SOFT_PIN_ENTRY", "7283461950", "4", "8", "30", "30"}, kPad, "pcan", [](Desktop& desktop) {
+        desktop.Type("1234");
+        desktop.SavePicture(PICTURES "/PinPad.png", kTitle);
+        desktop.Press("Return");
+    });
+    EXPECT_GT(test::ReadFile(PICTURES "/PinPad.png").size(), 1000u);
+}
