@@ -10,8 +10,6 @@
 #include <QPushButton>
 #include <QRegularExpressionValidator>
 
-#include <openssl/crypto.h>
-
 #include <algorithm>
 
 namespace prompter {
@@ -48,10 +46,10 @@ QLineEdit* NewLine() {
 crypto::SecretVector SecretOf(const QLineEdit* field) {
     if (const auto* secret = dynamic_cast<const SecretField*>(field))
         return secret->Secret();
-    QString text = field->text();
+    const QString text = field->text();
     crypto::SecretVector bytes;
     bytes.reserve(static_cast<std::size_t>(text.size()));
-    for (const QChar character : qAsConst(text))
+    for (const QChar character : text)
         bytes.push_back(static_cast<unsigned char>(character.toLatin1()));
     return bytes;
 }

@@ -2,11 +2,15 @@
 #include "Prompter.h"
 
 #include <gtest/gtest.h>
+#include <sys/socket.h>
 #include <sys/stat.h>
+#include <sys/un.h>
 #include <unistd.h>
 
+#include <cerrno>
 #include <csignal>
 #include <functional>
+#include <memory>
 #include <stdexcept>
 
 using test::Desktop;
@@ -42,22 +46,41 @@ void ClickClose(Desktop& desktop) {
     desktop.Click(kTitle, 0.81, 0.93);
 }
 
-// What the library gets when the user does this.
-Secrets Ask(const std::vector<std::string>& arguments, const std::vector<std::u32string>& texts,
-            const std::string& request, const Actions& actions) {
-    Desktop& desktop = Desktop::Get();
-    Prompter prompter(arguments);
-    prompter.SendTexts(texts);
-    desktop.WaitForWindow(kTitle);
-    actions(desktop);
-    const Secrets secrets = Fetch(request);
-    EXPECT_EQ(prompter.Join(), 0);
-    return secrets;
+class PinPrompter : public testing::Test {
+protected:
+    // What the library gets when the user does this.
+    Secrets Ask(const std::vector<std::string>& arguments, const std::vector<std::u32string>& texts,
+                const std::string& request, const Actions& actions) {
+        Prompter prompter(arguments);
+        prompter.SendTexts(texts);
+        m_desktop.WaitForWindow(kTitle);
+        actions(m_desktop);
+        const Secrets secrets = prompter.Fetch(request);
+        EXPECT_EQ(prompter.Join(), 0);
+        return secrets;
+    }
+
+    // Where a key is depends on the texts.
+    const test::ScopedEnv m_language{"LANGUAGE", "en"};
+    Desktop& m_desktop = Desktop::Get();
+};
+
+// A file at which nobody listens any more.
+bool IsLeftBehind(const std::string& path) {
+    sockaddr_un address = {};
+    address.sun_family = AF_UNIX;
+    path.copy(address.sun_path, sizeof address.sun_path - 1);
+    const int client = socket(AF_UNIX, SOCK_STREAM, 0);
+    const bool isDead =
+        connect(client, reinterpret_cast<sockaddr*>(&address), sizeof address) != 0 &&
+        errno == ECONNREFUSED;
+    close(client);
+    return isDead;
 }
 
 } // namespace
 
-TEST(PinPrompter, TakesPinsOnThePad) {
+TEST_F(PinPrompter, TakesPinsOnThePad) {
     const struct {
         const char* name;
         std::vector<std::string> arguments;
@@ -105,7 +128,7 @@ TEST(PinPrompter, TakesPinsOnThePad) {
     }
 }
 
-TEST(PinPrompter, TakesWhatIsWrittenOnCards) {
+TEST_F(PinPrompter, TakesWhatIsWrittenOnCards) {
     const std::string longest = "-dat- &%$~^'\"\\ " + std::string(58, 'x');
     const auto type = [](const std::string& text) {
         return [text](Desktop& desktop) {
@@ -146,7 +169,7 @@ TEST(PinPrompter, TakesWhatIsWrittenOnCards) {
     }
 }
 
-TEST(PinPrompter, ShowsMessages) {
+TEST_F(PinPrompter, ShowsMessages) {
     const struct {
         const char* style;
         const char* keys;
@@ -166,80 +189,69 @@ TEST(PinPrompter, ShowsMessages) {
     for (const auto& arguments : silent) {
         Prompter prompter(arguments);
         prompter.SendTexts(kMessage);
-        Desktop::Get().WaitForWindow(kTitle);
-        Desktop::Get().Press("Return");
+        m_desktop.WaitForWindow(kTitle);
+        m_desktop.Press("Return");
         EXPECT_EQ(prompter.Join(), 0);
     }
 }
 
-TEST(PinPrompter, EndsWithItsLibrary) {
-    Desktop& desktop = Desktop::Get();
+TEST_F(PinPrompter, EndsWithItsLibrary) {
     for (const char* lastWord : {"", "finished"}) {
         Prompter prompter({"PACE_PIN1_0"});
         prompter.SendTexts(kEntry);
-        desktop.WaitForWindow(kTitle);
-        Connection(kControl).Send(std::string("client_ready") + lastWord);
+        m_desktop.WaitForWindow(kTitle);
+        Connection(kControl, prompter.Pid()).Send(std::string("client_ready") + lastWord);
         EXPECT_NE(prompter.Join(), 0);
     }
 }
 
-TEST(PinPrompter, EndsWhenToldAndLeavesThePathsFree) {
-    Desktop& desktop = Desktop::Get();
-    const auto waitFor = [](const char* path) {
-        while (access(path, F_OK) != 0)
-            usleep(10000);
-    };
-    for (const char* state : {"texts", "control", "answer"}) {
-        SCOPED_TRACE(state);
-        Prompter prompter({"PACE_PIN1_0"});
-        if (state == std::string("texts")) {
-            waitFor(kTexts);
+TEST_F(PinPrompter, EndsWhenToldAndLeavesNoPathBehind) {
+    for (const bool hasTexts : {false, true}) {
+        for (const bool hasLibrary : {false, true}) {
+            Prompter prompter({"PACE_PIN1_0"});
+            if (hasTexts)
+                prompter.SendTexts(kEntry);
+            const char* const path = hasTexts ? kControl : kTexts;
+            auto library = std::make_unique<Connection>(path, prompter.Pid());
+            if (hasLibrary)
+                library->Send("client_ready");
+            else
+                library.reset();
             prompter.Signal(SIGTERM);
-        } else {
-            prompter.SendTexts(kEntry);
-            desktop.WaitForWindow(kTitle);
-            waitFor(kControl);
-            if (state == std::string("answer")) {
-                const Connection library(kControl);
-                library.Send("client_ready");
-                prompter.Signal(SIGTERM);
-                EXPECT_EQ(library.ReceiveWord(), "");
-            }
-            prompter.Signal(SIGTERM);
+            EXPECT_NE(prompter.Join(), 0);
+            EXPECT_FALSE(IsLeftBehind(path)) << path;
         }
-        EXPECT_NE(prompter.Join(), 0);
-        EXPECT_NE(access(kTexts, F_OK), 0);
-        EXPECT_NE(access(kControl, F_OK), 0);
     }
 }
 
-TEST(PinPrompter, TellsNothingToOtherUsers) {
+TEST_F(PinPrompter, TellsNothingToOtherUsers) {
     if (geteuid() != 0)
         GTEST_SKIP() << "needs root to be several users";
-    const Secrets secrets = Ask({"PACE_PIN1_0"}, kEntry, "ppin", [](Desktop& desktop) {
-        while (chmod(kControl, 0666) != 0)
-            usleep(10000);
-        test::ChildProcess stranger(
-            [](const test::ChildProcess::Parent& parent) {
-                const Connection connection(kControl);
-                parent.Report('c');
-                try {
-                    connection.Send("client_ready");
-                } catch (const std::runtime_error&) {
-                    return 0; // turned away already
-                }
-                return connection.Receive(1).empty() ? 0 : 1;
-            },
-            12345);
-        EXPECT_EQ(stranger.Next(), 'c');
-        desktop.Press("1 2 3 4 Return");
-        EXPECT_EQ(stranger.Join(), 0);
-    });
-    EXPECT_EQ(secrets, Secrets{"1234"});
+    Prompter prompter({"PACE_PIN1_0"});
+    prompter.SendTexts(kEntry);
+    Connection(kControl, prompter.Pid()); // it is there
+    ASSERT_EQ(chmod(kControl, 0666), 0);
+    test::ChildProcess stranger(
+        [&prompter](const test::ChildProcess::Parent& parent) {
+            const Connection connection(kControl, prompter.Pid());
+            parent.Report('c');
+            try {
+                connection.Send("client_ready");
+            } catch (const std::runtime_error&) {
+                return 0; // turned away already
+            }
+            return connection.Receive(1).empty() ? 0 : 1;
+        },
+        12345);
+    EXPECT_EQ(stranger.Next(), 'c');
+    m_desktop.WaitForWindow(kTitle);
+    m_desktop.Press("1 2 3 4 Return");
+    EXPECT_EQ(stranger.Join(), 0);
+    EXPECT_EQ(prompter.Fetch("ppin"), Secrets{"1234"});
 }
 
 // The picture in the program's README.
-TEST(PinPrompter, LooksGood) {
+TEST_F(PinPrompter, LooksGood) {
     Ask({"SOFT_PIN_ENTRY", "7283461950", "4", "8", "30", "30"}, kPad, "pcan", [](Desktop& desktop) {
         desktop.Type("1234");
         desktop.SavePicture(PICTURES "/PinPad.png", kTitle);

@@ -13,13 +13,17 @@
 #include <stdexcept>
 #include <thread>
 
-Connection::Connection(const std::string& path) : m_socket(-1) {
+Connection::Connection(const std::string& path, pid_t server) : m_socket(-1) {
     sockaddr_un address = {};
     address.sun_family = AF_UNIX;
     path.copy(address.sun_path, sizeof address.sun_path - 1);
     for (int i = 0; i < 1000; ++i) {
         m_socket = socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0);
-        if (connect(m_socket, reinterpret_cast<sockaddr*>(&address), sizeof address) == 0)
+        ucred peer = {};
+        socklen_t length = sizeof peer;
+        if (connect(m_socket, reinterpret_cast<sockaddr*>(&address), sizeof address) == 0 &&
+            getsockopt(m_socket, SOL_SOCKET, SO_PEERCRED, &peer, &length) == 0 &&
+            peer.pid == server)
             return;
         close(m_socket);
         std::this_thread::sleep_for(std::chrono::milliseconds(20));
@@ -84,7 +88,7 @@ Prompter::~Prompter() {
 }
 
 void Prompter::SendTexts(const std::vector<std::u32string>& texts) const {
-    const Connection connection(kTexts);
+    const Connection connection(kTexts, m_pid);
     for (const std::u32string& text : texts) {
         std::string block = AsBytes(text);
         block.resize(1024, '\0');
@@ -107,8 +111,8 @@ std::string AsBytes(const std::u32string& text) {
     return {reinterpret_cast<const char*>(text.c_str()), (text.size() + 1) * sizeof(char32_t)};
 }
 
-std::vector<std::string> Fetch(const std::string& request) {
-    const Connection connection(kControl);
+std::vector<std::string> Prompter::Fetch(const std::string& request) const {
+    const Connection connection(kControl, m_pid);
     connection.Send("client_ready");
     std::vector<std::string> results;
     const std::string word = connection.ReceiveWord();

@@ -12,7 +12,8 @@ constexpr char kControl[] = "/tmp/echo_socket";
 // A connection that ends with the object. Everything it receives comes within seconds or is empty.
 class Connection {
 public:
-    explicit Connection(const std::string& path); // waits for the program to listen
+    // Waits for the process to listen; others may do so before.
+    Connection(const std::string& path, pid_t server);
     ~Connection();
     Connection(const Connection&) = delete;
     Connection& operator=(const Connection&) = delete;
@@ -34,7 +35,11 @@ public:
     Prompter(const Prompter&) = delete;
     Prompter& operator=(const Prompter&) = delete;
 
+    pid_t Pid() const { return m_pid; }
     void SendTexts(const std::vector<std::u32string>& texts) const;
+    // The whole exchange as a library has it: the secrets, or the word that came instead.
+    std::vector<std::string> Fetch(const std::string& request) const;
+
     void Signal(int signal) const;
     int Join(); // its exit status, or minus the signal that ended it
 
@@ -44,6 +49,3 @@ private:
 
 // A text as it travels, with its terminating zero.
 std::string AsBytes(const std::u32string& text);
-
-// The whole exchange as a library has it: the secrets, or the word that came instead.
-std::vector<std::string> Fetch(const std::string& request);

@@ -7,16 +7,26 @@
 #include <filesystem>
 #include <locale>
 #include <map>
-#include <regex>
 
 namespace {
 
 using Texts = std::map<std::string, std::string>; // English and translated
 
-std::vector<std::string> AllOf(const std::string& text, const std::regex& pattern) {
+// What stands between these two, wherever they are.
+std::vector<std::string> AllBetween(const std::string& text, const std::string& begin,
+                                    const std::string& end) {
     std::vector<std::string> found;
-    for (std::sregex_iterator i(text.begin(), text.end(), pattern), end; i != end; ++i)
-        found.push_back((*i)[i->size() - 1]);
+    for (std::size_t at = text.find(begin); at != std::string::npos; at = text.find(begin, at)) {
+        at += begin.size();
+        found.push_back(text.substr(at, text.find(end, at) - at));
+    }
+    return found;
+}
+
+std::string Conversions(const std::string& text) {
+    std::string found;
+    for (std::size_t at = text.find('%'); at != std::string::npos; at = text.find('%', at + 2))
+        found += text.substr(at, 2);
     return found;
 }
 
@@ -25,9 +35,8 @@ Texts ReadCatalogue(const std::string& file, const std::string& context = {}) {
     std::string text = test::ReadFile(file);
     if (!context.empty())
         text = text.substr(text.find("<name>" + context));
-    text = std::regex_replace(text, std::regex("&amp;"), "&");
-    const auto sources = AllOf(text, std::regex("<source>([^<]*)</source>"));
-    const auto translations = AllOf(text, std::regex("<translation>([^<]*)</translation>"));
+    const auto sources = AllBetween(text, "<source>", "</source>");
+    const auto translations = AllBetween(text, "<translation>", "</translation>");
     EXPECT_EQ(sources.size(), translations.size());
     Texts texts;
     for (std::size_t i = 0; i < sources.size() && i < translations.size(); ++i)
@@ -56,7 +65,7 @@ TEST(Translations, AreThoseOfTheUsersLanguage) {
         const test::ScopedEnv language("LANGUAGE", item.language);
         const test::ScopedEnv locale("LC_ALL", item.locale);
         Prompter prompter({"TRANSLATE"});
-        const Connection connection(kControl);
+        const Connection connection(kControl, prompter.Pid());
         const std::string ready("server_ready", 13);
         connection.Send(std::string("client_ready", 13));
         EXPECT_EQ(connection.Receive(26), ready + ready);
@@ -81,9 +90,8 @@ TEST(Translations, AreCompleteAndFitTheirPlaces) {
         if (file.path().extension() == ".cpp")
             code += test::ReadFile(file.path());
     }
-    const auto ownTexts = AllOf(code, std::regex("\\btr\\(\\s*\"([^\"]*)\""));
+    const auto ownTexts = AllBetween(code, "tr(\"", "\"");
     EXPECT_FALSE(ownTexts.empty());
-    const std::regex conversion("(%.)");
     for (const auto& file : std::filesystem::directory_iterator(SOURCES "/translations")) {
         SCOPED_TRACE(file.path());
         const Texts texts = ReadCatalogue(file.path());
@@ -91,7 +99,7 @@ TEST(Translations, AreCompleteAndFitTheirPlaces) {
             EXPECT_EQ(texts.count(text), 1u) << text;
         EXPECT_EQ(ReadCatalogue(file.path(), "QMessageBox").size(), 70u);
         for (const auto& [english, translated] : texts) {
-            EXPECT_EQ(AllOf(english, conversion), AllOf(translated, conversion)) << english;
+            EXPECT_EQ(Conversions(english), Conversions(translated)) << english;
             EXPECT_LE(Wide(translated).size(), 255u) << english;
             EXPECT_FALSE(translated.empty()) << english;
         }
