@@ -7,7 +7,7 @@
 #include <QString>
 
 #include <functional>
-#include <future>
+#include <memory>
 #include <string>
 #include <thread>
 #include <vector>

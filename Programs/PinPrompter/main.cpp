@@ -31,6 +31,7 @@ namespace prompter {
 namespace {
 
 using Arguments = std::vector<std::string>;
+using Texts = std::vector<QString>;
 
 void KeepSecretsInMemory() {
     const rlimit none = {0, 0};
@@ -94,7 +95,7 @@ PinLimits LimitsIn(const Arguments& arguments) {
             secondsAt(5)};
 }
 
-// Shows the window until the user has acted, and tells the library what `answer` makes of it.
+// Shows the window until the user has acted, and tells the library what `makeAnswer` makes of it.
 template <typename MakeAnswer>
 int Ask(Window& window, MakeAnswer makeAnswer) {
     bool isLost = false;
@@ -111,22 +112,22 @@ int Ask(Window& window, MakeAnswer makeAnswer) {
     return caller.Tell(answer) ? EXIT_SUCCESS : EXIT_FAILURE;
 }
 
-int ShowPinPad(const Arguments& arguments, const std::vector<QString>& texts) {
+int ShowPinPad(const Arguments& arguments, const Texts& texts, const char* request) {
     const std::string layout = arguments.size() > 1 ? arguments[1] : std::string();
     PinPad window(texts, DigitsOfKeys(layout), LimitsIn(arguments));
     return Ask(window, [&](int) {
-        return Answer{VC::kServerReady, VC::kCanRequest, {window.Field().Secret()}};
+        return Answer{VC::kServerReady, request, {window.Field().Secret()}};
     });
 }
 
-int ShowEntry(const Arguments& arguments, const std::vector<QString>& texts, const char* request) {
+int ShowEntry(const Arguments& arguments, const Texts& texts, const char* request) {
     EntryWindow window(request == std::string(VC::kMrzRequest) ? EntryWindow::MachineReadableZone
                                                                : EntryWindow::Secret,
                        texts, arguments[0].back() != '0');
     return Ask(window, [&](int) { return Answer{VC::kServerReady, request, window.Secrets()}; });
 }
 
-int ShowMessage(const Arguments& arguments, const std::vector<QString>& texts) {
+int ShowMessage(const Arguments& arguments, const Texts& texts, const char*) {
     const int style = NumberAt(arguments, 1, VC::InformationStyle);
     MessageBox window(texts, style);
     if (style == VC::InformationStyle || style == VC::WarningStyle) {
@@ -138,7 +139,7 @@ int ShowMessage(const Arguments& arguments, const std::vector<QString>& texts) {
     });
 }
 
-int ShowLabelledMessage(const Arguments& arguments, const std::vector<QString>& texts) {
+int ShowLabelledMessage(const Arguments& arguments, const Texts& texts, const char*) {
     const QString label = arguments.size() > 1 ? QString::fromStdString(arguments[1]) : QString();
     const auto colour = arguments.size() > 2 ? std::strtoul(arguments[2].c_str(), nullptr, 16) : 0;
     MessageBox(texts, label, QColor(static_cast<QRgb>(colour & 0xFFFFFF))).exec();
@@ -148,31 +149,20 @@ int ShowLabelledMessage(const Arguments& arguments, const std::vector<QString>& 
 struct Mode {
     const char* word;
     std::size_t texts;
-    const char* request; // of a window in which something is entered
+    int (*show)(const Arguments& arguments, const Texts& texts, const char* request);
+    const char* request; // for the secrets
 };
 constexpr Mode kModes[] = {
-    {VC::kSoftPinPad, VC::kEntryTexts, nullptr},
-    {VC::kCanEntry, VC::kEntryTexts, VC::kCanRequest},
-    {VC::kFirstPinEntry, VC::kEntryTexts, VC::kPinRequest},
-    {VC::kSecondPinEntry, VC::kEntryTexts, VC::kPinRequest},
-    {VC::kMrzEntry, VC::kEntryTexts, VC::kMrzRequest},
-    {VC::kCsdEntry, VC::kEntryTexts, VC::kCsdRequest},
-    {VC::kTransportEntry, VC::kEntryTexts, VC::kTransportRequest},
-    {VC::kMessageBox, VC::kMessageTexts, nullptr},
-    {VC::kLabelledBox, VC::kMessageTexts, nullptr},
+    {VC::kSoftPinPad, VC::kEntryTexts, ShowPinPad, VC::kCanRequest},
+    {VC::kCanEntry, VC::kEntryTexts, ShowEntry, VC::kCanRequest},
+    {VC::kFirstPinEntry, VC::kEntryTexts, ShowEntry, VC::kPinRequest},
+    {VC::kSecondPinEntry, VC::kEntryTexts, ShowEntry, VC::kPinRequest},
+    {VC::kMrzEntry, VC::kEntryTexts, ShowEntry, VC::kMrzRequest},
+    {VC::kCsdEntry, VC::kEntryTexts, ShowEntry, VC::kCsdRequest},
+    {VC::kTransportEntry, VC::kEntryTexts, ShowEntry, VC::kTransportRequest},
+    {VC::kMessageBox, VC::kMessageTexts, ShowMessage, nullptr},
+    {VC::kLabelledBox, VC::kMessageTexts, ShowLabelledMessage, nullptr},
 };
-
-int Show(const Mode& mode, const Arguments& arguments) {
-    const std::vector<QString> texts = ReceiveTexts(mode.texts);
-    if (texts.empty())
-        return EXIT_FAILURE;
-    if (mode.request)
-        return ShowEntry(arguments, texts, mode.request);
-    if (mode.word == VC::kSoftPinPad)
-        return ShowPinPad(arguments, texts);
-    return mode.word == VC::kMessageBox ? ShowMessage(arguments, texts)
-                                        : ShowLabelledMessage(arguments, texts);
-}
 
 int Run(const Arguments& arguments) {
     // Qt would take the library's arguments for its own.
@@ -194,7 +184,8 @@ int Run(const Arguments& arguments) {
         const QApplication application(count, names);
         LoadLanguage(translator);
         QCoreApplication::installTranslator(&translator);
-        return Show(mode, arguments);
+        const Texts texts = ReceiveTexts(mode.texts);
+        return texts.empty() ? EXIT_FAILURE : mode.show(arguments, texts, mode.request);
     }
     std::fputs("PinPrompter is started by the libraries that need its windows.\n", stderr);
     return EXIT_FAILURE;
