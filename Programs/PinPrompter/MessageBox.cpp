@@ -1,0 +1,73 @@
+#include "MessageBox.h"
+
+#include "DialogBridge/Protocol/PinProtocol.h"
+
+#include <QHBoxLayout>
+#include <QLabel>
+#include <QPushButton>
+#include <QStyle>
+
+namespace prompter {
+
+namespace {
+
+QStyle::StandardPixmap IconOf(int style) {
+    switch (style) {
+    case VC::InformationStyle:
+        return QStyle::SP_MessageBoxInformation;
+    case VC::QuestionStyle:
+        return QStyle::SP_MessageBoxQuestion;
+    default:
+        return QStyle::SP_MessageBoxWarning;
+    }
+}
+
+QLabel* NewBand(const QString& text, const QColor& colour) {
+    constexpr int kLightGrey = 140;
+    QLabel* band = NewText(text);
+    QPalette palette = band->palette();
+    palette.setColor(QPalette::Window, colour);
+    palette.setColor(QPalette::WindowText,
+                     qGray(colour.rgb()) > kLightGrey ? Qt::black : Qt::white);
+    band->setPalette(palette);
+    band->setAutoFillBackground(true);
+    band->setAlignment(Qt::AlignCenter);
+    band->setMargin(QFontMetrics(band->font()).height() / 2);
+    band->setFont(Enlarged(band->font(), 1.2));
+    return band;
+}
+
+} // namespace
+
+MessageBox::MessageBox(const std::vector<QString>& texts, int style) : Window(texts[0]) {
+    AddMessage(texts[1], IconOf(style));
+    const bool isOnlyOk =
+        style == VC::InformationStyle || style == VC::WarningStyle || style == VC::ConfirmStyle;
+    if (isOnlyOk || style == VC::QuestionStyle)
+        AddButton(tr("OK"), Confirmed)->setFocus();
+    else
+        AddButton(tr("Retry"), Retried)->setFocus();
+    if (!isOnlyOk)
+        AddButton(tr("Cancel"), Cancelled);
+}
+
+MessageBox::MessageBox(const std::vector<QString>& texts, const QString& label,
+                       const QColor& colour)
+    : Window(texts[0]) {
+    Content()->addWidget(NewBand(label, colour));
+    AddMessage(texts[1], QStyle::SP_MessageBoxInformation);
+    AddButton(tr("OK"), Confirmed)->setFocus();
+}
+
+void MessageBox::AddMessage(const QString& text, int icon) {
+    auto* row = new QHBoxLayout;
+    auto* picture = new QLabel;
+    const int size = style()->pixelMetric(QStyle::PM_MessageBoxIconSize);
+    picture->setPixmap(
+        style()->standardIcon(static_cast<QStyle::StandardPixmap>(icon)).pixmap(size));
+    row->addWidget(picture, 0, Qt::AlignTop);
+    row->addWidget(NewText(text), 1);
+    Content()->addLayout(row);
+}
+
+} // namespace prompter

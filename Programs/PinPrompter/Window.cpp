@@ -1,0 +1,124 @@
+#include "Window.h"
+
+#include <QAccessible>
+#include <QDialogButtonBox>
+#include <QFontInfo>
+#include <QLabel>
+#include <QPushButton>
+#include <QStyle>
+#include <QVBoxLayout>
+
+#include <algorithm>
+
+namespace prompter {
+
+namespace {
+
+constexpr int kUsualWidth = 50; // of a text, in characters
+constexpr int kLongestWord = 40;
+
+// Lines break only between words, and a word may be longer than the screen is wide.
+QString Breakable(const QString& text) {
+    QString result;
+    int word = 0;
+    for (const QChar character : text) {
+        word = character.isSpace() ? 0 : word + 1;
+        result += character;
+        if (word % kLongestWord == kLongestWord - 1 && !character.isHighSurrogate())
+            result += QChar(0x200B);
+    }
+    return result;
+}
+
+} // namespace
+
+Window::Window(const QString& title)
+    : m_content(new QVBoxLayout), m_footer(new QHBoxLayout), m_buttons(new QDialogButtonBox) {
+    setWindowTitle(title);
+    setWindowFlags(Qt::Dialog | Qt::WindowTitleHint | Qt::WindowCloseButtonHint |
+                   Qt::WindowStaysOnTopHint);
+    auto* layout = new QVBoxLayout(this);
+    layout->setSizeConstraint(QLayout::SetFixedSize);
+    const int margin = fontMetrics().height();
+    layout->setContentsMargins(margin, margin, margin, margin);
+    layout->setSpacing(margin);
+    layout->addLayout(m_content);
+    layout->addLayout(m_footer);
+    m_content->setSpacing(margin / 2);
+    m_footer->addWidget(m_buttons);
+}
+
+QPushButton* Window::AddButton(const QString& caption, Result result) {
+    auto* button = m_buttons->addButton(AsCaption(caption), result == Cancelled
+                                                                ? QDialogButtonBox::RejectRole
+                                                                : QDialogButtonBox::AcceptRole);
+    connect(button, &QPushButton::clicked, this, [this, result] {
+        if (result == Confirmed)
+            Confirm();
+        else
+            done(result);
+    });
+    button->setDefault(result != Cancelled);
+    return button;
+}
+
+void Window::AddBesideButtons(QWidget* widget) {
+    m_footer->insertWidget(0, widget);
+}
+
+// It keeps its room while it is empty: no button moves away from under the mouse.
+void Window::AddComplaintLine() {
+    m_complaintLine = new QWidget;
+    m_complaint = new QLabel;
+    auto* icon = new QLabel;
+    const int size = fontMetrics().height();
+    icon->setPixmap(style()->standardIcon(QStyle::SP_MessageBoxWarning).pixmap(size));
+    auto* line = new QHBoxLayout(m_complaintLine);
+    line->setContentsMargins(0, 0, 0, 0);
+    line->addWidget(icon);
+    line->addWidget(m_complaint, 1);
+    QSizePolicy policy = m_complaintLine->sizePolicy();
+    policy.setRetainSizeWhenHidden(true);
+    m_complaintLine->setSizePolicy(policy);
+    m_complaintLine->hide();
+    m_content->addWidget(m_complaintLine);
+}
+
+void Window::Complain(const QString& text, QWidget* field) {
+    m_complaint->setText(text);
+    m_complaintLine->show();
+    QAccessibleEvent alert(m_complaint, QAccessible::Alert);
+    QAccessible::updateAccessibility(&alert);
+    field->setFocus();
+}
+
+void Window::ForgetComplaint() {
+    m_complaintLine->hide();
+}
+
+void Window::showEvent(QShowEvent* event) {
+    QDialog::showEvent(event);
+    raise();
+    activateWindow();
+}
+
+QLabel* NewText(const QString& text) {
+    auto* label = new QLabel(Breakable(text));
+    label->setTextFormat(Qt::PlainText);
+    label->setWordWrap(true);
+    const QFontMetrics metrics = label->fontMetrics();
+    label->setMinimumWidth(
+        std::min(metrics.size(0, label->text()).width(), metrics.averageCharWidth() * kUsualWidth));
+    return label;
+}
+
+QString AsCaption(QString text) {
+    return text.replace('&', QLatin1String("&&"));
+}
+
+QFont Enlarged(QFont font, double factor) {
+    font.setPointSizeF(QFontInfo(font).pointSizeF() * factor);
+    return font;
+}
+
+} // namespace prompter

@@ -1,0 +1,54 @@
+// What all windows of the program have in common: they come to the front with the focus, show texts
+// as they are, and end with a button.
+#pragma once
+
+#include <QDialog>
+
+class QDialogButtonBox;
+class QHBoxLayout;
+class QLabel;
+class QPushButton;
+class QVBoxLayout;
+
+namespace prompter {
+
+class Window : public QDialog {
+public:
+    // What exec() returns.
+    enum Result { Cancelled = Rejected, Confirmed = Accepted, Retried };
+
+protected:
+    explicit Window(const QString& title);
+
+    QVBoxLayout* Content() const { return m_content; }
+    QPushButton* AddButton(const QString& caption, Result result);
+
+    void AddBesideButtons(QWidget* widget);
+
+    // A place in the content for what is wrong with the entry. Saying so leads back to the field.
+    void AddComplaintLine();
+    void Complain(const QString& text, QWidget* field);
+    void ForgetComplaint();
+
+    // Called by the button for Confirmed; the window stays open until done() is called.
+    virtual void Confirm() { done(Confirmed); }
+
+    void showEvent(QShowEvent* event) override;
+
+private:
+    QVBoxLayout* m_content;
+    QHBoxLayout* m_footer;
+    QDialogButtonBox* m_buttons;
+    QWidget* m_complaintLine = nullptr;
+    QLabel* m_complaint = nullptr;
+};
+
+// A text of the library, over several lines where it is long.
+QLabel* NewText(const QString& text);
+
+// For a button: "&" marks no key.
+QString AsCaption(QString text);
+
+QFont Enlarged(QFont font, double factor);
+
+} // namespace prompter
