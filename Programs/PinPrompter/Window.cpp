@@ -19,10 +19,10 @@ namespace {
 
 constexpr int kUsualWidth = 50; // of a text, in characters
 constexpr int kLongestWord = 40;
-constexpr int kNarrowest = 40; // window; most complaints fit
-constexpr int kWidest = 70;    // for the sake of a title
-constexpr int kTitleButtons = 12;
-constexpr QSize kFrame(10, 40);
+constexpr int kNarrowest = 40;    // window; most complaints fit
+constexpr int kWidest = 70;       // for the sake of a title
+constexpr int kTitleButtons = 12; // and the icon, beside a title
+constexpr QSize kFrame(10, 40);   // about as large as window managers make it
 
 // Lines break only between words, and a word may be longer than the screen is wide.
 QString Breakable(const QString& text) {
