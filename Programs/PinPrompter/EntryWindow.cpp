@@ -58,12 +58,11 @@ crypto::SecretVector SecretOf(const QLineEdit* field) {
 
 EntryWindow::EntryWindow(Kind kind, const std::vector<QString>& texts, bool hasKeyboard)
     : Window(texts[0]) {
-    QLabel* message = NewText(texts[1]);
-    Content()->addWidget(message);
+    Content()->addWidget(NewText(texts[1]));
     if (kind == MachineReadableZone)
         AddLines();
     else
-        AddSecretField(message);
+        AddSecretField(texts[1]);
     AddComplaintLine();
     if (hasKeyboard)
         Content()->addWidget(new Keyboard(
@@ -95,9 +94,9 @@ void EntryWindow::Confirm() {
              *gap);
 }
 
-void EntryWindow::AddSecretField(QWidget* label) {
+void EntryWindow::AddSecretField(const QString& name) {
     auto* field = new SecretField(SecretField::Printable, VC::kLongestSecret);
-    static_cast<QLabel*>(label)->setBuddy(field);
+    field->setAccessibleName(name);
     Content()->addWidget(field);
     m_fields.push_back(field);
 }

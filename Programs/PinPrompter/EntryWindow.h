@@ -29,7 +29,7 @@ protected:
     void Confirm() override;
 
 private:
-    void AddSecretField(QWidget* label);
+    void AddSecretField(const QString& name);
     void AddLines();
 
     std::vector<QLineEdit*> m_fields;

@@ -7,6 +7,8 @@
 #include <QPushButton>
 #include <QStyle>
 
+#include <cmath>
+
 namespace prompter {
 
 namespace {
@@ -22,13 +24,20 @@ QStyle::StandardPixmap IconOf(int style) {
     }
 }
 
+// As the eye sees it, not as the numbers say: green is far brighter than blue.
+double Brightness(const QColor& colour) {
+    const auto light = [](double part) { return std::pow(part, 2.2); };
+    return 0.21 * light(colour.redF()) + 0.72 * light(colour.greenF()) +
+           0.07 * light(colour.blueF());
+}
+
 QLabel* NewBand(const QString& text, const QColor& colour) {
-    constexpr int kLightGrey = 140;
+    constexpr double kAsFarFromBlackAsFromWhite = 0.18;
     QLabel* band = NewText(text);
     QPalette palette = band->palette();
     palette.setColor(QPalette::Window, colour);
     palette.setColor(QPalette::WindowText,
-                     qGray(colour.rgb()) > kLightGrey ? Qt::black : Qt::white);
+                     Brightness(colour) > kAsFarFromBlackAsFromWhite ? Qt::black : Qt::white);
     band->setPalette(palette);
     band->setAutoFillBackground(true);
     band->setAlignment(Qt::AlignCenter);

@@ -18,6 +18,7 @@ namespace prompter {
 namespace {
 
 constexpr int kColumns = 3;
+constexpr int kLastSeconds = 10;
 
 } // namespace
 
@@ -41,12 +42,11 @@ PinPad::PinPad(const std::vector<QString>& texts, const std::array<int, 10>& dig
     : Window(texts[0]), m_limits(limits),
       m_field(new SecretField(SecretField::Digits, limits.longest)), m_time(new QLabel),
       m_secondsLeft(limits.secondsToStart) {
-    QLabel* caption = NewText(texts[2]);
-    caption->setBuddy(m_field);
+    m_field->setAccessibleName(texts[2]);
     m_field->setFont(Enlarged(font(), 1.5));
     m_field->setAlignment(Qt::AlignCenter);
     Content()->addWidget(NewText(texts[1]));
-    Content()->addWidget(caption);
+    Content()->addWidget(NewText(texts[2]));
     Content()->addWidget(m_field);
     Content()->addLayout(NewKeys(digits));
     AddComplaintLine();
@@ -57,6 +57,9 @@ PinPad::PinPad(const std::vector<QString>& texts, const std::array<int, 10>& dig
     connect(m_field, &QLineEdit::textChanged, this, [this] { OnChange(); });
     connect(&m_clock, &QTimer::timeout, this, [this] { CountDown(); });
     m_clock.start(1000);
+    m_time->setMargin(fontMetrics().height() / 4);
+    m_time->setText(TimeLeft(std::max(limits.secondsToStart, limits.secondsToFinish)));
+    m_time->setMinimumWidth(m_time->sizeHint().width()); // or the buttons would move
     ShowTime();
 }
 
@@ -117,7 +120,17 @@ void PinPad::CountDown() {
 }
 
 void PinPad::ShowTime() {
-    m_time->setText(tr("Time left: %1 s").arg(m_secondsLeft));
+    const bool isShort = m_secondsLeft <= kLastSeconds;
+    m_time->setText(TimeLeft(m_secondsLeft));
+    m_time->setAutoFillBackground(isShort);
+    m_time->setBackgroundRole(isShort ? QPalette::Highlight : QPalette::NoRole);
+    m_time->setForegroundRole(isShort ? QPalette::HighlightedText : QPalette::NoRole);
+    if (m_secondsLeft == kLastSeconds)
+        Announce(m_time);
+}
+
+QString PinPad::TimeLeft(int seconds) {
+    return tr("Time left: %1 s").arg(seconds);
 }
 
 } // namespace prompter

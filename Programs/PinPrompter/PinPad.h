@@ -45,6 +45,7 @@ private:
     void OnChange();
     void CountDown();
     void ShowTime();
+    static QString TimeLeft(int seconds);
 
     PinLimits m_limits;
     SecretField* m_field;

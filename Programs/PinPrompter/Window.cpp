@@ -1,10 +1,13 @@
 #include "Window.h"
 
 #include <QAccessible>
+#include <QCursor>
 #include <QDialogButtonBox>
 #include <QFontInfo>
+#include <QGuiApplication>
 #include <QLabel>
 #include <QPushButton>
+#include <QScreen>
 #include <QStyle>
 #include <QVBoxLayout>
 
@@ -16,6 +19,10 @@ namespace {
 
 constexpr int kUsualWidth = 50; // of a text, in characters
 constexpr int kLongestWord = 40;
+constexpr int kNarrowest = 40;    // window; most complaints fit
+constexpr int kWidest = 70;       // for the sake of a title
+constexpr int kTitleButtons = 12; // and the icon, beside a title
+constexpr QSize kFrame(10, 40);   // about as large as window managers make it
 
 // Lines break only between words, and a word may be longer than the screen is wide.
 QString Breakable(const QString& text) {
@@ -45,7 +52,18 @@ Window::Window(const QString& title)
     layout->addLayout(m_content);
     layout->addLayout(m_footer);
     m_content->setSpacing(margin / 2);
+    const int character = fontMetrics().averageCharWidth();
+    m_content->addStrut(qBound(character * kNarrowest,
+                               fontMetrics().horizontalAdvance(title) + character * kTitleButtons,
+                               character * kWidest));
     m_footer->addWidget(m_buttons);
+}
+
+bool Window::FitsOnScreen() const {
+    const QScreen* withMouse = QGuiApplication::screenAt(QCursor::pos());
+    const QSize room = (withMouse ? withMouse : screen())->availableSize() - kFrame;
+    const QSize size = layout()->totalSizeHint();
+    return size.width() <= room.width() && size.height() <= room.height();
 }
 
 QPushButton* Window::AddButton(const QString& caption, Result result) {
@@ -87,8 +105,7 @@ void Window::AddComplaintLine() {
 void Window::Complain(const QString& text, QWidget* field) {
     m_complaint->setText(text);
     m_complaintLine->show();
-    QAccessibleEvent alert(m_complaint, QAccessible::Alert);
-    QAccessible::updateAccessibility(&alert);
+    Announce(m_complaint);
     field->setFocus();
 }
 
@@ -110,6 +127,11 @@ QLabel* NewText(const QString& text) {
     label->setMinimumWidth(
         std::min(metrics.size(0, label->text()).width(), metrics.averageCharWidth() * kUsualWidth));
     return label;
+}
+
+void Announce(QLabel* text) {
+    QAccessibleEvent alert(text, QAccessible::Alert);
+    QAccessible::updateAccessibility(&alert);
 }
 
 QString AsCaption(QString text) {

@@ -17,6 +17,8 @@ public:
     // What exec() returns.
     enum Result { Cancelled = Rejected, Confirmed = Accepted, Retried };
 
+    bool FitsOnScreen() const;
+
 protected:
     explicit Window(const QString& title);
 
@@ -45,6 +47,9 @@ private:
 
 // A text of the library, over several lines where it is long.
 QLabel* NewText(const QString& text);
+
+// For those who don't see that a text has appeared or matters more now.
+void Announce(QLabel* text);
 
 // For a button: "&" marks no key.
 QString AsCaption(QString text);

@@ -95,6 +95,19 @@ PinLimits LimitsIn(const Arguments& arguments) {
             secondsAt(5)};
 }
 
+// A user of large letters may have a small screen, and needs the buttons too.
+template <typename Kind, typename... Parts>
+std::unique_ptr<Kind> NewWindow(const Parts&... parts) {
+    constexpr double kSmallestFont = 6;
+    for (;;) {
+        auto window = std::make_unique<Kind>(parts...);
+        const QFont font = QApplication::font();
+        if (window->FitsOnScreen() || QFontInfo(font).pointSizeF() <= kSmallestFont)
+            return window;
+        QApplication::setFont(Enlarged(font, 0.9));
+    }
+}
+
 // Shows the window until the user has acted, and tells the library what `makeAnswer` makes of it.
 template <typename MakeAnswer>
 int Ask(Window& window, MakeAnswer makeAnswer) {
@@ -114,27 +127,27 @@ int Ask(Window& window, MakeAnswer makeAnswer) {
 
 int ShowPinPad(const Arguments& arguments, const Texts& texts, const char* request) {
     const std::string layout = arguments.size() > 1 ? arguments[1] : std::string();
-    PinPad window(texts, DigitsOfKeys(layout), LimitsIn(arguments));
-    return Ask(window, [&](int) {
-        return Answer{VC::kServerReady, request, {window.Field().Secret()}};
+    const auto window = NewWindow<PinPad>(texts, DigitsOfKeys(layout), LimitsIn(arguments));
+    return Ask(*window, [&](int) {
+        return Answer{VC::kServerReady, request, {window->Field().Secret()}};
     });
 }
 
 int ShowEntry(const Arguments& arguments, const Texts& texts, const char* request) {
-    EntryWindow window(request == std::string(VC::kMrzRequest) ? EntryWindow::MachineReadableZone
-                                                               : EntryWindow::Secret,
-                       texts, arguments[0].back() != '0');
-    return Ask(window, [&](int) { return Answer{VC::kServerReady, request, window.Secrets()}; });
+    const auto kind = request == std::string(VC::kMrzRequest) ? EntryWindow::MachineReadableZone
+                                                              : EntryWindow::Secret;
+    const auto window = NewWindow<EntryWindow>(kind, texts, arguments[0].back() != '0');
+    return Ask(*window, [&](int) { return Answer{VC::kServerReady, request, window->Secrets()}; });
 }
 
 int ShowMessage(const Arguments& arguments, const Texts& texts, const char*) {
     const int style = NumberAt(arguments, 1, VC::InformationStyle);
-    MessageBox window(texts, style);
+    const auto window = NewWindow<MessageBox>(texts, style);
     if (style == VC::InformationStyle || style == VC::WarningStyle) {
-        window.exec();
+        window->exec();
         return EXIT_SUCCESS;
     }
-    return Ask(window, [](int result) {
+    return Ask(*window, [](int result) {
         return Answer{result == Window::Retried ? VC::kRetryPressed : VC::kOkPressed, {}, {}};
     });
 }
@@ -142,7 +155,7 @@ int ShowMessage(const Arguments& arguments, const Texts& texts, const char*) {
 int ShowLabelledMessage(const Arguments& arguments, const Texts& texts, const char*) {
     const QString label = arguments.size() > 1 ? QString::fromStdString(arguments[1]) : QString();
     const auto colour = arguments.size() > 2 ? std::strtoul(arguments[2].c_str(), nullptr, 16) : 0;
-    MessageBox(texts, label, QColor(static_cast<QRgb>(colour & 0xFFFFFF))).exec();
+    NewWindow<MessageBox>(texts, label, QColor(static_cast<QRgb>(colour & 0xFFFFFF)))->exec();
     return EXIT_SUCCESS;
 }
 

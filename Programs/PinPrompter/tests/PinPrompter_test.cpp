@@ -128,6 +128,16 @@ TEST_F(PinPrompter, TakesPinsOnThePad) {
     }
 }
 
+TEST_F(PinPrompter, HasItsButtonsOnTheScreenWithLargeLetters) {
+    const test::ScopedEnv letters("QT_FONT_DPI", "240");
+    const Actions actions = [](Desktop& desktop) {
+        desktop.Press("1 2 3 4");
+        ClickOk(desktop);
+    };
+    EXPECT_EQ(Ask({"SOFT_PIN_ENTRY", " ", "4", "8", "10", "10"}, kPad, "pcan", actions),
+              Secrets{"1234"});
+}
+
 TEST_F(PinPrompter, TakesWhatIsWrittenOnCards) {
     const std::string longest = "-dat- &%$~^'\"\\ " + std::string(58, 'x');
     const auto type = [](const std::string& text) {
