@@ -114,6 +114,7 @@ TEST(PinDialog, AnswersCancelledAndWritesNothingWithoutAProperReply) {
         kEntryUntilRequest + first + "secret ppin-1234\nfinish\n",
         kEntryUntilRequest + first + "secret ppin-\nfinish\n",
         kEntryUntilRequest + first + "garbage 79\n",
+        kEntryUntilRequest + first + "garbage 79\nsleep 60000\n",
     };
     test::ScriptedPrompter prompter;
     for (const std::string& script : cases) {
