@@ -5,6 +5,7 @@
 #include "DialogBridge/Process/ChildProgram.h"
 #include "DialogBridge/Protocol/SecureSocket.h"
 
+#include <pthread.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -16,6 +17,7 @@
 #include <exception>
 #include <memory>
 #include <mutex>
+#include <new>
 #include <string>
 #include <thread>
 #include <utility>
@@ -183,6 +185,12 @@ using SharedProxy = std::shared_ptr<BioDlgProxy>;
 std::mutex g_opening;
 std::mutex g_lock;
 SharedProxy* sBioDialogProxy = nullptr; // an object would be destroyed at exit, under its thread
+
+// The locks of a forked process may belong to threads that it doesn't have.
+[[maybe_unused]] const int g_forkHandler = pthread_atfork(nullptr, nullptr, [] {
+    new (&g_opening) std::mutex;
+    new (&g_lock) std::mutex;
+});
 
 // A forked process has its parent's dialog in memory, but not its thread.
 bool HasDialog(int handle) {

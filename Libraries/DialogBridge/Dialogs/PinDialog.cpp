@@ -13,6 +13,7 @@ namespace VC {
 namespace {
 
 constexpr std::size_t kLongestLayout = 63;
+constexpr std::chrono::seconds kTimeToAnswer(5); // once the window has gone
 
 struct Kind {
     int id;
@@ -33,11 +34,11 @@ bool StartsWith(std::string_view text, std::string_view start) {
     return text.substr(0, start.size()) == start;
 }
 
-// False when the connection has ended, or for anything but an enciphered text.
+// False when the connection has ended or nothing comes, or for anything but an enciphered text.
 bool Request(const Descriptor& socket, const std::string& request, crypto::SecretVector& reply) {
     crypto::SecretBytes<kSecretBlockSize> block;
     if (!Send(socket, request.data(), kRequestSize) ||
-        !Receive(socket, block.bytes, sizeof block.bytes))
+        !Receive(socket, block.bytes, sizeof block.bytes, kTimeToAnswer))
         return false;
     reply = DecryptFromChannel(kFirstChainingValue, block.bytes, sizeof block.bytes);
     const auto end = std::find(reply.begin(), reply.end(), 0);

@@ -4,6 +4,8 @@
 #include "Platform/config_file.h"
 
 #include <pthread.h>
+#include <sys/stat.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <array>
@@ -43,7 +45,15 @@ Screen& g_screen = g_undestroyed.screen;
 [[maybe_unused]] const int g_forkHandler =
     pthread_atfork(nullptr, nullptr, [] { new (&g_undestroyed) Undestroyed; });
 
-DialogResult ResultOf(int error) {
+// An error doesn't always tell: what is there may be no socket, or have a full queue.
+bool IsTakenByOthers(const char* path) {
+    struct stat file = {};
+    return lstat(path, &file) == 0 && file.st_uid != geteuid();
+}
+
+DialogResult ResultOf(int error, const char* path) {
+    if (IsTakenByOthers(path))
+        return DialogResult::Failed;
     switch (error) {
     case EACCES:
     case EPERM:
@@ -133,7 +143,7 @@ DialogResult PrompterWindow::Connect(const char* path, Descriptor& connection) {
     connection = ConnectToProgram(g_screen.program, m_pid, path, kTimeToStart);
     if (connection)
         return DialogResult::Done;
-    const DialogResult result = ResultOf(errno);
+    const DialogResult result = ResultOf(errno, path);
     g_screen.program.Stop();
     return IsCancelled() ? DialogResult::Cancelled : result;
 }

@@ -147,6 +147,7 @@ public:
         const std::lock_guard<std::mutex> hold(m_writerLock);
         const crypto::SecretVector frame = m_encryptor.Encrypt(type, data, length);
         const auto size = static_cast<std::uint32_t>(frame.size());
+        const NoSignals whileSending; // each would start the time for the peer anew
         if (size == 0 || !Send(m_socket, &size, sizeof size) ||
             !Send(m_socket, frame.data(), frame.size()))
             shutdown(m_socket.Get(), SHUT_RDWR); // half a message may be out; the reader ends

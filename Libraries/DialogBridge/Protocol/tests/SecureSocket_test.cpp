@@ -3,8 +3,10 @@
 #include "support/BioPeer.h"
 
 #include <gtest/gtest.h>
+#include <sys/time.h>
 
 #include <condition_variable>
+#include <csignal>
 #include <functional>
 #include <future>
 #include <mutex>
@@ -138,8 +140,15 @@ TEST_F(SecureSocket, EndsAtLengthsThatNoFrameHas) {
 }
 
 TEST_F(SecureSocket, GivesUpOnAPeerThatHangs) {
+    // A host whose timer ticks all the time.
+    const auto before = std::signal(SIGALRM, [](int) {});
+    const itimerval ticks = {{0, 100000}, {0, 100000}};
+    setitimer(ITIMER_REAL, &ticks, nullptr);
     for (int i = 0; i < 5000; ++i)
         Write(*m_client, 1, std::string(1035, 'x'));
+    const itimerval none = {};
+    setitimer(ITIMER_REAL, &none, nullptr);
+    std::signal(SIGALRM, before);
     int received = 0;
     while (!m_peer.Receive().empty())
         ++received;

@@ -207,6 +207,20 @@ TEST_F(BioDialog, CanBeClosedByItsCallbackButNotByAForkedProcess) {
     EXPECT_EQ(BioDlgUpdate(kOpen, &data), 0);
 }
 
+TEST_F(BioDialog, OpensInAProcessForkedWhileItOpens) {
+    const test::ScopedEnv answers("BIO_ANSWERS", "late");
+    Caller caller;
+    auto isOpen = std::async(std::launch::async, [&] { return caller.PopUp(); });
+    std::this_thread::sleep_for(200ms);
+    test::ChildProcess forked([](const test::ChildProcess::Parent&) {
+        Caller own;
+        return own.PopUp() ? BioDlgClose(own.handle, 4) : 0;
+    });
+    EXPECT_EQ(forked.Join(), 1);
+    EXPECT_TRUE(isOpen.get());
+    EXPECT_EQ(BioDlgClose(caller.handle, 4), 1);
+}
+
 TEST_F(BioDialog, FailsAtOnceWithoutTheProgram) {
     const auto start = std::chrono::steady_clock::now();
     {

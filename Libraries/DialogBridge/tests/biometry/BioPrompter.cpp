@@ -2,6 +2,8 @@
 // names, and after the first message says what BIO_ANSWERS holds, "type:text" between blanks.
 #include "BioPeer.h"
 
+#include <unistd.h>
+
 #include <cstdlib>
 #include <fstream>
 #include <sstream>
@@ -24,12 +26,14 @@ int main(int argc, char** argv) {
     }
     if (Setting("BIO_ANSWERS") == "none")
         return 1;
+    if (Setting("BIO_ANSWERS") == "late")
+        sleep(1);
     test::BioPeer library;
     if (!library.Listen(argv[1]) || !library.Accept())
         return 1;
     log << library.Receive() << std::flush;
     std::istringstream answers(Setting("BIO_ANSWERS"));
-    for (std::string answer; answers >> answer;) {
+    for (std::string answer; answers >> answer && answer != "late";) {
         if (answer == "hang")
             pause();
         library.Send(static_cast<char>(answer[0] - '0'), answer.substr(2));

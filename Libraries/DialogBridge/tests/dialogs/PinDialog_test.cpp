@@ -114,6 +114,7 @@ TEST(PinDialog, AnswersCancelledAndWritesNothingWithoutAProperReply) {
         kEntryUntilRequest + first + "secret ppin-1234\nfinish\n",
         kEntryUntilRequest + first + "secret ppin-\nfinish\n",
         kEntryUntilRequest + first + "garbage 79\n",
+        kEntryUntilRequest + first + "garbage 79\nsleep 60000\n",
     };
     test::ScriptedPrompter prompter;
     for (const std::string& script : cases) {
@@ -185,23 +186,26 @@ TEST(PinDialog, TellsWhyNoWindowCame) {
 TEST(PinDialog, FailsWhileAnotherUserHasThePath) {
     if (geteuid() != 0)
         GTEST_SKIP() << "needs two users";
-    unlink("/tmp/echo_socket");
-    test::ChildProcess other(
-        [](const test::ChildProcess::Parent& parent) {
-            const int server = socket(AF_UNIX, SOCK_STREAM, 0);
-            sockaddr_un address = {AF_UNIX, "/tmp/echo_socket"};
-            if (bind(server, reinterpret_cast<sockaddr*>(&address), sizeof address) != 0 ||
-                listen(server, 100) != 0)
-                return 1;
-            parent.Report('r');
-            parent.Wait();
-            return 0;
-        },
-        65534);
-    ASSERT_EQ(other.Next(), 'r');
-    test::ScriptedPrompter prompter;
-    prompter.Play("texts 4\nsleep 300\n"); // the program gives up first
-    Outputs out;
-    EXPECT_EQ(PopUp(8133, out), -1);
-    unlink("/tmp/echo_socket");
+    for (const int queue : {100, 0}) { // the short one is full soon
+        SCOPED_TRACE(queue);
+        unlink("/tmp/echo_socket");
+        test::ChildProcess other(
+            [queue](const test::ChildProcess::Parent& parent) {
+                const int server = socket(AF_UNIX, SOCK_STREAM, 0);
+                sockaddr_un address = {AF_UNIX, "/tmp/echo_socket"};
+                if (bind(server, reinterpret_cast<sockaddr*>(&address), sizeof address) != 0 ||
+                    listen(server, queue) != 0)
+                    return 1;
+                parent.Report('r');
+                parent.Wait();
+                return 0;
+            },
+            65534);
+        ASSERT_EQ(other.Next(), 'r');
+        test::ScriptedPrompter prompter;
+        prompter.Play("texts 4\nsleep 300\n"); // the program gives up first
+        Outputs out;
+        EXPECT_EQ(PopUp(8133, out), -1);
+        unlink("/tmp/echo_socket");
+    }
 }
