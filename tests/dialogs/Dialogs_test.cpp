@@ -3,7 +3,6 @@
 #include "Host.h"
 
 #include <linux/sched.h>
-#include <sys/stat.h>
 #include <sys/syscall.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -196,12 +195,15 @@ TEST_F(Dialogs, LeaveOthersAloneThatGetTheNumberOfTheirProgram) {
 }
 
 TEST_F(Dialogs, OfSeveralProgramsAndUsersGetTheirOwnPins) {
-    chmod(m_settings.Path().c_str(), 0755);
     const struct {
         std::string title;
         std::string pin;
         uid_t user;
     } hosts[] = {{"first", "1111", 0}, {"second", "2222", 0}, {"third", "3333", 12345}};
+    // The others are forked while this process has a dialog itself.
+    Buffers own;
+    std::future<int> answer = std::async(std::launch::async, [&] { return AskForPin(own); });
+    m_desktop.WaitForWindow(kTitle);
     std::vector<std::unique_ptr<test::ChildProcess>> processes;
     for (const auto& host : hosts) {
         if (host.user != 0 && geteuid() != 0)
@@ -222,6 +224,10 @@ TEST_F(Dialogs, OfSeveralProgramsAndUsersGetTheirOwnPins) {
         m_desktop.Press("Return");
         EXPECT_EQ(processes[i]->Join(), 0) << hosts[i].title;
     }
+    m_desktop.Focus(kTitle);
+    m_desktop.Press("4 Return");
+    EXPECT_EQ(answer.get(), 0);
+    EXPECT_STREQ(own.texts[0], "4");
 }
 
 TEST_F(Dialogs, GoWithAProgramThatIsKilled) {

@@ -5,7 +5,9 @@
 #include "DialogBridge/Dialogs/DialogFunctions.h"
 
 #include <gtest/gtest.h>
+#include <sys/stat.h>
 
+#include <filesystem>
 #include <future>
 
 constexpr char kTitle[] = "Vellum Client";
@@ -18,7 +20,13 @@ struct Buffers {
 
 class Host : public testing::Test {
 protected:
-    Host() { test::WriteFile(m_settings / "libconf", "usr: " PROGRAMS "\n"); }
+    // Other users may be hosts, too, and can't go to every place where the program was built.
+    Host() {
+        test::WriteFile(m_settings / "libconf", "usr: " + m_settings.Path() + "\n");
+        std::filesystem::create_directory(m_settings / "bin");
+        std::filesystem::copy(PROMPTER, m_settings / "bin/PinPrompter");
+        chmod(m_settings.Path().c_str(), 0755);
+    }
 
     // The result of a call that shows a window, in which the user presses these keys.
     template <typename Call>
