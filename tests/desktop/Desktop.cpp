@@ -137,6 +137,11 @@ void Desktop::WaitForNoWindow(const std::string& title) {
     WaitUntil([&] { return FindWindow(title).empty(); }, "still there: " + title);
 }
 
+void Desktop::Focus(const std::string& title) {
+    const std::string window = ShownWindow(title);
+    Xdotool("windowraise " + window + " windowfocus --sync " + window);
+}
+
 void Desktop::Type(const std::string& text) {
     Xdotool("type --delay 5 -- " + Quoted(text));
 }

@@ -19,6 +19,7 @@ public:
     // A shown window with exactly this title, and with the focus.
     void WaitForWindow(const std::string& title);
     void WaitForNoWindow(const std::string& title);
+    void Focus(const std::string& title); // also brings it to the front
 
     // Characters go to the window that has the focus; keys have the names of X, such as "Return",
     // "shift+Tab" or "BackSpace", with blanks between them.

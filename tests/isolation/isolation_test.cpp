@@ -10,6 +10,53 @@
 
 namespace {
 
+// What token modules export for programs that look for it.
+constexpr const char* kExports[] = {"SoftPinEntryForUnix",
+                                    "PopUpSecureUserEntryForUnix",
+                                    "ShowMessageBox",
+                                    "ShowMessageBoxWithLabel",
+                                    "CancelDialogUnix",
+                                    "LoadTranslations",
+                                    "PopUpBioScanForUnix",
+                                    "BioDlgPopUp",
+                                    "BioDlgUpdate",
+                                    "BioDlgClose",
+                                    "GetSelectedBioUnit",
+                                    "BioDlgGetSelectedFinger",
+                                    "BioModelessMsg",
+                                    "SpeAttach",
+                                    "SpeDetach",
+                                    "SpeIsSpe",
+                                    "SpeGetSCardStatus",
+                                    "SpeGetCapabilities",
+                                    "SpeSetLocale",
+                                    "SpeLoadString",
+                                    "SpeDirectVerifyPin",
+                                    "SpeDirectChangePin",
+                                    "SpeDirectReplacePin",
+                                    "SpeStartVerifyPin",
+                                    "SpeStartChangePin",
+                                    "SpeStartReplacePin",
+                                    "SpeGetKeyPressed",
+                                    "SpeFinish",
+                                    "SpeAbort",
+                                    "InitLocalization",
+                                    "EndLocalization",
+                                    "TranslateResourceText",
+                                    "TranslateText",
+                                    "GetResourceText",
+                                    "doLogging",
+                                    "askPermissionToLog",
+                                    "setGDPRComplianceState",
+                                    "deleteLogMemory",
+                                    "PopUpPINDialog",
+                                    "MessageBox",
+                                    "PopUpSecureUserEntry",
+                                    "CancelDialog",
+                                    "VxCardListCards",
+                                    "VxCardFreeMemory",
+                                    "ConvHex"};
+
 TEST(Isolation, EachLibraryHasItsOwnStaticsAndUnloads) {
     const test::OwnMachine machine;
     std::vector<void*> libraries;
@@ -20,6 +67,9 @@ TEST(Isolation, EachLibraryHasItsOwnStaticsAndUnloads) {
         ASSERT_NE(library, nullptr) << dlerror();
         libraries.push_back(library);
         statics.push_back(reinterpret_cast<const void* (*)()>(dlsym(library, "ProbeStatics"))());
+
+        for (const char* name : kExports)
+            EXPECT_NE(dlsym(library, name), nullptr) << name;
 
         const auto use = reinterpret_cast<int (*)(const char*)>(dlsym(library, "ProbeUse"));
         int semaphore = -1;

@@ -22,7 +22,7 @@ namespace {
 using Clock = std::chrono::steady_clock;
 using std::chrono::milliseconds;
 
-constexpr milliseconds kPause(50);
+constexpr milliseconds kPause(10);
 constexpr milliseconds kTimeToStart(20000); // also for the dialogs of others that come first
 constexpr milliseconds kTimeToEnd(1000);
 

@@ -27,9 +27,12 @@ constexpr milliseconds kPause(10);
 std::mutex g_lock;
 std::array<pid_t, 32> g_left{};
 
-// A forked process may have inherited the lock of a thread that it doesn't have.
-[[maybe_unused]] const int g_forkHandler =
-    pthread_atfork(nullptr, nullptr, [] { new (&g_lock) std::mutex; });
+// A forked process may have inherited the lock of a thread that it doesn't have, and the programs
+// aren't its children.
+[[maybe_unused]] const int g_forkHandler = pthread_atfork(nullptr, nullptr, [] {
+    new (&g_lock) std::mutex;
+    g_left = {};
+});
 
 // Also true when somebody else has collected the child.
 bool Collect(pid_t pid) {
@@ -70,10 +73,9 @@ class Descriptors {
 public:
     Descriptors(int input, int output) : m_input(input), m_output(output) {
         posix_spawn_file_actions_init(&m_actions);
-        if (m_input.Get() != -1)
-            posix_spawn_file_actions_adddup2(&m_actions, m_input.Get(), STDIN_FILENO);
-        if (m_output.Get() != -1)
-            posix_spawn_file_actions_adddup2(&m_actions, m_output.Get(), STDOUT_FILENO);
+        Set(STDIN_FILENO, m_input.Get());
+        Set(STDOUT_FILENO, m_output.Get());
+        Set(STDERR_FILENO, -1);
         posix_spawn_file_actions_addclosefrom_np(&m_actions, STDERR_FILENO + 1);
     }
     ~Descriptors() { posix_spawn_file_actions_destroy(&m_actions); }
@@ -82,6 +84,15 @@ public:
     const posix_spawn_file_actions_t* Get() const { return &m_actions; }
 
 private:
+    // In a free place the program would open a file of its own, and print its warnings into it.
+    void Set(int standard, int given) {
+        const int flags = fcntl(standard, F_GETFD);
+        if (given != -1)
+            posix_spawn_file_actions_adddup2(&m_actions, given, standard);
+        else if (flags == -1 || (flags & FD_CLOEXEC) != 0)
+            posix_spawn_file_actions_addopen(&m_actions, standard, "/dev/null", O_RDWR, 0);
+    }
+
     OutOfTheWay m_input;
     OutOfTheWay m_output;
     posix_spawn_file_actions_t m_actions;

@@ -19,8 +19,9 @@ using Clock = std::chrono::steady_clock;
 using std::chrono::milliseconds;
 
 constexpr int kBacklog = 5;
-constexpr milliseconds kTurn(100);    // between two looks at a path that others use
-constexpr milliseconds kSilence(500); // of a client that says nothing, while others may wait
+constexpr milliseconds kTurn(100);        // between two looks at a path that others use
+constexpr milliseconds kLongestTurn(500); // nobody comes any more if the client has died
+constexpr milliseconds kSilence(500);     // of a client that says nothing, while others may wait
 
 Descriptor NewSocket(int flags = 0) {
     return Descriptor(socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC | flags, 0));
@@ -133,8 +134,14 @@ bool Receive(const Descriptor& socket, void* data, std::size_t length, milliseco
 
 Descriptor LocalServer::Accept(milliseconds limit, const std::string& greeting) {
     const auto end = Clock::now() + limit;
+    auto endOfTurn = Clock::now() + kLongestTurn;
+    auto nextTurn = Clock::now();
     int reason = EADDRINUSE;
     while (Clock::now() < end) {
+        if (Clock::now() >= endOfTurn && HasPath()) {
+            unlink(m_path.c_str());
+            nextTurn = Clock::now() + 2 * kTurn; // others look in between
+        }
         // Others may take the path at the very moment in which it looks like a dead one's. Who has
         // found the way here before is served still.
         if (m_socket && WaitForInput(m_socket, std::min(end, Clock::now() + kTurn))) {
@@ -144,8 +151,11 @@ Descriptor LocalServer::Accept(milliseconds limit, const std::string& greeting) 
                 FreePath();
                 return client;
             }
-        } else if (HasPath() || TakePath()) {
+        } else if (HasPath()) {
             reason = ETIMEDOUT;
+        } else if (Clock::now() >= nextTurn && TakePath()) {
+            reason = ETIMEDOUT;
+            endOfTurn = Clock::now() + kLongestTurn;
         } else {
             std::this_thread::sleep_for(kTurn);
         }

@@ -46,8 +46,8 @@ bool Receive(const Descriptor& socket, void* data, std::size_t length,
 // Waits at a path for one client. Only its owner can connect to it.
 //
 // Programs of this and of other users serve under the same path. Each waits for its turn, which is
-// short: as soon as the client is there, the path is free again. A file that a dead process left
-// there is removed if it belongs to the user.
+// short: as soon as the client is there, or when none comes for a moment, the path is free again. A
+// file that a dead process left there is removed if it belongs to the user.
 class LocalServer {
 public:
     explicit LocalServer(std::string path) : m_path(std::move(path)) {}

@@ -80,3 +80,19 @@ TEST(ChildProgram, PassesOnlyTheDescriptorsItIsGiven) {
     EXPECT_NE(child.Start("no such program", {"name"}), 0);
     EXPECT_EQ(child.Pid(), 0);
 }
+
+TEST(ChildProgram, HasStandardDescriptorsWhenTheProcessHasNone) {
+    int out[2];
+    ASSERT_EQ(pipe(out), 0);
+    const int error = dup(STDERR_FILENO);
+    close(STDERR_FILENO);
+    ChildProgram child;
+    const int result = child.Start("sh", {"sh", "-c", "readlink /proc/$$/fd/2"}, -1, out[1]);
+    dup2(error, STDERR_FILENO);
+    close(error);
+    close(out[1]);
+    ASSERT_EQ(result, 0);
+    char text[100] = {};
+    EXPECT_GT(read(out[0], text, sizeof text - 1), 0);
+    EXPECT_STREQ(text, "/dev/null\n");
+}

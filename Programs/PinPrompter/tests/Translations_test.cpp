@@ -1,3 +1,4 @@
+#include "DialogBridge/Dialogs/StringTable.h"
 #include "Prompter.h"
 #include "TestSupport.h"
 
@@ -97,7 +98,11 @@ TEST(Translations, AreCompleteAndFitTheirPlaces) {
         const Texts texts = ReadCatalogue(file.path());
         for (const std::string& text : ownTexts)
             EXPECT_EQ(texts.count(text), 1u) << text;
-        EXPECT_EQ(ReadCatalogue(file.path(), "QMessageBox").size(), 70u);
+        const Texts libraryTexts = ReadCatalogue(file.path(), "QMessageBox");
+        for (const VC::ResourceText& text : VC::kStringTable) {
+            const std::wstring english = text.english;
+            EXPECT_EQ(libraryTexts.count({english.begin(), english.end()}), 1u) << text.id;
+        }
         for (const auto& [english, translated] : texts) {
             EXPECT_EQ(Conversions(english), Conversions(translated)) << english;
             EXPECT_LE(Wide(translated).size(), 255u) << english;

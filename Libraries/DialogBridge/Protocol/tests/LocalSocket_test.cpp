@@ -87,6 +87,17 @@ TEST_F(LocalSocket, ServersOfOneUserTakeTurnsAndClientsFindTheirOwn) {
         EXPECT_EQ(program->Join(), 0);
 }
 
+TEST_F(LocalSocket, ServersWhoseClientHasDiedHoldNobodyUp) {
+    ChildProcess lonely([&](const ChildProcess::Parent&) { return Echo(m_path, 20s); });
+    while (access(m_path.c_str(), F_OK) != 0)
+        std::this_thread::sleep_for(10ms);
+    auto server = std::async(std::launch::async, [&] { return Echo(m_path); });
+    EXPECT_EQ(Ask(ConnectInTime(m_path, getpid()), "word"), "word");
+    EXPECT_EQ(server.get(), 0);
+    // It still waits for its own.
+    EXPECT_TRUE(ConnectInTime(m_path));
+}
+
 TEST_F(LocalSocket, WaitsForAClientThatSpeaks) {
     auto server = std::async(std::launch::async, [&] { return Echo(m_path); });
     ConnectInTime(m_path);
