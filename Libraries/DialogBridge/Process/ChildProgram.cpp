@@ -75,7 +75,10 @@ public:
         posix_spawn_file_actions_init(&m_actions);
         Set(STDIN_FILENO, m_input.Get());
         Set(STDOUT_FILENO, m_output.Get());
-        Set(STDERR_FILENO, -1);
+        // In a free place the program would open a file of its own, and print its warnings into it.
+        const int flags = fcntl(STDERR_FILENO, F_GETFD);
+        if (flags == -1 || (flags & FD_CLOEXEC) != 0)
+            Set(STDERR_FILENO, -1);
         posix_spawn_file_actions_addclosefrom_np(&m_actions, STDERR_FILENO + 1);
     }
     ~Descriptors() { posix_spawn_file_actions_destroy(&m_actions); }
@@ -84,12 +87,10 @@ public:
     const posix_spawn_file_actions_t* Get() const { return &m_actions; }
 
 private:
-    // In a free place the program would open a file of its own, and print its warnings into it.
     void Set(int standard, int given) {
-        const int flags = fcntl(standard, F_GETFD);
         if (given != -1)
             posix_spawn_file_actions_adddup2(&m_actions, given, standard);
-        else if (flags == -1 || (flags & FD_CLOEXEC) != 0)
+        else
             posix_spawn_file_actions_addopen(&m_actions, standard, "/dev/null", O_RDWR, 0);
     }
 

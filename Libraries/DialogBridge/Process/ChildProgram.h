@@ -23,9 +23,9 @@ public:
     ChildProgram& operator=(const ChildProgram&) = delete;
 
     // Starts a program at a path, or by a name without "/" that is searched for. The arguments
-    // begin with what the program sees as its name. It inherits standard input and output, or the
-    // descriptors given in their place, and none else. One that ran before goes on without the
-    // object.
+    // begin with what the program sees as its name. Of this process's descriptors it has only
+    // standard error, and those given as its standard input and output: whoever reads what this
+    // process prints doesn't wait for the program. One that ran before goes on without the object.
     //
     // 0, or the error number: EAGAIN and ENOMEM when there is no process for it, others when the
     // program can't be run.
