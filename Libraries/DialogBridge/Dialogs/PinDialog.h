@@ -21,8 +21,7 @@ using EntryTexts = std::array<std::wstring_view, 4>;
 // Bytes as they were typed, without a terminating zero. All are empty unless the result is Done.
 struct Entry {
     DialogResult result = DialogResult::Failed;
-    std::array<crypto::SecretVector, 3>
-        secrets; // only the lines of an MRZ need more than the first
+    std::array<crypto::SecretVector, 3> secrets; // only an MRZ has more than the first
 };
 
 // Which secret it is tells the number of the text that asks for it: 8109 contactless secure data,
@@ -30,8 +29,9 @@ struct Entry {
 // Failed for all others. A secret longer than the caller can take is a failure, too.
 Entry AskForSecret(int id, const EntryTexts& texts, bool keyboard, std::size_t longest);
 
-// Asks for a PIN of digits on a pad whose keys change their places. The layout is up to ten bytes
-// that put them in order, or empty. The time the user has comes from the settings.
+// Asks for a PIN of digits on a pad whose keys change their places. Ten different bytes as the
+// layout put them in order; for anything else the order is random. The time the user has comes from
+// the settings.
 Entry AskOnPinPad(const EntryTexts& texts, int minLength, int maxLength, const std::string& layout,
                   std::size_t longest);
 

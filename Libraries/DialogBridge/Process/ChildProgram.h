@@ -25,7 +25,8 @@ public:
     // Starts a program at a path, or by a name without "/" that is searched for. The arguments
     // begin with what the program sees as its name. Of this process's descriptors it has only
     // standard error, and those given as its standard input and output: whoever reads what this
-    // process prints doesn't wait for the program. One that ran before goes on without the object.
+    // process writes to its standard output doesn't wait for the program. One that ran before goes
+    // on without the object.
     //
     // 0, or the error number: EAGAIN and ENOMEM when there is no process for it, others when the
     // program can't be run.

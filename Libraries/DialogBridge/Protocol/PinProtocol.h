@@ -22,7 +22,8 @@ constexpr std::size_t kMessageTexts = 2; // of a message box
 constexpr char kClientReady[] = "client_ready";
 constexpr char kFinished[] = "finished";
 
-// The program's words, each in a block of zeros.
+// The program's words, each in a block of zeros. In a translation there is only the first one, with
+// nothing but its terminating zero.
 constexpr std::size_t kWordBlockSize = 100;
 constexpr char kServerReady[] = "server_ready";
 constexpr char kCancelled[] = "canceled_user";
@@ -30,8 +31,7 @@ constexpr char kOkPressed[] = "ok_pressed";
 constexpr char kRetryPressed[] = "retry_pressed";
 
 // The program's answers to a request: "dat-" and the number of secrets, then for each request a
-// tag,
-// "-", the secret and "-"; only "-" for an empty one. The text and its terminating zero are
+// tag, "-", the secret and "-"; only "-" for an empty one. The text and its terminating zero are
 // enciphered and followed by zeros.
 constexpr std::size_t kSecretBlockSize = 80;
 constexpr std::size_t kLongestSecret = 73;

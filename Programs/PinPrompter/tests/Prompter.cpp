@@ -1,6 +1,7 @@
 #include "Prompter.h"
 
-#include <openssl/evp.h>
+#include "PeerCipher.h"
+
 #include <poll.h>
 #include <sys/socket.h>
 #include <sys/un.h>
@@ -54,19 +55,7 @@ std::string Connection::Receive(std::size_t length) const {
 }
 
 std::string Connection::ReceiveSecret() const {
-    const std::string block = Receive(80);
-    std::string text(block.size() + 8, '\0');
-    int length = 0;
-    EVP_CIPHER_CTX* const context = EVP_CIPHER_CTX_new();
-    EVP_DecryptInit_ex(context, EVP_des_ede3_cbc(), nullptr,
-                       reinterpret_cast<const unsigned char*>("Qp1yLa7WXs2hJd8nTk4vRb7m"),
-                       reinterpret_cast<const unsigned char*>("\1\1\1\1\1\1\1\1"));
-    EVP_CIPHER_CTX_set_padding(context, 0);
-    EVP_DecryptUpdate(context, reinterpret_cast<unsigned char*>(text.data()), &length,
-                      reinterpret_cast<const unsigned char*>(block.data()),
-                      static_cast<int>(block.size()));
-    EVP_CIPHER_CTX_free(context);
-    return text.c_str();
+    return test::PeerCipher(Receive(80), false).c_str();
 }
 
 Prompter::Prompter(const std::vector<std::string>& arguments) : m_pid(fork()) {

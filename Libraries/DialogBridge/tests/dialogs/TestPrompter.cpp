@@ -1,13 +1,13 @@
 // Plays PinPrompter for the tests: does what the file in TEST_PROMPTER says, one command a line,
 // and adds what it is told to the file in TEST_PROMPTER_RECORD. Translates only if the script says
 // so.
-#include <openssl/evp.h>
+#include "PeerCipher.h"
+
 #include <sys/socket.h>
 #include <sys/un.h>
 #include <unistd.h>
 
 #include <algorithm>
-#include <array>
 #include <chrono>
 #include <csignal>
 #include <cstddef>
@@ -52,26 +52,6 @@ void Write(const std::string& bytes) {
 std::string Block(std::string text, std::size_t size) {
     text.resize(size);
     return text;
-}
-
-std::string Encipher(const std::string& text) {
-    const std::string parts = VC_DIALOG_KEY;
-    const std::string key = parts.substr(16) + parts.substr(8, 8) + parts.substr(0, 8);
-    const std::string chain(8, '\1');
-    const auto bytes = [](const std::string& s) {
-        return reinterpret_cast<const unsigned char*>(s.data());
-    };
-    const std::string plain = Block(text, (text.size() + 1 + 7) / 8 * 8);
-    std::array<unsigned char, 200> out{};
-    int length = 0;
-    EVP_CIPHER_CTX* const context = EVP_CIPHER_CTX_new();
-    if (EVP_EncryptInit_ex(context, EVP_des_ede3_cbc(), nullptr, bytes(key), bytes(chain)) != 1 ||
-        EVP_CIPHER_CTX_set_padding(context, 0) != 1 ||
-        EVP_EncryptUpdate(context, out.data(), &length, bytes(plain),
-                          static_cast<int>(plain.size())) != 1)
-        std::exit(13);
-    EVP_CIPHER_CTX_free(context);
-    return {out.begin(), out.begin() + length};
 }
 
 std::string Narrow(const std::string& wide) {
@@ -133,7 +113,7 @@ void Do(const std::string& command, const std::string& rest, std::istream& scrip
     else if (command == "request")
         g_record << ReadBytes(g_client, 4) << std::endl;
     else if (command == "secret")
-        WriteInPieces(Block(Encipher(rest), 80));
+        WriteInPieces(Block(test::PeerCipher(rest + '\0', true), 80));
     else if (command == "garbage")
         Write(std::string(std::stoul(rest), '\x5a'));
     else if (command == "finish")

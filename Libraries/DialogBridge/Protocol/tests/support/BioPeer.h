@@ -2,14 +2,14 @@
 // nothing of the library in it.
 #pragma once
 
-#include <openssl/evp.h>
+#include "PeerCipher.h"
+
 #include <sys/socket.h>
 #include <sys/un.h>
 #include <unistd.h>
 
 #include <cstdint>
 #include <cstring>
-#include <memory>
 #include <string>
 
 namespace test {
@@ -55,7 +55,7 @@ public:
             plain += static_cast<char>(length >> shift);
         plain += payload;
         plain.resize((plain.size() + 7) / 8 * 8, '\0');
-        const std::string frame = Cipher(plain, true);
+        const std::string frame = PeerCipher(plain, true, m_chain);
         m_chain = frame.substr(frame.size() - 8);
         SendRaw(static_cast<std::uint32_t>(frame.size()), frame);
     }
@@ -68,7 +68,7 @@ public:
         std::string frame(length, '\0');
         if (recv(m_socket, frame.data(), length, MSG_WAITALL) != static_cast<ssize_t>(length))
             return {};
-        const std::string plain = Cipher(frame, false);
+        const std::string plain = PeerCipher(frame, false, m_chain);
         m_chain = frame.substr(frame.size() - 8);
         return plain;
     }
@@ -79,21 +79,6 @@ private:
         address.sun_family = AF_UNIX;
         path.copy(address.sun_path, sizeof address.sun_path - 1);
         return address;
-    }
-
-    std::string Cipher(const std::string& text, bool encrypt) const {
-        const std::unique_ptr<EVP_CIPHER_CTX, decltype(&EVP_CIPHER_CTX_free)> context(
-            EVP_CIPHER_CTX_new(), EVP_CIPHER_CTX_free);
-        const auto* key = reinterpret_cast<const unsigned char*>("Qp1yLa7WXs2hJd8nTk4vRb7m");
-        std::string result(text.size(), '\0');
-        int length = 0;
-        EVP_CipherInit_ex(context.get(), EVP_des_ede3_cbc(), nullptr, key,
-                          reinterpret_cast<const unsigned char*>(m_chain.data()), encrypt);
-        EVP_CIPHER_CTX_set_padding(context.get(), 0);
-        EVP_CipherUpdate(context.get(), reinterpret_cast<unsigned char*>(result.data()), &length,
-                         reinterpret_cast<const unsigned char*>(text.data()),
-                         static_cast<int>(text.size()));
-        return result;
     }
 
     int m_socket;
