@@ -19,7 +19,6 @@
 #include <mutex>
 #include <new>
 #include <string>
-#include <thread>
 #include <utility>
 #include <vector>
 
@@ -32,7 +31,6 @@ using std::chrono::milliseconds;
 constexpr int kHandle = 1;
 constexpr milliseconds kTimeToStart(20000);
 constexpr milliseconds kTimeToEnd(3000);
-constexpr milliseconds kPause(50);
 
 bool Start(ChildProgram& child, const char* program, const std::vector<std::string>& arguments) {
     const bool isStarted = child.Start(program, arguments) == 0;
@@ -109,18 +107,13 @@ public:
           m_showCancel(showCancel), m_client(name, *this, nullptr) {}
 
     bool Open() {
-        const auto end = std::chrono::steady_clock::now() + kTimeToStart;
         if (!Start(m_program, kBioPrompter, {kBioPrompter, m_name}))
             return false;
         const pid_t pid = m_program.Pid();
-        while (!m_client.connect(pid)) {
-            if (!m_program.IsRunning() || std::chrono::steady_clock::now() >= end) {
-                m_program.Stop();
-                return false;
-            }
-            std::this_thread::sleep_for(kPause);
-        }
-        return true;
+        if (m_program.TryToReach(kTimeToStart, [&] { return m_client.connect(pid); }))
+            return true;
+        m_program.Stop();
+        return false;
     }
 
     void BioDlgUpdate(const BIODLG_DATA& data, bool init) {

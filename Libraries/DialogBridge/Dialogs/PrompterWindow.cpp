@@ -13,16 +13,14 @@
 #include <cerrno>
 #include <mutex>
 #include <new>
-#include <thread>
 
 namespace VC {
 
 namespace {
 
-using Clock = std::chrono::steady_clock;
 using std::chrono::milliseconds;
 
-constexpr milliseconds kPause(10);
+constexpr milliseconds kPause(10);          // between two looks at whether it was cancelled
 constexpr milliseconds kTimeToStart(20000); // also for the dialogs of others that come first
 constexpr milliseconds kTimeToEnd(1000);
 
@@ -91,16 +89,15 @@ std::string PinPrompterPath() {
 
 Descriptor ConnectToProgram(ChildProgram& program, pid_t pid, const char* path,
                             milliseconds limit) {
-    const auto end = Clock::now() + limit;
-    for (;;) {
-        Descriptor socket = ConnectTo(path, pid);
-        const int error = errno;
-        if (socket || !program.IsRunning() || Clock::now() >= end) {
-            errno = error;
-            return socket;
-        }
-        std::this_thread::sleep_for(kPause);
-    }
+    Descriptor socket;
+    int error = 0;
+    program.TryToReach(limit, [&] {
+        socket = ConnectTo(path, pid);
+        error = errno;
+        return static_cast<bool>(socket);
+    });
+    errno = error;
+    return socket;
 }
 
 PrompterWindow::PrompterWindow() : m_cancels(g_screen.cancels) {

@@ -161,6 +161,16 @@ bool ChildProgram::HasEnded() {
     return m_pid == 0;
 }
 
+bool ChildProgram::TryToReach(milliseconds limit, const std::function<bool()>& attempt) {
+    const auto end = std::chrono::steady_clock::now() + limit;
+    while (!attempt()) {
+        if (!IsRunning() || std::chrono::steady_clock::now() >= end)
+            return false;
+        std::this_thread::sleep_for(kPause);
+    }
+    return true;
+}
+
 bool ChildProgram::WaitForEnd(milliseconds limit) {
     const auto end = std::chrono::steady_clock::now() + limit;
     while (IsRunning()) {

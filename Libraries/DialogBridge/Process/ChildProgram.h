@@ -8,6 +8,7 @@
 #include <sys/types.h>
 
 #include <chrono>
+#include <functional>
 #include <mutex>
 #include <string>
 #include <vector>
@@ -35,6 +36,10 @@ public:
 
     pid_t Pid() const; // 0 when none was started or it has been seen to have ended
     bool IsRunning();
+
+    // Repeats an attempt to reach the program, every 10 ms, until it succeeds. False when the
+    // program has ended before, or after the limit.
+    bool TryToReach(std::chrono::milliseconds limit, const std::function<bool()>& attempt);
 
     // False when it still runs after the limit.
     bool WaitForEnd(std::chrono::milliseconds limit);
