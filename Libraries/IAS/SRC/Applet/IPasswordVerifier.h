@@ -1,0 +1,49 @@
+// The passwords that some cards want before they let their application be selected, and who asks
+// for them.
+#pragma once
+
+#include "CoreLib/ByteVector.h"
+
+#include <string>
+
+namespace IAS {
+
+// The card's side: tries what the user entered. Used by the thread that asked, for as long as the
+// call of IPasswordEntry lasts.
+class IPasswordVerifier {
+public:
+    enum Type : int {
+        Mrz = 1, // the SHA-1 digest of the numbers in the machine-readable zone
+        Can = 2,
+        Pin = 4,
+        PinAfterCan = 8, // the last try of a PIN, once the card has accepted the CAN
+        Csd = 16,
+        TransportPin = 32,
+    };
+
+    virtual ~IPasswordVerifier() = default;
+
+    // False when the card refused it. Throws VC::CardFrameworkException "The authentication
+    // mechanism has been blocked." when there is no use in asking again, and other failures of the
+    // card.
+    virtual bool verifyPassword(Type type, const VC::ByteVector& password) = 0;
+    virtual std::string reader() const = 0;
+
+    // A dialog may stay open for long: other programs get the card between stop and start.
+    virtual void startTransaction() = 0;
+    virtual void stopTransaction() = 0;
+    virtual bool connectionExists() = 0; // false when the card has gone
+    // Throws SCU::IsoException with 63Cx while the PIN has x tries left.
+    virtual bool checkTransportPinStatus() = 0;
+};
+
+// The user's side.
+class IPasswordEntry {
+public:
+    virtual ~IPasswordEntry() = default;
+    // Returns when the verifier has accepted a password. Throws what the verifier throws, and
+    // VC::CardFrameworkException "The operation was cancelled by the user.".
+    virtual void verifyPassword(IPasswordVerifier& verifier, IPasswordVerifier::Type type) = 0;
+};
+
+} // namespace IAS

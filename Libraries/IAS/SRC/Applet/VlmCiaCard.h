@@ -1,0 +1,40 @@
+// The commands to an opened IAS card, which survive that other programs select something else or
+// reset it.
+#pragma once
+
+#include "IAS/SRC/Commands/CiaCard.h"
+
+#include <memory>
+
+namespace IAS {
+
+class VlmAppletSelector;
+
+// As long as nothing protects the commands, the first of a transaction that the card refuses is
+// sent once more if the card had left its application, and so is one that met a reset; never one
+// that may have cost a try of a PIN. A channel mends itself.
+class VlmCiaCard : public CCiaCard {
+public:
+    VlmCiaCard() = default;
+    explicit VlmCiaCard(CTerminal& terminal) : CCiaCard(terminal) {}
+    // A copy has no applet selector.
+    VlmCiaCard(const VlmCiaCard& other) : CCiaCard(other) {}
+    VlmCiaCard& operator=(const VlmCiaCard& other);
+
+    // Without one nothing is sent again.
+    void setAppletSelector(const std::shared_ptr<VlmAppletSelector>& selector);
+
+    CCardResponse send(const CCardCommand& command) const override;
+    CCardResponse sendReceive(const CCardCommand& command) const override;
+    CCardResponse sendReceive(const CCardCommand& command, unsigned char le) const override;
+    void onBeginTransaction() override;
+
+private:
+    template <typename Send>
+    CCardResponse SendAgain(const CCardCommand& command, Send send) const;
+
+    std::shared_ptr<VlmAppletSelector> m_selector;
+    unsigned long m_startCount = 0; // of the terminal, when the transaction began
+};
+
+} // namespace IAS

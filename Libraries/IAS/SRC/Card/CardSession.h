@@ -1,0 +1,95 @@
+// One opened card as all processes of the user share it: its application, its secure channel, and
+// what tells that somebody has changed it.
+#pragma once
+
+#include "IAS/SRC/Applet/DeviceAuth.h"
+#include "IAS/SRC/Applet/VlmCiaCard.h"
+#include "IAS/SRC/Applet/VlmTerminal.h"
+#include "IAS/SRC/CardFiles/ApplicationDirectoryFile.h"
+#include "IAS/SRC/SharedState/CardCache.h"
+#include "IAS/SRC/SharedState/CiaFileCache.h"
+#include "IAS/SRC/SharedState/ObjectTable.h"
+
+#include <map>
+#include <memory>
+#include <utility>
+#include <vector>
+
+namespace IAS {
+
+// Used by one thread at a time, within card transactions. References that it gives hold as long as
+// it does, but for those to files.
+class CardSession {
+public:
+    // Opens the card, or joins the processes that have. May ask for passwords. Throws "The data
+    // format is not supported." for a card without an application of this kind, and what else
+    // keeps the card from being read.
+    CardSession(std::shared_ptr<VlmTerminal> terminal, const std::vector<VC::ByteVector>& aids,
+                bool isContactless, IPasswordEntry& passwords);
+    ~CardSession();
+    CardSession(const CardSession&) = delete;
+    CardSession& operator=(const CardSession&) = delete;
+
+    VlmTerminal& terminal() const { return *m_terminal; }
+    VlmCiaCard& card() { return m_card; }
+    VlmAppletSelector& selector() { return *m_selector; }
+    const std::shared_ptr<CCardCache>& cache() const { return m_cache; }
+    CCiaFile::ICache& fileCache() { return *m_fileCache; }
+    CObjectTable& objectTable() { return *m_objectTable; }
+
+    bool isContactless() const { return m_isContactless; }
+    // The card's applications that hold card information; at least one.
+    const std::vector<CApplicationTemplate>& applications() const { return m_applications; }
+    const VC::ByteVector& serialNumber() const { return m_serialNumber; }
+    const VC::ByteVector& iccSerialNumber(); // 8 bytes, asked of the card once
+    std::pair<int, int> firmwareVersion();   // -1, -1 when the card doesn't tell
+
+    // The beginning and the end of each outermost transaction. The first tells what others have
+    // changed since the last one; its caller forgets what it knew of that. Throws "Card removed."
+    // when there is another card in the reader.
+    struct Changes {
+        bool ofObjects = false;
+        bool ofAuthentications = false;
+    };
+    Changes Begin();
+    void End();
+
+    // Tells the other processes of a change of this one's, which Begin doesn't report then.
+    void Announce(MarkerCounter counter);
+    // The record of the last change, as objects one behind the other, and its file. After writing
+    // the file the writer says what it has written.
+    const VC::ByteVector& lastUpdate() const { return m_lastUpdate; }
+    VC::ByteVector readLastUpdate();
+    void LastUpdateWritten(const VC::ByteVector& record);
+
+    // Protects the commands that follow by a channel, or no longer. Throws what keeps the channel
+    // from being opened.
+    void secureMessaging(bool on);
+    // By which reference the card's environments name this installation's key; null without one.
+    const CBerTlv& deviceAuthKeyReference() const { return m_deviceAuth.keyReference; }
+
+    // The file objects that all of this process share, by path. With useCardCache, at the first
+    // request, other processes get the file's content, too: only for what everybody may read.
+    std::shared_ptr<CCiaFile> getSharedFile(const CCiaPath& path, bool useCardCache);
+    // After the file has been deleted or written by other means.
+    void ForgetFile(const CCiaPath& path);
+    // Forgets all files, and that the channel had to do without this installation's keys.
+    void Reset();
+
+private:
+    std::shared_ptr<VlmTerminal> m_terminal;
+    VlmCiaCard m_card;
+    const bool m_isContactless;
+    std::shared_ptr<CCardCache> m_cache;
+    std::shared_ptr<VlmAppletSelector> m_selector;
+    std::vector<CApplicationTemplate> m_applications;
+    VC::ByteVector m_serialNumber{0};
+    VC::ByteVector m_lastUpdate{0};
+    DeviceAuth m_deviceAuth;
+    // Files use the cache, and so go before it.
+    std::unique_ptr<CCiaFileCache> m_fileCache;
+    std::unique_ptr<CObjectTable> m_objectTable;
+    std::map<VC::ByteVector, std::shared_ptr<CCiaFile>> m_files;
+};
+
+} // namespace IAS

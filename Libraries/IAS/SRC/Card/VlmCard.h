@@ -1,0 +1,248 @@
+// An opened IAS card: ICard for the token layer, and the card's files, keys and records for the
+// objects on it.
+#pragma once
+
+#include "IAS/SRC/Applet/IPasswordVerifier.h"
+#include "IAS/SRC/Card/ICard.h"
+#include "IAS/SRC/CardInformation/CioAuthentication.h"
+#include "IAS/SRC/CardInformation/CioCertificate.h"
+#include "IAS/SRC/CardInformation/CioDataContainer.h"
+#include "IAS/SRC/CardInformation/CioPrivateKey.h"
+#include "IAS/SRC/CardInformation/CioPublicKey.h"
+#include "IAS/SRC/Values/KeyBlobs.h"
+
+#include <memory>
+#include <string>
+#include <vector>
+
+namespace SCU {
+class PCSCWrapper;
+}
+
+namespace IAS {
+
+class CCiaFile;
+class CIasTerminal;
+class VlmTerminal;
+
+// Who makes the card's objects, and who asks the user for passwords. Both outlive the card.
+struct CardServices {
+    ICardObjects& objects;
+    IPasswordEntry& passwords;
+};
+
+// What ICard says holds here, too. Records that are given belong to the card object, and to its
+// lists: they hold until the next change of that list, and until the next transaction.
+//
+// An operation that writes throws what keeps it from being done; the lists then are those of the
+// card. Nothing here asks for what an object demands of its users unless it is said: callers
+// establish that before.
+class VlmCard : public ICard {
+public:
+    // Opens the card; see CardSession. Without `usesTransactions` other programs may use the card
+    // at any time.
+    VlmCard(SCU::PCSCWrapper& pcsc, const std::vector<VC::ByteVector>& aids, bool isContactless,
+            bool usesTransactions, const CardServices& services);
+    VlmCard(const std::string& reader, const std::vector<VC::ByteVector>& aids, bool isContactless,
+            bool usesTransactions, const CardServices& services);
+    ~VlmCard() override;
+    VlmCard(const VlmCard&) = delete;
+    VlmCard& operator=(const VlmCard&) = delete;
+
+    void onBeginTransaction() const override;
+    void onEndTransaction() const override;
+    CIasTerminal& terminal() const override;
+
+    CCard& ciaCard() override;
+    std::shared_ptr<CCardCache> cardCache() const override;
+    void registerSecurityHandler(ISecurityHandler* handler) override;
+    void establishSC(int cia, const CCioSecurityCondition& condition, bool force) override;
+    bool establishAuthRef(int cia, const CCioAuthReference& reference) override;
+    void setUseSignPin(bool use) override;
+    bool isUsingSignPin() const override;
+    bool hasAux0Pin(int cia) const override;
+    bool isPaceWithGlobalPinAuthentication() const override;
+    bool paceActive() const override;
+    void logout() override;
+
+    int numCia() const override;
+    int defaultCia() const override;
+    std::string manufacturer(int cia) const override;
+    std::string model(int cia) const override;
+    std::string label(int cia) const override;
+    void label(int cia, const std::string& text) override;
+    VC::ByteVector serialNumber(int cia) const override;
+    std::string serialNumberASCII(int cia) const override;
+    VC::ByteVector serialNumber() const override;
+    VC::ByteVector iccSerialNumber() const override;
+    std::pair<int, int> hardwareVersion() const override;
+    std::pair<int, int> firmwareVersion() const override;
+    int freeMemory() const override;
+    bool isReadOnly(int cia) const override;
+    bool isPublicReadOnly(int cia) const override;
+    bool isLoginRequired(int cia) const override;
+    bool supportedCardFunction(int cia, CryptoOperation operation) const override;
+    std::set<CryptoOperation> supportedCardFunctions(int cia) const override;
+    std::pair<int, int> supportedKeyLengths(int cia, CryptoOperation operation) const override;
+    std::vector<KeyPairInfo> enumKeyPairSDO(int cia) const override;
+
+    std::string lastUpdate() const override;
+    VC::ByteVector cardCf() const override;
+    void setCardCf(const VC::ByteVector& flags) override;
+    void autoUpdateCardCf(bool on) override;
+    unsigned marker(MarkerCounter counter) const override;
+    unsigned updateMarker(MarkerCounter counter) const override;
+
+    CCioSecurityCondition getRoleSC(int cia, AuthRole role) const override;
+    std::vector<std::shared_ptr<IAuth>> getRoleAuth(int cia, AuthRole role) const override;
+    std::shared_ptr<IAuth> getAuth(int cia, const VC::ByteVector& authId) const override;
+    std::vector<std::shared_ptr<IAuth>> enumAuth(int cia) const override;
+    int authTypesOfSC(int cia, const CCioSecurityCondition& condition) const override;
+
+    std::vector<std::shared_ptr<ICertificate>> enumCertificates(int cia,
+                                                                AccessClass access) const override;
+    std::vector<std::shared_ptr<IPublicKey>> enumPublicKeys(int cia,
+                                                            AccessClass access) const override;
+    std::vector<std::shared_ptr<IPrivateKey>> enumPrivateKeys(int cia,
+                                                              AccessClass access) const override;
+    std::vector<std::shared_ptr<IDataObject>> enumDataObjects(int cia,
+                                                              AccessClass access) const override;
+    std::shared_ptr<ICertificate> createCertificate(int cia, ProtectionClass read,
+                                                    ProtectionClass update) const override;
+    std::shared_ptr<IPublicKey> createPublicKey(int cia, ProtectionClass read,
+                                                ProtectionClass update,
+                                                AsymKeyType type) const override;
+    std::shared_ptr<IPrivateKey> createPrivateKey(int cia, ProtectionClass use,
+                                                  ProtectionClass update,
+                                                  AsymKeyType type) const override;
+    std::shared_ptr<IDataObject> createDataObject(int cia, ProtectionClass read,
+                                                  ProtectionClass update) const override;
+    void initCard(int cia) override;
+
+    void selectDF(const CCiaPath& path, CFileControlParameters* fcp) const override;
+    void selectEF(const CCiaPath& path, CFileControlParameters* fcp) const override;
+    VC::ByteVector readFile(const CCiaPath& path) override;
+
+    // The rest is for the objects on the card.
+
+    bool isContactless() const;
+    void secureMessaging(bool on) const; // see CardSession
+    static bool getPINProtectFreeKeys();
+    static bool allowLowerSizeKeyGen();
+    CObjectTable& objectTable();
+
+    // The card object's lists of one application: objects put themselves in when they are on the
+    // card, and take themselves out.
+    std::vector<std::shared_ptr<ICertificate>>& certificates(int cia, AccessClass access);
+    std::vector<std::shared_ptr<IPublicKey>>& publicKeys(int cia, AccessClass access);
+    std::vector<std::shared_ptr<IPrivateKey>>& privateKeys(int cia, AccessClass access);
+    std::vector<std::shared_ptr<IDataObject>>& dataObjects(int cia, AccessClass access);
+
+    // The record that a handle names; null for one that can't be read. A handle that names none
+    // throws "An unknown error occurred.".
+    CCioCertificate* getCertificate(const ObjectHandle& handle) const;
+    CCioPublicKey* getPublicKey(const ObjectHandle& handle) const;
+    CCioPrivateKey* getPrivateKey(const ObjectHandle& handle) const;
+    CCioDataContainer* getDataContainer(const ObjectHandle& handle) const;
+    CCioAuthentication* getAuthentication(const ObjectHandle& handle) const;
+    // Of a way to authenticate in a file that everybody may read; unknown ones throw "An unknown
+    // error occurred.".
+    ObjectHandle authenticationFromId(int cia, const VC::ByteVector& authId) const;
+
+    // The directory file for a new record of those classes: the nearest that there is. Throws
+    // "Access conditions not met." on a read-only application, and "There is no more space on the
+    // card." when there is none.
+    int getFileNewCertificate(int cia, ProtectionClass read, ProtectionClass update) const;
+    int getFileNewPublicKey(int cia, ProtectionClass read, ProtectionClass update) const;
+    int getFileNewPrivateKey(int cia, ProtectionClass read, ProtectionClass update) const;
+    int getFileNewDataContainer(int cia, ProtectionClass read, ProtectionClass update) const;
+
+    // Whether a new or changed record fits in its file: throw "There is no more space on the card."
+    // before anything is written.
+    void checkCreateCertificate(int cia, int file, const CCioCertificate& record) const;
+    void checkCreatePublicKey(int cia, int file, const CCioPublicKey& record) const;
+    void checkCreatePrivateKey(int cia, int file, const CCioPrivateKey& record) const;
+    void checkCreateDataContainer(int cia, int file, const CCioDataContainer& record) const;
+    void checkUpdateCertificate(const ObjectHandle& handle, const CCioCertificate& record) const;
+    void checkUpdatePublicKey(const ObjectHandle& handle, const CCioPublicKey& record) const;
+    void checkUpdatePrivateKey(const ObjectHandle& handle, const CCioPrivateKey& record) const;
+    void checkUpdateDataContainer(const ObjectHandle& handle,
+                                  const CCioDataContainer& record) const;
+    void checkUpdateAuthentication(const ObjectHandle& handle,
+                                   const CCioAuthentication& record) const;
+
+    // Write a copy of the record, with the file's own condition established.
+    ObjectHandle createCertificate(int cia, int file, const CCioCertificate& record);
+    ObjectHandle createPublicKey(int cia, int file, const CCioPublicKey& record);
+    ObjectHandle createPrivateKey(int cia, int file, const CCioPrivateKey& record);
+    ObjectHandle createDataContainer(int cia, int file, const CCioDataContainer& record);
+    void updateCertificate(const ObjectHandle& handle, const CCioCertificate& record);
+    void updatePublicKey(const ObjectHandle& handle, const CCioPublicKey& record);
+    void updatePrivateKey(const ObjectHandle& handle, const CCioPrivateKey& record);
+    void updateDataContainer(const ObjectHandle& handle, const CCioDataContainer& record);
+    void updateAuthentication(const ObjectHandle& handle, const CCioAuthentication& record);
+    // The handles of all other objects stay.
+    void deleteCertificate(const ObjectHandle& handle);
+    void deletePublicKey(const ObjectHandle& handle);
+    void deletePrivateKey(const ObjectHandle& handle);
+    void deleteDataContainer(const ObjectHandle& handle);
+
+    // Access conditions in an application; see Cia.
+    static CCioSecurityCondition scOfObject(const CCioObject& record, int accessMode);
+    CCioSecurityCondition fcpToSC(int cia, const CFileControlParameters& fcp, int access) const;
+    CCioSecurityCondition scDfCia(int cia, int access) const;
+    ProtectionClass protFromSC(int cia, const CCioSecurityCondition& condition) const;
+    CCioSecurityCondition scFromProt(int cia, ProtectionClass protection) const;
+    // Throws "Illegal parameter in function call." for a class that an object can't have for that
+    // access: 1 read, 2 update, 4 use of a private key.
+    static void validateProt(ProtectionClass protection, int accessMode);
+
+    // Files with values.
+    CCiaPath iasPath(int cia) const;               // the folder for them
+    CCiaPath cioFilePath(int cia, int file) const; // of a directory file
+    // Not there yet, with that first byte of its identifier. Throws "There is no more space on the
+    // card.".
+    CCiaPath getFreeFilePath(int cia, unsigned char high);
+    // The parameters of a new file that these classes may read and change, and the conditions that
+    // they mean on the card.
+    struct FileConditions {
+        CCioSecurityCondition read;
+        CCioSecurityCondition update;
+    };
+    FileConditions makeFileParams(int cia, ProtectionClass read, bool readByChannel,
+                                  ProtectionClass update, bool updateByChannel,
+                                  CFileControlParameters& fcp);
+    // 1 to 65535 bytes. After a failure the file isn't there, as far as the card allows that.
+    void createFile(const CCiaPath& path, const VC::ByteVector& content,
+                    const CFileControlParameters& fcp);
+    void deleteFile(const CCiaPath& path);
+    std::shared_ptr<CCiaFile> getSharedFile(const CCiaPath& path, bool useCardCache) const;
+    // The value of a record, whose paths are relative to `base`. Reading sees to the condition.
+    VC::ByteVector getObjectValue(int cia, const CCiaPath& base, const CCioObjectValue& value,
+                                  const CCioSecurityCondition& read);
+    void deleteObjectValue(const CCiaPath& base, const CCioObjectValue& value);
+
+    // Places for key pairs; see KeyPairs.
+    std::vector<CCioPrivateKey*> getKeyContainers(int cia, bool free, bool used) const;
+    CCioPrivateKey* getKeyContainer(int cia, int keyReference) const;
+    bool isEfKeyContReadOnly(int cia);
+    bool keyReferenceExists(int cia, int keyReference) const;
+    void storeRsaKeyPair(int cia, const RsaPrivateKeyBlob& key, int keyReference);
+    void storeEcKeyPair(int cia, const EcPrivateKeyBlob& key, int keyReference);
+    void generateRsaKeyPair(int cia, const VC::ByteVector& publicExponent, int keyReference);
+    void generateEcKeyPair(int cia, int keyReference);
+    bool getRsaPublicKey(int cia, const CCioKey& key, RsaPublicKeyBlob& publicKey);
+    bool getEcPublicKey(int cia, const CCioKey& key, EcPublicKeyBlob& publicKey);
+
+    CryptoOperation cryptoOperation(int cia, int reference) const;
+    int algReference(int cia, CryptoOperation operation) const;
+    // Throws "An unknown error occurred." for an operation that the application doesn't have.
+    unsigned char cardAlgID(int cia, CryptoOperation operation) const;
+    bool sessionPinSupported(unsigned char pinReference) const;
+
+private:
+    class Private;
+    std::unique_ptr<Private> m_private;
+};
+
+} // namespace IAS

@@ -1,0 +1,56 @@
+// What the parts of the card object share.
+#pragma once
+
+#include "IAS/SRC/Card/CardFacts.h"
+#include "IAS/SRC/Card/CardSession.h"
+#include "IAS/SRC/Card/Cia.h"
+#include "IAS/SRC/Card/KeyPairs.h"
+#include "IAS/SRC/Card/ObjectLists.h"
+#include "IAS/SRC/Card/VlmCard.h"
+#include "IAS/SRC/Card/VlmSecurityHandler.h"
+
+#include <memory>
+#include <vector>
+
+namespace IAS {
+
+class VlmCard::Private {
+public:
+    Private(VlmCard& owner, std::shared_ptr<VlmTerminal> terminal,
+            const std::vector<VC::ByteVector>& aids, bool isContactless,
+            const CardServices& services);
+
+    // An application as it is known, with what it says of itself as a whole, or with everything.
+    // The first question of the second kind reads that of all applications.
+    Cia& At(int cia) const { return *cias.at(static_cast<std::size_t>(cia)); }
+    Cia& WithInfo(int cia);
+    Cia& SetUp(int cia);
+    // Forgets what was read, after another process has changed the card.
+    void Reset();
+
+    // Tell everybody of a change of that kind. They are to be called after the change, and throw
+    // nothing.
+    void MarkUpdate(Cia& cia) noexcept;
+    void MarkAuthenticationUpdate(Cia& cia) noexcept;
+    // Writes the record of the last change, with the condition of its file established. False when
+    // that can't be done.
+    bool WriteLastUpdate(Cia& cia, const VC::ByteVector& cardFlags);
+
+    VlmCard& owner;
+    CardSession session;
+    std::vector<std::unique_ptr<Cia>> cias;
+    ICardObjects& objects;
+
+    VlmSecurityHandler defaultHandler;
+    ISecurityHandler* handler = &defaultHandler;
+    bool useSignPin = false;
+    bool autoUpdateCardCf = true;
+    int defaultCia = -1; // until it is known
+
+    // The lists go before the applications whose records they stand for.
+    ObjectLists lists;
+    KeyPairs keys;
+    CardFacts facts;
+};
+
+} // namespace IAS
