@@ -22,7 +22,7 @@ constexpr char kSerialNumber[] = "3F000001";
 constexpr char kDeviceAuthEntries[] = "3F000003";
 
 CCiaPath File(const char* path) {
-    return {ByteVector(0), ByteVector(path, 4)};
+    return {ByteVector(0), ByteVector(path)};
 }
 
 std::string SharedName(const CTerminal& terminal) {
@@ -102,10 +102,7 @@ void CardSession::Open(const std::vector<ByteVector>& aids) {
                                    m_serialNumber, [this] { return iccSerialNumber(); }});
     PrepareChannel(resumed != nullptr);
 
-    m_lastUpdate = m_cache->lastUpdate();
-    if (isKnown && IsWhole(m_lastUpdate))
-        m_objectTable->init(m_lastUpdate);
-    else
+    if (!isKnown || !JoinLastUpdate())
         RefreshLastUpdate();
     ReadApplications();
     Require(CurrentUse().insertion == use.insertion, VC::ExcCardRemoved);
@@ -122,10 +119,115 @@ void CardSession::Open(const std::vector<ByteVector>& aids) {
 bool CardSession::JoinOthers(const Use& use) {
     m_cache->check();
     const Use last = RememberedUse();
+    const bool isKnown = !(last != use);
     // It may hold the passwords of another card.
     if (last.insertion != use.insertion)
         m_cache->clear();
-    else if (last.user != use.user)
+    else if (!isKnown)
         m_cache->setSmState(ByteVector(0));
-    return last.insertion == use.insertion && last.user == use.user;
+    return isKnown;
 }
+
+// Gives the channel of other processes if it was that which led to the application.
+std::unique_ptr<ResumedChannel>
+CardSession::SelectApplication(const std::vector<ByteVector>& aids) {
+    constexpr int kPause = 1000;
+    for (int triesLeft = 3; triesLeft > 0; --triesLeft) {
+        if (auto resumed = ResumeChannel(aids))
+            return resumed;
+        try {
+            if (m_isContactless || !m_selector->findSelectedAid(aids))
+                m_selector->selectAid(aids);
+            return nullptr;
+        } catch (const VC::CardFrameworkException& failure) {
+            // While a dialog was open another process may have got further.
+            if (!SharedChannel().empty())
+                continue;
+            // What follows may still be readable.
+            if (IsFinal(failure))
+                return nullptr;
+        }
+        if (triesLeft > 1)
+            Sleep(kPause);
+    }
+    return nullptr;
+}
+
+std::unique_ptr<ResumedChannel>
+CardSession::ResumeChannel(const std::vector<ByteVector>& aids) {
+    const ByteVector state = SharedChannel();
+    if (state.empty())
+        return nullptr;
+    try {
+        auto resumed = std::make_unique<ResumedChannel>(state);
+        m_card.setSecureMessageHandler(resumed.get());
+        m_card.smon();
+        if (m_selector->findSelectedAid(aids))
+            return resumed;
+    } catch (const VC::CardFrameworkException&) {
+    }
+    m_card.setSecureMessageHandler(nullptr);
+    m_cache->setSmState(ByteVector(0));
+    return nullptr;
+}
+
+// From now on the card's channel is the one of this installation, with the keys of whichever was
+// opened.
+void CardSession::PrepareChannel(bool isResumed) {
+    const bool isOpen = m_card.sm();
+    if (isResumed || (!isOpen && !m_isContactless)) {
+        AdoptChannel();
+    } else {
+        if (!isOpen)
+            EndForgottenChannel();
+        if (CardSwitches::enforceContactlessSM() || LastUpdateNeedsChannel())
+            Authenticate();
+        else
+            AdoptChannel();
+    }
+    m_needsChannel = m_card.sm() && (m_isContactless || !m_deviceAuth.channel->interruptible());
+}
+
+// A card that still protects its answers for somebody stops that when a command isn't right.
+void CardSession::EndForgottenChannel() {
+    ByteVector answer(0);
+    unsigned short sw = 0;
+    m_terminal->sendAPDU(0x0C, 0xA6, 0, 0, ByteVector("8E080000000000000000"), 0, answer, sw);
+}
+
+bool CardSession::LastUpdateNeedsChannel() {
+    constexpr int kNever = 0xFF;
+    constexpr int kChannel = 0x40;
+    using Parameters = CFileControlParameters;
+    const Parameters fcp = LastUpdateFile()->fileControlParameters();
+    auto attributes = fcp.securityAttributesCompact(m_isContactless ? Parameters::Contactless
+                                                                    : Parameters::Contact);
+    if (m_isContactless && attributes.size() != 1)
+        attributes = fcp.securityAttributesCompact(Parameters::Contact);
+    if (attributes.size() != 1)
+        return false;
+    const int condition = attributes.front().securityConditionByte(0x01).second;
+    return condition != kNever && (condition & kChannel) != 0;
+}
+
+// Passes over what can't be read.
+void CardSession::ReadApplications() {
+    const ByteVector directory = CCiaFile(m_card, File(kApplications), m_fileCache.get()).read();
+    m_applications.clear();
+    int start = 0;
+    while (start < directory.size()) {
+        const int size = CBerTlv::getBerTlvSize(directory, static_cast<unsigned long>(start));
+        if (size <= 0 || size > directory.size() - start)
+            break;
+        try {
+            const CApplicationTemplate application(directory.substr(start, size));
+            if (HoldsCardInformation(application))
+                m_applications.push_back(application);
+        } catch (const VC::CardFrameworkException&) {
+        }
+        start += size;
+    }
+    Require(!m_applications.empty(), VC::ExcFormatNotSupported);
+}
+
+} // namespace IAS

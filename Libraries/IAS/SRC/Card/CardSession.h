@@ -89,6 +89,10 @@ private:
     struct Use {
         VC::ByteVector user{0};
         VC::ByteVector insertion{0};
+
+        bool operator!=(const Use& other) const {
+            return user != other.user || insertion != other.insertion;
+        }
     };
 
     void Open(const std::vector<VC::ByteVector>& aids);
@@ -106,6 +110,8 @@ private:
     Use RememberedUse() const;
     void Remember(const Use& use);
     void RememberMarkers();
+    std::shared_ptr<CCiaFile> LastUpdateFile();
+    bool JoinLastUpdate();
     void RefreshLastUpdate();
     void ClearCache();
 
@@ -114,7 +120,6 @@ private:
     VC::ByteVector SharedChannel() const;
     void TakeOverChannel();
     void PublishChannel();
-    void ProtectIfNeeded();
 
     std::shared_ptr<VlmTerminal> m_terminal;
     VlmCiaCard m_card;

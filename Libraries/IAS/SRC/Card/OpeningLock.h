@@ -25,6 +25,18 @@ public:
     }
     bool isHeld() const { return m_isHeld; }
 
+    // For the lifetime of the object.
+    class Hold {
+    public:
+        explicit Hold(OpeningLock& lock) : m_lock(lock) { m_lock.Take(); }
+        ~Hold() { m_lock.Release(); }
+        Hold(const Hold&) = delete;
+        Hold& operator=(const Hold&) = delete;
+
+    private:
+        OpeningLock& m_lock;
+    };
+
 private:
     const int m_semaphore;
     bool m_isHeld = false;
