@@ -3,6 +3,7 @@
 #include "IAS/SRC/Card/CardSession.h"
 #include "IAS/SRC/Card/ResumedChannel.h"
 #include "IAS/SRC/Card/Switches.h"
+#include "IAS/SRC/Commands/CardException.h"
 #include "IAS/SRC/Commands/Sleep.h"
 #include "IAS/SRC/Commands/Transaction.h"
 #include "SmartCardUtility/SRC/Readers/SCardCommException.h"
