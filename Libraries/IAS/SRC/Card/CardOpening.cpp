@@ -154,8 +154,7 @@ CardSession::SelectApplication(const std::vector<ByteVector>& aids) {
     return nullptr;
 }
 
-std::unique_ptr<ResumedChannel>
-CardSession::ResumeChannel(const std::vector<ByteVector>& aids) {
+std::unique_ptr<ResumedChannel> CardSession::ResumeChannel(const std::vector<ByteVector>& aids) {
     const ByteVector state = SharedChannel();
     if (state.empty())
         return nullptr;

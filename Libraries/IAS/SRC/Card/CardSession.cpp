@@ -67,8 +67,8 @@ CardSession::Changes CardSession::Begin() {
 
     // Who was killed before telling of a change has left the card to be reset.
     const Changes changes{wasReset || m_objectsMarker != m_cache->marker(ObjectsMarker),
-                          wasReset || m_authenticationsMarker !=
-                                          m_cache->marker(AuthenticationsMarker)};
+                          wasReset ||
+                              m_authenticationsMarker != m_cache->marker(AuthenticationsMarker)};
     RememberMarkers();
     return changes;
 }

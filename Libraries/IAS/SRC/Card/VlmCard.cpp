@@ -143,8 +143,8 @@ unsigned VlmCard::updateMarker(MarkerCounter counter) const {
 // Without an application and a path it is the master file.
 void VlmCard::selectDF(const CCiaPath& path, CFileControlParameters* fcp) const {
     const bool isRoot = path.aid().empty() && path.efidOrPath().empty();
-    m_private->session.card().selectDF(
-        path.aid(), isRoot ? VC::ByteVector("3F00") : path.efidOrPath(), fcp);
+    m_private->session.card().selectDF(path.aid(),
+                                       isRoot ? VC::ByteVector("3F00") : path.efidOrPath(), fcp);
 }
 
 void VlmCard::selectEF(const CCiaPath& path, CFileControlParameters* fcp) const {

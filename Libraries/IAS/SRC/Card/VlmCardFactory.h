@@ -19,7 +19,8 @@ class VlmCardFactory : public ICardFactory {
 public:
     enum Flags : int { UsesTransactions = 1 }; // keeps other programs from the card; see VlmCard
 
-    VlmCardFactory(int flags, const CardServices& services) : m_flags(flags), m_services(services) {}
+    VlmCardFactory(int flags, const CardServices& services)
+        : m_flags(flags), m_services(services) {}
 
     ICard* doCreate(SCU::PCSCWrapper& pcsc) override;
     ICard* doCreate(const std::string& reader) override;
