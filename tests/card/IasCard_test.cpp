@@ -1,4 +1,5 @@
 #include "IasCard.h"
+#include "PaceHandshake.h"
 #include "Tlv.h"
 
 #include <gtest/gtest.h>
@@ -262,6 +263,57 @@ TEST(IasCard, Deciphers) {
     EVP_PKEY_derive(context.get(), shared.data(), &sharedLength);
     Ask(*card, "002241b8", {0x80, 1, 0x0b, 0x84, 1, IasCard::kEcKey});
     EXPECT_EQ(shared, WithoutStatus(Ask(*card, "002a8086", data)));
+}
+
+TEST(IasCard, LetsTerminalsSelectItsApplet) {
+    const std::string selection = "00a4040c0a" + IasCard::Applet();
+    const std::string applet = std::string(16, '0') + IasCard::Applet() + "9000";
+    const std::pair<std::string, std::string> kExchanges[] = {
+        {"00a6000000", "6a88"},
+        {"00a4040c0ae828bd080f0154455354", "6985"},
+        {"00a4020c022f00", "6a82"},
+        {"00a4040000", "6f0f 820138 83023f00 8a0105 8c03030000 9000"},
+        {"80320000021234", "6300"},
+        {selection, "6985"},
+        {"80320000021235", "9000"},
+        {selection, "9000"},
+        {"00a6000000", "6c12"},
+        {"00a6000012", applet},
+        {"00a4000c023f00", "6d00"},
+        {"0020001108 3132333400000000", "9000"},
+        {"00a4000c023f00", "9000"},
+        {"00a4020c022f00", "9000"},
+        {"00a6000012", applet},
+        {"00a4040c0a" + IasCard::OtherApplet(), "9000"},
+        {"00a4020c022f00", "6a82"},
+        {"00ca7f6600", "6d00"},
+        {"00a4040c0ae828bd080f0154455354", "9000"},
+        {"00a6000012", applet},
+    };
+    const auto card = IasCard::Issued();
+    card->DemandCsd(FromHex("1235"));
+    card->SetTransportPin(std::string("1234\0\0\0\0", 8));
+    for (const auto& [command, answer] : kExchanges)
+        EXPECT_EQ(ToHex(FromHex(answer)), Ask(*card, command)) << command;
+}
+
+TEST(IasCard, WantsChannelsWithoutContacts) {
+    constexpr const char* kExchanges[][2] = {
+        {"00a4040c0ae828bd080f0154455354", "6982"},
+        {"00a4000c02011c", "9000"},
+        {"00b0000001", "319000"},
+    };
+    const auto card = IasCard::Issued(IasCard::Interface::Contactless);
+    test::PaceHandshake::Guard(*card, {{test::PaceHandshake::kCan, "123456"}});
+    for (const auto& [command, answer] : kExchanges)
+        EXPECT_EQ(answer, Ask(*card, command)) << command;
+
+    const auto open = IasCard::Issued(IasCard::Interface::Contactless);
+    Ask(*open, kVerify);
+    EXPECT_EQ(ToHex(FromHex("621b 80020005 820101 83024402 880110 8a0105 8c03031111 9c0303d1d1"
+                            "9000")),
+              Ask(*open, "00a4080404 5015440200"));
+    EXPECT_EQ("6982", Ask(*open, "00b0000001"));
 }
 
 TEST(IasCard, TakesExtendedLengths) {
