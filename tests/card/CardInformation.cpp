@@ -238,10 +238,12 @@ Bytes PrivateKeys() {
     return records;
 }
 
+constexpr std::uint8_t kContainersInUse = 2;
+
 // Places for keys: those of the keys that are there, and a free one of each kind.
 Bytes KeyContainers() {
     Bytes records;
-    for (const std::uint8_t offset : {0, 2})
+    for (const std::uint8_t offset : {std::uint8_t(0), kContainersInUse})
         for (const KeyPair& pair : KeyPairs()) {
             const auto reference = static_cast<std::uint8_t>(pair.reference + offset);
             Append(records, PrivateKey({"", {}, reference, pair.key},
@@ -474,6 +476,11 @@ void CardInformation::PutOn(IasCard& card) const {
     addValue(kPublicData, FromHex("00112233"), kReadByAll);
     addValue(kPrivateData, FromHex("44556677"), kReadWithPin);
     card.SetAttributes("5015", FromHex("03 11 00"));
+
+    for (const KeyPair& pair : KeyPairs()) {
+        card.ProtectKeyFromChanges(pair.reference, IasCard::kPin);
+        card.AddKeyContainer(pair.reference + kContainersInUse, pair.key, IasCard::kPin);
+    }
 
     card.SetPin(kUnblockingPin, "12345678", "87654321");
     card.SetData("7b03800101", Environment({IasCard::kPin}));

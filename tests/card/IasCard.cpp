@@ -2,6 +2,7 @@
 
 #include "CompactAttributes.h"
 #include "Tlv.h"
+#include "WrittenKeys.h"
 
 #include <algorithm>
 #include <initializer_list>
@@ -43,6 +44,14 @@ NamedData SplitName(Bytes data) {
     const Tlv reference = TakeTlv(object.value);
     Append(object.value, data);
     return {object.tag, Encode(reference.tag, reference.value), object.value};
+}
+
+// The halves of a key pair have names of their own.
+constexpr std::uint8_t kPublicHalf = 0x83;
+constexpr std::uint8_t kPrivateHalf = 0x84;
+
+Bytes NameOfKey(std::uint8_t half, std::uint8_t reference) {
+    return Encode(kSignature, Encode(half, {reference}));
 }
 
 Bytes Slice(const Bytes& bytes, std::size_t offset, std::size_t length) {
@@ -100,6 +109,17 @@ void IasCard::AddKey(std::uint8_t reference, const Key& key,
     SetPublicKey(kSignature, reference, PublicKeyObjects(key));
     const std::lock_guard<std::mutex> lock(m_mutex);
     m_keys[reference] = {key, {pinReference}};
+}
+
+void IasCard::AddKeyContainer(std::uint8_t reference, const Key& kind, std::uint8_t pinReference) {
+    const std::lock_guard<std::mutex> lock(m_mutex);
+    m_keys[reference] = {nullptr, {pinReference}, {pinReference}, kind};
+    m_data[NameOfKey(kPublicHalf, reference)] = {};
+}
+
+void IasCard::ProtectKeyFromChanges(std::uint8_t reference, std::uint8_t pinReference) {
+    const std::lock_guard<std::mutex> lock(m_mutex);
+    m_keys.at(reference).toChange.pin = pinReference;
 }
 
 void IasCard::SetPublicKey(std::uint8_t tag, std::uint8_t reference, const Bytes& objects) {
@@ -300,6 +320,8 @@ Bytes IasCard::Execute(const Command& command) {
         return ManageEnvironment(command);
     case 0x2a:
         return PerformOperation(command);
+    case 0x46:
+        return MakeKeyPair(command);
     case 0x82:
     case 0x86:
         throw Failure{0x6985}; // parts of a handshake that nobody has begun
@@ -591,12 +613,64 @@ Bytes IasCard::PutData(const Command& command) {
     } else {
         Require(place == 0x00ff, 0x6a86);
         const NamedData changed = SplitName(command.data);
+        if (changed.tag == kSignature) {
+            PutKeyPart(changed.reference.front(), changed.reference.back(), changed.rest, command);
+            return {};
+        }
         m_data[changed.Name()] = Merge(DataOf(changed.Name()), changed.rest);
     }
     return {};
 }
 
-// ---- Keys ----
+// ---- Key pairs ----
+
+IasCard::PrivateKey& IasCard::ContainerOf(std::uint8_t reference, const Command& command) {
+    const auto found = m_keys.find(reference);
+    Require(found != m_keys.end(), 0x6a88);
+    Check(found->second.toChange, command);
+    return found->second;
+}
+
+// The card has a key again when all parts of both halves fit.
+void IasCard::PutKeyPart(std::uint8_t half, std::uint8_t reference, const Bytes& part,
+                         const Command& command) {
+    constexpr std::uint32_t kPrivateParts = 0x7f48;
+    constexpr std::uint32_t kPublicParts = 0x7f49;
+    PrivateKey& container = ContainerOf(reference, command);
+    const bool isPrivate = half == kPrivateHalf;
+    Bytes& publicKey = m_data[NameOfKey(kPublicHalf, reference)];
+    const Bytes update = ValueOf(isPrivate ? kPrivateParts : kPublicParts, part);
+    const Bytes merged =
+        Merge(isPrivate ? container.parts : ValueOf(kPublicParts, publicKey), update);
+    Require(!update.empty() && CanBePartsOf(container.kind, update, ValueOf(0x06, merged)), 0x6a80);
+    if (isPrivate)
+        container.parts = merged;
+    else
+        publicKey = Encode(kPublicParts, merged);
+    container.key = KeyFrom(container.parts, ValueOf(kPublicParts, publicKey));
+}
+
+// Of the size and on the curve of the pair that was there before.
+Bytes IasCard::MakeKeyPair(const Command& command) {
+    Require(command.p1 == 0x02, 0x6a86);
+    PrivateKey& container = ContainerOf(command.p2, command);
+    Bytes& publicKey = m_data[NameOfKey(kPublicHalf, command.p2)];
+    const Bytes before = ValueOf(0x7f49, publicKey);
+    if (EVP_PKEY_get_base_id(container.kind.get()) == EVP_PKEY_RSA) {
+        const Bytes exponent = ValueOf(0x82, ValueOf(0x7f49, command.data));
+        const std::size_t bits = 8 * ValueOf(0x81, before).size();
+        Require(bits != 0, 0x6985);
+        container.key = MakeRsaKey(bits, exponent, m_madeKeys++);
+    } else {
+        Require(!before.empty(), 0x6985);
+        container.key = MakeEcKey(ValueOf(0x06, before));
+    }
+    container.parts.clear();
+    publicKey = Encode(0x7f49, Merge(before, PublicKeyObjects(container.key)));
+    return {};
+}
+
+// ---- Use of keys ----
 
 Bytes IasCard::ManageEnvironment(const Command& command) {
     switch (command.p1 & 0x0f) {
@@ -625,7 +699,7 @@ IasCard::KeyUse IasCard::KeyOf(std::uint8_t tag, const Bytes& environment) const
     const Bytes algorithm = ValueOf(0x80, environment);
     Require(reference.size() == 1 && algorithm.size() == 1, 0x6a80);
     const auto found = m_keys.find(reference.front());
-    Require(found != m_keys.end(), 0x6a88);
+    Require(found != m_keys.end() && found->second.key, 0x6a88);
     const KeyUse use = {found->second, CardAlgorithm(algorithm.front())};
     Require(use.algorithm.Fits(use.key.key) && use.algorithm.Signs() == (tag != kConfidentiality),
             0x6a80);

@@ -18,9 +18,10 @@ namespace test {
 
 // Beside what a FileCard does it understands READ and UPDATE BINARY with odd instructions, GET and
 // PUT DATA, MANAGE SECURITY ENVIRONMENT (SET and RESTORE), PERFORM SECURITY OPERATION (HASH,
-// COMPUTE DIGITAL SIGNATURE, DECIPHER), INTERNAL AUTHENTICATE, GET RESPONSE, CREATE and DELETE
-// FILE, and tells which applet is selected. Any command may come in a chain, with lengths of either
-// kind, and through a channel. What SELECT says of a file's conditions is what holds.
+// COMPUTE DIGITAL SIGNATURE, DECIPHER), INTERNAL AUTHENTICATE, GET RESPONSE, GENERATE
+// ASYMMETRIC KEY PAIR, CREATE and DELETE FILE, and tells which applet is selected. Any command may
+// come in a chain, with lengths of either kind, and through a channel. What SELECT says of a file's
+// conditions is what holds.
 class IasCard : public FileCard {
 public:
     // Over the contactless interface all that has a condition wants a channel, too.
@@ -45,6 +46,12 @@ public:
     // A private key and its public one, which GET DATA reads.
     void AddKey(std::uint8_t reference, const Key& key,
                 std::optional<std::uint8_t> pinReference = std::nullopt);
+    // A place without a key, for one of the same type and size. Terminals write a pair to it with
+    // PUT DATA, number by number, or let the card make one. All that needs the PIN, as the key
+    // does.
+    void AddKeyContainer(std::uint8_t reference, const Key& kind, std::uint8_t pinReference);
+    // Only with the PIN can terminals put another pair in its place.
+    void ProtectKeyFromChanges(std::uint8_t reference, std::uint8_t pinReference);
     // A data object for GET and PUT DATA. Its name is what commands name it with: "df30" from the
     // parameters, "b603830101" or "7b03800101" from the start of the data, "70" for all those
     // within such a template. The content are the objects in it or, after a name of the second
@@ -96,8 +103,11 @@ protected:
 
 private:
     struct PrivateKey {
-        Key key;
+        Key key; // null in an empty container
         Condition condition;
+        Condition toChange = {};
+        Key kind = key;
+        Bytes parts = {}; // of the private half, as far as a terminal has written them
     };
     struct KeyUse {
         const PrivateKey& key;
@@ -132,6 +142,11 @@ private:
     Bytes PutData(const Command& command);
     Bytes DataOf(const Bytes& name) const;
 
+    PrivateKey& ContainerOf(std::uint8_t reference, const Command& command);
+    void PutKeyPart(std::uint8_t half, std::uint8_t reference, const Bytes& part,
+                    const Command& command);
+    Bytes MakeKeyPair(const Command& command);
+
     Bytes ManageEnvironment(const Command& command);
     KeyUse KeyOf(std::uint8_t tag, const Bytes& environment) const;
     KeyUse CurrentKey(std::uint8_t tag, const Command& command) const;
@@ -147,6 +162,7 @@ private:
     bool m_isTerminalKnown = false; // at the end of the channel
     std::vector<std::shared_ptr<Handshake>> m_handshakes;
     std::map<std::uint8_t, PrivateKey> m_keys;
+    std::size_t m_madeKeys = 0;
     std::map<Bytes, Bytes> m_data;
     std::map<std::uint8_t, Bytes> m_environment; // the content of each template
     std::optional<Bytes> m_digest;
