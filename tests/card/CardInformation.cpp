@@ -238,10 +238,12 @@ Bytes PrivateKeys() {
     return records;
 }
 
+constexpr std::uint8_t kContainersInUse = 2;
+
 // Places for keys: those of the keys that are there, and a free one of each kind.
 Bytes KeyContainers() {
     Bytes records;
-    for (const std::uint8_t offset : {0, 2})
+    for (const std::uint8_t offset : {std::uint8_t(0), kContainersInUse})
         for (const KeyPair& pair : KeyPairs()) {
             const auto reference = static_cast<std::uint8_t>(pair.reference + offset);
             Append(records, PrivateKey({"", {}, reference, pair.key},
@@ -413,8 +415,7 @@ Bytes CardInfo() {
         Text("Test maker"),
         Text("Test card", 0x80),
         Bits({kNeedsLogin}),
-        Sequence({Sequence({Number(IasCard::kPin)}),
-                  Sequence({Number(CardInformation::kUnblockingPin)})}),
+        Sequence({Sequence({Number(1)}), Sequence({Number(2)}), Sequence({Number(3)})}),
         Encode(0xa2, algorithms),
         Encode(0xa5, Time(kLastChange)),
         Text("en", 0x13),
@@ -464,14 +465,39 @@ void CardInformation::PutOn(IasCard& card) const {
         add(kCertificates, filled(Certificates()));
         add(kDataContainers, filled(DataContainers()));
     }
+    const auto addValue = [&card](const char* path, const Bytes& content, const char* attributes) {
+        card.AddFile(path, content);
+        card.SetAttributes(path, FromHex(attributes));
+    };
+    constexpr const char* kReadByAll = "5b 11111111 00";
+    constexpr const char* kReadWithPin = "5b 11111111 11";
     for (const KeyPair& pair : KeyPairs())
-        add(FileOf(pair), Der(i2d_X509, CertificateOf(pair).get()));
-    add(kPublicData, FromHex("00112233"));
-    add(kPrivateData, FromHex("44556677"));
-    card.Protect(kPrivateData, IasCard::kPin);
+        addValue(FileOf(pair), Der(i2d_X509, CertificateOf(pair).get()), kReadByAll);
+    addValue(kPublicData, FromHex("00112233"), kReadByAll);
+    addValue(kPrivateData, FromHex("44556677"), kReadWithPin);
+    card.SetAttributes("5015", FromHex("03 11 00"));
+
+    for (const KeyPair& pair : KeyPairs()) {
+        card.ProtectKeyFromChanges(pair.reference, IasCard::kPin);
+        card.AddKeyContainer(pair.reference + kContainersInUse, pair.key, IasCard::kPin);
+    }
 
     card.SetPin(kUnblockingPin, "12345678", "87654321");
-    card.SetData("7b03800102", FromHex("a406 950108 830102"));
+    card.SetData("7b03800101", Environment({IasCard::kPin}));
+    card.SetData("7b03800102", Environment({kUnblockingPin}));
+    card.SetData("7b03800103", Environment({IasCard::kPin, kUnblockingPin}));
+    card.SetData("df30", {firmware.begin(), firmware.end()});
+    card.SetData("dfa5", Encode(0xdf2a, {sessionPin}));
+    card.SetData("9f7f", Joined({Bytes(10), FromHex(kChipNumber), Bytes(24)}));
+}
+
+Bytes CardInformation::Environment(std::initializer_list<std::uint8_t> pins) const {
+    Bytes templates;
+    for (const std::uint8_t pin : pins)
+        Append(templates, Encode(0xa4, {0x95, 1, 0x08, 0x83, 1, pin}));
+    if (!terminalKey.empty())
+        Append(templates, Encode(0xa4, Joined({{0x95, 1, 0x80}, terminalKey})));
+    return templates;
 }
 
 } // namespace test

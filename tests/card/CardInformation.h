@@ -4,17 +4,27 @@
 #include "IasCard.h"
 
 #include <cstdint>
+#include <initializer_list>
+#include <string>
 
 namespace test {
 
 // The objects are the keys and the PIN of IasCard::Issued, and others that go with them. All can
-// read the files; changing one needs the PIN. The records themselves stand in CardInformation.cpp.
+// read the files; changing one needs the PIN, as creating one does. Only the files with the value
+// of an object can be deleted. There are three security environments: for the PIN, for the
+// unblocking PIN, and for either. The records themselves stand in CardInformation.cpp.
 struct CardInformation {
     // What a file has behind its last record.
     std::uint8_t filler = 0x00;
     // The lists of certificates and of data containers lie in one file, kCertificates. The object
     // directory tells the window of each.
     bool hasSharedFile = false;
+    std::string firmware = "3.1";
+    // The PIN that can be had for a session; 0 for none.
+    std::uint8_t sessionPin = 0;
+    // How the security environments name the key of terminals that open channels, as a data object:
+    // "830101" for a symmetric key. Without it there is none for which a condition could ask.
+    Bytes terminalKey = {};
 
     // Puts everything on a card that IasCard::Issued has made.
     void PutOn(IasCard& card) const;
@@ -36,7 +46,13 @@ struct CardInformation {
     static constexpr const char* kPublicData = "5015b101";
     static constexpr const char* kPrivateData = "5015b102"; // needs the PIN to be read, too
 
+    // What device authentication takes for the card's serial number; not the one in kSerialNumber.
+    static constexpr const char* kChipNumber = "1112131415161718";
+
     static constexpr std::uint8_t kUnblockingPin = 2; // "12345678"
+
+private:
+    Bytes Environment(std::initializer_list<std::uint8_t> pins) const;
 };
 
 } // namespace test

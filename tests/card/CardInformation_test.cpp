@@ -224,3 +224,27 @@ TEST(CardInformation, IsChangedWithThePin) {
     for (const auto& [command, answer] : kExchanges)
         EXPECT_EQ(ToHex(FromHex(answer)), ToHex(card->Process(FromHex(command)))) << command;
 }
+
+TEST(CardInformation, HasRoomForMoreFiles) {
+    constexpr const char* kExchanges[][2] = {
+        {"00a4040c0a e828bd080f0154455354", "9000"},
+        {"00e0000015 6213 81020004 820101 8302b003 8c065b11111111ff", "6982"},
+        {"002000010431323334", "9000"},
+        {"00e0000015 6213 81028001 820101 8302b003 8c065b11111111ff", "6a84"},
+        {"00e0000015 6213 81020004 820101 8302b001 8c065b11111111ff", "6a89"},
+        {"00e0000015 6213 81020004 820101 8302b003 8c065b11111111ff", "9000"},
+        {"00cadf3505", "df3502 7ffc 9000"},
+        {"00d600000401020304", "9000"},
+        {"00b0000004", "6982"},
+        {"00a4020402b003 00", "6219 80020004 820101 8302b003 880118 8a0105 8c065b11111111ff 9000"},
+        {"00e40000", "9000"},
+        {"00cadf3505", "df350280009000"},
+        {"00a4020402b003", "6a82"},
+        {"00a4020c024404", "9000"},
+        {"00e40000", "6982"}, // a directory file
+    };
+    const auto card = IasCard::Issued();
+    CardInformation().PutOn(*card);
+    for (const auto& [command, answer] : kExchanges)
+        EXPECT_EQ(ToHex(FromHex(answer)), ToHex(card->Process(FromHex(command)))) << command;
+}

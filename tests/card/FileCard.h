@@ -79,6 +79,7 @@ protected:
         bool isChannelNeeded = false;
     };
     void Check(const Condition& condition, const Command& command) const;
+    bool IsVerified(std::uint8_t pinReference) const;
 
     struct Entry {
         bool isFolder = false;
@@ -87,8 +88,19 @@ protected:
         std::optional<Bytes> information;
         Condition toRead = {};
         Condition toChange = {};
+        // Compact security attributes that a derived card has in place of the conditions.
+        std::optional<Bytes> attributes = std::nullopt;
+        Bytes contactlessAttributes = {};
     };
     Entry& EntryAt(const std::string& path); // which must be there
+    // Throws when the command may not read, or not change, the file.
+    virtual void CheckAccess(const Entry& file, bool isChange, const Command& command) const;
+
+    const Entry& Folder() const { return m_files.at(m_folder); } // the selected one
+    const Entry& SelectedFile() const;
+    // A file in the selected folder, which is selected then. Its identifier has two bytes.
+    Entry& CreateFile(const Bytes& id);
+    void DeleteSelectedFile();
 
     // What SELECT answers within its template.
     virtual Bytes ControlInformation(const Bytes& id, const Entry& entry) const;

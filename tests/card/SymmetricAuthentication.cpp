@@ -160,7 +160,8 @@ void SymmetricAuthentication::OpenChannel(const Bytes& secret) {
     SecureChannel::Dialect dialect = SecureChannel::DialectOf(m_profile.version, m_profile.cipher);
     dialect.macLength = m_profile.challengeLength;
     Open(SecureChannel::FromSecret(dialect, secret, hasSha256 ? EVP_sha256() : EVP_sha1(),
-                                   m_run.algorithm == kLongKeys ? 32 : 16, counter));
+                                   m_run.algorithm == kLongKeys ? 32 : 16, counter),
+         true);
 }
 
 } // namespace test
