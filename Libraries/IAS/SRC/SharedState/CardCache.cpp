@@ -463,4 +463,13 @@ void CCardCache::removeDataObjects(DataTypeTag type) {
     });
 }
 
+// The lock keeps other threads from replacing the memory, and with it the key, meanwhile.
+void CCardCache::encrypt(ByteVector& value) const {
+    m_private->Open()->Encrypt(value);
+}
+
+void CCardCache::decrypt(ByteVector& value) const {
+    m_private->Open()->Decrypt(value);
+}
+
 } // namespace IAS
