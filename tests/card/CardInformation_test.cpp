@@ -208,7 +208,7 @@ TEST_P(CardInformationTest, TiesCertificatesToKeys) {
 
 TEST(CardInformation, IsChangedWithThePin) {
     constexpr const char* kExchanges[][2] = {
-        {"00a40904045015440400", "6216 80020400 820101 83024404 880120 8a0105 8c03031100 9000"},
+        {"00a40904045015440400", "6216 80020800 820101 83024404 880120 8a0105 8c03031100 9000"},
         {"00b0000001", "309000"},
         {"00d600000130", "6982"},
         {"00d7440406 540100 530130", "6982"},
