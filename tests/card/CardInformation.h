@@ -20,7 +20,7 @@ struct CardInformation {
     // directory tells the window of each.
     bool hasSharedFile = false;
     std::string firmware = "3.1";
-    // The PIN that can be had for a session; 0 for none.
+    // The PIN that can be had for a session; 0 for none. See also SymmetricAuthentication.
     std::uint8_t sessionPin = 0;
     // How the security environments name the key of terminals that open channels, as a data object:
     // "830101" for a symmetric key. Without it there is none for which a condition could ask.

@@ -25,7 +25,7 @@ namespace test {
 // conditions is what holds.
 class IasCard : public FileCard {
 public:
-    // Over the contactless interface all that has a condition wants a channel, too.
+    // Over the contactless interface files want a channel, whatever else they want.
     enum class Interface { Contact, Contactless };
     static constexpr const char* kContactAtr = "3b8f8001804f0ca0000003060300030000000068";
     static constexpr const char* kContactlessAtr = "3b888001494153207465737464";
