@@ -60,7 +60,7 @@ public:
     explicit Writer(const CCiaFile& file)
         : m_file(file), m_start(file.path().index()), m_image(m_file.read()) {}
 
-    const ByteVector& image() const { return m_image; }
+    ByteVector List() const { return m_image.substr(0, SizeOf(Elements(m_image))); }
     void Write(const ByteVector& list);
 
 private:
@@ -184,7 +184,7 @@ void Writer::Send(int start, const ByteVector& bytes) {
 void RewriteList(const CCiaFile& file, const ByteVector& list) {
     VC::Require(list.size() <= file.path().length(), VC::ExcFileFull);
     Writer writer(file);
-    const ByteVector before = writer.image();
+    const ByteVector before = writer.List();
     try {
         writer.Write(list);
     } catch (...) {
