@@ -279,8 +279,9 @@ protected:
 };
 
 TEST_F(TwoApplicationsTest, HaveEnvironmentsOfTheirOwn) {
-    for (int process = 0; process < 2; ++process) {
-        const auto card = Open();
+    const auto first = Open();
+    const auto second = Open();
+    for (IAS::VlmCard* const card : {first.get(), second.get()}) {
         const IAS::CTransaction transaction(*card);
         ASSERT_EQ(card->numCia(), 2);
         for (const int cia : {1, 0}) {
