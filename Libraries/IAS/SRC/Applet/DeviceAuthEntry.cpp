@@ -1,18 +1,17 @@
 #include "IAS/SRC/Applet/DeviceAuthEntry.h"
 
-#include "CoreLib/DerUniversal.h"
 #include "CoreLib/numeric_cast.h"
+#include "IAS/SRC/CardInformation/Members.h"
 
 namespace IAS {
 
+using IASSCU::As::Octets;
 using VC::ByteVector;
 using VC::CDerOctet;
 using VC::CInteger;
 using VC::CSequence;
 
 namespace {
-
-using OctetString = VC::CUniversalOctet<false, VC::Asn1::OctetString.number>;
 
 CSequence Entry(CSequence sequence = CSequence()) {
     sequence.Define("algorithm", VC::Asn1::ObjectIdentifier);
@@ -61,17 +60,15 @@ VlmDeviceAuth::AsymmetricRef VlmDeviceAuth::asymmetricRef() const {
     CSequence keys = AsymmetricReference(CSequence(m_keyReference));
     keys.Decode();
     return {KeyNumber(keys.Member("refPrivateKey")), KeyNumber(keys.Member("refIccKey")),
-            KeyNumber(keys.Member("refIfdCaKey")), OctetString(keys.Member("certAuth")).Data()};
+            KeyNumber(keys.Member("refIfdCaKey")), Octets::Read(keys.Member("certAuth"))};
 }
 
 void VlmDeviceAuth::setAsymmetricRef(const AsymmetricRef& reference) {
-    OctetString certAuth;
-    certAuth.Data(reference.certAuth);
     CSequence keys = AsymmetricReference();
     keys.Member("refPrivateKey", CInteger(reference.refPrivateKey));
     keys.Member("refIccKey", CInteger(reference.refIccKey));
     keys.Member("refIfdCaKey", CInteger(reference.refIfdCaKey));
-    keys.Member("certAuth", certAuth);
+    keys.Member("certAuth", Octets::WriteAlways(reference.certAuth));
     keys.Encode();
     m_keyReference = keys;
 }

@@ -65,7 +65,7 @@ TEST(DeviceAuthEntry, ReadsKeysOfCertificates) {
     } cases[] = {
         {Sequence("02010102010202010304081122334455667788"), "010203 1122334455667788"},
         {Sequence("02010102010202010380021122"), "010203 1122"},
-        {Sequence("0201010201020201032404040211 22"), VC::ExcFormatDecodingError},
+        {Sequence("020101020102020103240404021122"), VC::ExcFormatDecodingError},
         {Sequence("0201010201020201030c021122"), VC::ExcFormatDecodingError},
         {Sequence("020101020102020103"), VC::ExcBERMandatoryDataMissing},
         {"020101", VC::ExcFormatDecodingError},
