@@ -77,8 +77,8 @@ int FindRecord(const char* path, const char* section, char** record, int* length
     return 1;
 }
 
-// The key store lies beside the configured token module. Empty when the module has no settings.
-std::string KeyStorePath() {
+// The path of a file beside the configured token module. Empty when the module has no settings.
+std::string StorePath(const char* name) {
     const std::string settings = VC::SystemConfigPath("p11mux/PKCS11_v2.01_-_PKCS15_Module");
     const VC::ConfigHandle config(SYS_ConfigOpen(settings.c_str()));
     if (!config)
@@ -87,7 +87,7 @@ std::string KeyStorePath() {
     path.resize(path.rfind('/') + 1);
     if (path.empty()) // the current directory must not count
         path = "/usr/lib/VellumClient/";
-    return path + "keys.conf";
+    return path + name;
 }
 
 void ReleaseRecord(keyValueStruct& key) {
@@ -183,6 +183,11 @@ bool MKH_get_wrapping_key(crypto::SecretBytes<32>& key) {
     }
 }
 
+ini MKH_load_signed(const char* name) {
+    ini store;
+    return store.load(StorePath(name).c_str()) == 0 && CheckSignature(store) == 0 ? store : ini();
+}
+
 int MKH_get_key_in_path(const char* path, const char* section, char** record, int* length,
                         void* unused) {
     return get_key(path, section, record, length, unused);
@@ -203,7 +208,7 @@ int MKH_get_key(const char* section, keyValueStruct* key, int* length, void* unu
     *length = 0;
     try {
         const int result =
-            get_key(KeyStorePath().c_str(), section, &key->record, &key->length, unused);
+            get_key(StorePath("keys.conf").c_str(), section, &key->record, &key->length, unused);
         *length = key->length;
         return result;
     } catch (const std::exception&) {
