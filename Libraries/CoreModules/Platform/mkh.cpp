@@ -58,10 +58,7 @@ int CheckSignature(const ini& store) {
                                   VC::keystore_signature_key);
 }
 
-int FindRecord(const char* path, const char* section, char** record, int* length) {
-    ini store;
-    if (section == nullptr || store.load(path) != 0 || CheckSignature(store) != 0)
-        return -1;
+int FindRecord(const ini& store, const char* section, char** record, int* length) {
     const std::string_view digits = store.value(section, "key.value");
     if (digits.empty())
         return 0;
@@ -169,7 +166,10 @@ int get_key(const char* path, const char* section, char** record, int* length, v
     *record = nullptr;
     *length = 0;
     try {
-        return FindRecord(path, section, record, length);
+        ini store;
+        if (section == nullptr || store.load(path) != 0 || CheckSignature(store) != 0)
+            return -1;
+        return FindRecord(store, section, record, length);
     } catch (const std::exception&) {
         return -1;
     }
@@ -186,6 +186,11 @@ bool MKH_get_wrapping_key(crypto::SecretBytes<32>& key) {
 ini MKH_load_signed(const char* name) {
     ini store;
     return store.load(StorePath(name).c_str()) == 0 && CheckSignature(store) == 0 ? store : ini();
+}
+
+bool MKH_find_key(const ini& store, const char* section, keyValueStruct& key) {
+    ReleaseRecord(key);
+    return FindRecord(store, section, &key.record, &key.length) == 1 && MKH_check_key_valid(key);
 }
 
 int MKH_get_key_in_path(const char* path, const char* section, char** record, int* length,
