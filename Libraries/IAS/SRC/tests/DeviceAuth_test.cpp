@@ -308,6 +308,25 @@ TEST_F(DeviceAuthTest, BringsTheCardBackToItsApplication) {
     EXPECT_EQ(opened.card.readBinary(static_cast<unsigned short>(0x4403), 0, 5).size(), 5);
 }
 
+// Over the contactless interface the password's channel comes first, and this one within it.
+TEST_F(DeviceAuthTest, OpensAgainBehindAPassword) {
+    Opened opened(IasCard::Issued(IasCard::Interface::Contactless), true);
+    test::PaceHandshake::Guard(*opened.chip, {{test::PaceHandshake::kCan, "123456"}});
+    opened.AddSymmetric(2, 32, 0x32);
+    opened.chip->Reset();
+    opened.Select();
+    const IAS::DeviceAuth made = opened.Make(Aes256());
+    dynamic_cast<IAS::ISmDualAuth&>(*made.channel).establishNoAuth(opened.card);
+    for (const bool isKnown : {false, true}) {
+        SCOPED_TRACE(isKnown);
+        opened.chip->Reset();
+        if (isKnown)
+            made.channel->reset();
+        EXPECT_EQ(opened.card.readBinary(static_cast<unsigned short>(0x4403), 0, 5).size(), 5);
+        EXPECT_EQ(opened.card.secureMessageHandler(), made.channel.get());
+    }
+}
+
 TEST(DeviceAuthWithoutKeysTest, SaysSoAndAsksNothingOfTheCard) {
     const test::TempDir empty;
     const test::ScopedEnv environment("VC_SYSTEM_PATH", empty.Path());
