@@ -1,6 +1,7 @@
 #include "IAS/SRC/Applet/VlmAppletSelector.h"
 
 #include "CoreLib/tests/FailureOf.h"
+#include "IAS/SRC/Applet/DeviceAuth.h"
 #include "IAS/SRC/Applet/VlmCiaCard.h"
 #include "IAS/SRC/SharedState/CardCache.h"
 #include "IAS/SRC/tests/CardTerminal.h"
@@ -273,6 +274,33 @@ TEST(VlmAppletSelectorTest, SpendsOneTryOfAPinThatIsWrongNow) {
     Process fourth(inserted, {std::string(8, 1)});
     ExpectOpens(inserted, fourth, {IPasswordVerifier::Pin});
     EXPECT_EQ(fourth.terminal.Count("86"), 4); // one run
+}
+
+// The channel of an opened card brings it back to where a command needs it.
+TEST(VlmAppletSelectorTest, GoesOnInTheSameFileWhenTheChannelIsLost) {
+    const std::pair<const char*, std::function<void(Process&)>> losses[] = {
+        {"reset", [](Process& p) { p.inserted->Reset(); }}, {"another applet", SelectOther}};
+    for (const auto& [name, lose] : losses) {
+        SCOPED_TRACE(name);
+        const Inserted reader([](IasCard& card) {
+            PaceHandshake::Guard(card, {{PaceHandshake::kCan, kCan}});
+        });
+        Process process(reader.card, {kCan});
+        process.Open();
+        const IAS::DeviceAuth device =
+            IAS::MakeDeviceAuth({process.card, process.selector, ByteVector(0), 0, ByteVector(0),
+                                 [] { return ByteVector(0); }});
+        device.channel->restore(
+            dynamic_cast<IAS::CIasSecureMessaging&>(*process.card.secureMessageHandler()).save());
+        process.card.setSecureMessageHandler(device.channel.get());
+        const int flags = device.channel->flags();
+        process.Read("4403");
+        lose(process);
+        EXPECT_EQ(process.card.readBinary(1, 4), ByteVector("02030405"));
+        EXPECT_EQ(process.card.secureMessageHandler(), device.channel.get());
+        EXPECT_TRUE(process.card.sm());
+        EXPECT_EQ(device.channel->flags(), flags);
+    }
 }
 
 TEST(VlmAppletSelectorTest, NeedsAnApplication) {
