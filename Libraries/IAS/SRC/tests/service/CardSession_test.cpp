@@ -125,6 +125,7 @@ TEST_F(CardSessionTest, NoticesWhatAnotherUserHasDone) {
 
 TEST_F(CardSessionTest, OpensAfterAnotherProcessDiedOpening) {
     using namespace std::chrono_literals;
+    const ByteVector content = VectorOf(m_card->File("50154401"));
     for (int i = 0; i < 10; ++i) {
         SCOPED_TRACE(i);
         ChildProcess other([this](const auto& parent) {
@@ -136,10 +137,9 @@ TEST_F(CardSessionTest, OpensAfterAnotherProcessDiedOpening) {
         EXPECT_EQ(other.Next(), 'r');
         std::this_thread::sleep_for(i * 7ms);
         other.Kill();
-        ChildProcess next([this](const auto&) {
+        ChildProcess next([&](const auto&) {
             const auto start = std::chrono::steady_clock::now();
-            const auto card = Open();
-            const bool isRight = Read(*card, kOpenFile) == VectorOf(m_card->File("50154401"));
+            const bool isRight = Read(*Open(), kOpenFile) == content;
             return isRight && std::chrono::steady_clock::now() - start < 5s ? 0 : 1;
         });
         EXPECT_EQ(next.Join(), 0);
