@@ -35,10 +35,11 @@ private:
 
     Place Locate(const ObjectHandle& handle);
     Place LocateToChange(const ObjectHandle& handle);
-    List& ListIn(Cia& cia, int file, bool forUpdate);
+    List& ListIn(Cia& cia, int file);
     template <typename Change>
     ByteVector Changed(Cia& cia, int file, Change change);
 
+    void Prepare(Cia& cia, int file);
     bool IsKnown(Cia& cia, int file);
     void Write(Cia& cia, int file, const ByteVector& list);
     std::vector<ByteVector> TakeIdentifiers(const Place& from);
@@ -61,14 +62,16 @@ VlmCard::Private::Records<Record>::Locate(const ObjectHandle& handle) {
 template <typename Record>
 typename VlmCard::Private::Records<Record>::Place
 VlmCard::Private::Records<Record>::LocateToChange(const ObjectHandle& handle) {
+    const Place before = Locate(handle);
+    Prepare(before.cia, before.file);
     const Place place = Locate(handle);
     return IsKnown(place.cia, place.file) ? place : Locate(handle);
 }
 
+// The list in that file, which holds until the user is asked for something.
 template <typename Record>
-CCryptoInfoObjectFile<Record>& VlmCard::Private::Records<Record>::ListIn(Cia& cia, int file,
-                                                                         bool forUpdate) {
-    auto* const list = dynamic_cast<List*>(cia.getFile(file, forUpdate).file.get());
+CCryptoInfoObjectFile<Record>& VlmCard::Private::Records<Record>::ListIn(Cia& cia, int file) {
+    auto* const list = dynamic_cast<List*>(cia.getFile(file, false).file.get());
     Require(list != nullptr);
     return *list;
 }
@@ -76,14 +79,14 @@ CCryptoInfoObjectFile<Record>& VlmCard::Private::Records<Record>::ListIn(Cia& ci
 template <typename Record>
 Record* VlmCard::Private::Records<Record>::Find(const ObjectHandle& handle) {
     const Place place = Locate(handle);
-    return ListIn(place.cia, place.file, false).object(place.entry);
+    return ListIn(place.cia, place.file).object(place.entry);
 }
 
 // The content of the file after the change, which must fit into it.
 template <typename Record>
 template <typename Change>
 ByteVector VlmCard::Private::Records<Record>::Changed(Cia& cia, int file, Change change) {
-    const List& list = ListIn(cia, file, false);
+    const List& list = ListIn(cia, file);
     List changed;
     changed.load(ByteVector(list));
     change(changed);
@@ -104,12 +107,19 @@ void VlmCard::Private::Records<Record>::CheckChanged(const ObjectHandle& handle,
     Changed(place.cia, place.file, [&](List& list) { list.replace(place.entry, record); });
 }
 
+// Asks the user for all that changing the file takes. Others may have changed the card meanwhile.
+template <typename Record>
+void VlmCard::Private::Records<Record>::Prepare(Cia& cia, int file) {
+    const CCioSecurityCondition read = cia.getFile(file, false).readCondition;
+    m_card.owner.establishSC(cia.index(), read, false);
+    cia.getFile(file, true);
+}
+
 // Whether the card still has the list that is known here: not every change by another user's
 // processes is noticed. If it hasn't, everything is forgotten that came from the list.
 template <typename Record>
 bool VlmCard::Private::Records<Record>::IsKnown(Cia& cia, int file) {
-    List& known = ListIn(cia, file, false);
-    m_card.owner.establishSC(cia.index(), cia.files().at(file).readCondition, false);
+    List& known = ListIn(cia, file);
     known.clearCache();
     List current;
     current.load(known.readTLV());
@@ -126,7 +136,7 @@ bool VlmCard::Private::Records<Record>::IsKnown(Cia& cia, int file) {
 
 template <typename Record>
 void VlmCard::Private::Records<Record>::Write(Cia& cia, int file, const ByteVector& list) {
-    List& known = ListIn(cia, file, true);
+    List& known = ListIn(cia, file);
     // Should this process be killed now, the others still learn that there is something new.
     m_card.session.Announce(ObjectsMarker);
     try {
@@ -147,12 +157,13 @@ template <typename Lists>
 ObjectHandle VlmCard::Private::Records<Record>::Append(int cia, int file, const Record& record,
                                                        Lists lists) {
     Cia& application = m_card.SetUp(cia);
+    Prepare(application, file);
     IsKnown(application, file);
     // Read afterwards, it would have an object of its own for the new record.
     (m_card.owner.*lists)(cia, (record.flags() & CCioObject::Private) != 0 ? ACCESS_PRIVATE
                                                                            : ACCESS_PUBLIC);
     const ByteVector changed = Changed(application, file, [&](List& list) { list.append(record); });
-    const int entry = ListIn(application, file, false).count();
+    const int entry = ListIn(application, file).count();
     const ObjectHandle handle{cia, file, m_card.session.objectTable().sharedId(cia, file, entry)};
     Write(application, file, changed);
     m_card.MarkUpdate(application);
@@ -171,7 +182,7 @@ Cia& VlmCard::Private::Records<Record>::Replace(const ObjectHandle& handle, cons
 template <typename Record>
 void VlmCard::Private::Records<Record>::Remove(const ObjectHandle& handle) {
     const Place place = LocateToChange(handle);
-    const int count = ListIn(place.cia, place.file, true).count();
+    const int count = ListIn(place.cia, place.file).count();
     Require(place.entry >= 0 && place.entry < count);
     const ByteVector changed =
         Changed(place.cia, place.file, [&](List& list) { list.remove(place.entry); });
@@ -194,7 +205,7 @@ template <typename Record>
 std::vector<ByteVector> VlmCard::Private::Records<Record>::TakeIdentifiers(const Place& from) {
     CObjectTable& table = m_card.session.objectTable();
     std::vector<ByteVector> identifiers;
-    const int count = ListIn(from.cia, from.file, false).count();
+    const int count = ListIn(from.cia, from.file).count();
     for (int entry = from.entry; entry < count; ++entry) {
         identifiers.push_back(table.sharedId(from.cia.index(), from.file, entry));
         table.removeObject(identifiers.back());
