@@ -20,17 +20,36 @@ struct CardInformation {
     // directory tells the window of each.
     bool hasSharedFile = false;
     std::string firmware = "3.1";
-    // The PIN that can be had for a session; 0 for none.
+    // The PIN that can be had for a session; 0 for none. See also SymmetricAuthentication.
     std::uint8_t sessionPin = 0;
     // How the security environments name the key of terminals that open channels, as a data object:
     // "830101" for a symmetric key. Without it there is none for which a condition could ask.
     Bytes terminalKey = {};
+    // The entries that tell terminals how to open a channel, one behind the other. Without any
+    // there is no file for them. Algorithms are object identifiers with dots; see the handshakes
+    // for the keys.
+    Bytes deviceAuthentication = {};
+    static Bytes SymmetricEntry(const std::string& algorithm, std::uint8_t key);
+    static Bytes AsymmetricEntry(const std::string& algorithm, std::uint8_t agreementKey,
+                                 std::uint8_t cardKey, std::uint8_t issuerKey,
+                                 const Bytes& issuerName);
+
+    // What writing kLastUpdate takes. With a channel that is what reading takes, too.
+    enum class LastUpdate { Pin, Impossible, PinAndChannel };
+    LastUpdate lastUpdate = LastUpdate::Pin;
+
+    // Another application, in 5016, with two key pairs and their certificates, and kSecondPin. Its
+    // files, keys and environments have the names of the first one's.
+    bool hasSecondApplication = false;
+    static constexpr const char* kSecondApplication = "e828bd080f025345434f4e44";
+    static constexpr std::uint8_t kSecondPin = 3; // "4321"
 
     // Puts everything on a card that IasCard::Issued has made.
     void PutOn(IasCard& card) const;
 
     static constexpr const char* kSerialNumber = "0001";
     static constexpr const char* kLastUpdate = "0002";
+    static constexpr const char* kDeviceAuthentication = "0003";
     static constexpr const char* kApplications = "2f00";
     static constexpr const char* kObjectDirectory = "50155031";
     static constexpr const char* kCardInfo = "50155032";
@@ -52,6 +71,9 @@ struct CardInformation {
     static constexpr std::uint8_t kUnblockingPin = 2; // "12345678"
 
 private:
+    void PutChipOn(IasCard& card) const;
+    void PutSecondOn(IasCard& card) const;
+    Bytes Filled(Bytes records, std::size_t size) const;
     Bytes Environment(std::initializer_list<std::uint8_t> pins) const;
 };
 

@@ -54,6 +54,11 @@ Bytes NameOfKey(std::uint8_t half, std::uint8_t reference) {
     return Encode(kSignature, Encode(half, {reference}));
 }
 
+bool IsOfApplication(const Bytes& name) {
+    constexpr std::uint8_t kEnvironment = 0x7b;
+    return name.front() == kSignature || name.front() == kEnvironment;
+}
+
 Bytes Slice(const Bytes& bytes, std::size_t offset, std::size_t length) {
     const auto start = bytes.begin() + offset;
     return {start, start + std::min(length, bytes.size() - offset)};
@@ -104,32 +109,37 @@ std::shared_ptr<IasCard> IasCard::Issued(Interface interface) {
     return card;
 }
 
+void IasCard::BeginApplication(const std::string& path) {
+    const std::lock_guard<std::mutex> lock(m_mutex);
+    m_applications.push_back(path);
+}
+
 void IasCard::AddKey(std::uint8_t reference, const Key& key,
                      std::optional<std::uint8_t> pinReference) {
     SetPublicKey(kSignature, reference, PublicKeyObjects(key));
     const std::lock_guard<std::mutex> lock(m_mutex);
-    m_keys[reference] = {key, {pinReference}};
+    m_keys[{m_applications.back(), reference}] = {key, {pinReference}};
 }
 
 void IasCard::AddKeyContainer(std::uint8_t reference, const Key& kind, std::uint8_t pinReference) {
     const std::lock_guard<std::mutex> lock(m_mutex);
-    m_keys[reference] = {nullptr, {pinReference}, {pinReference}, kind};
-    m_data[NameOfKey(kPublicHalf, reference)] = {};
+    m_keys[{m_applications.back(), reference}] = {nullptr, {pinReference}, {pinReference}, kind};
+    m_data[NewPlaceOf(NameOfKey(kPublicHalf, reference))] = {};
 }
 
 void IasCard::ProtectKeyFromChanges(std::uint8_t reference, std::uint8_t pinReference) {
     const std::lock_guard<std::mutex> lock(m_mutex);
-    m_keys.at(reference).toChange.pin = pinReference;
+    m_keys.at({m_applications.back(), reference}).toChange.pin = pinReference;
 }
 
 void IasCard::SetPublicKey(std::uint8_t tag, std::uint8_t reference, const Bytes& objects) {
     const std::lock_guard<std::mutex> lock(m_mutex);
-    m_data[Encode(tag, Encode(0x83, {reference}))] = Encode(0x7f49, objects);
+    m_data[NewPlaceOf(Encode(tag, Encode(0x83, {reference})))] = Encode(0x7f49, objects);
 }
 
 void IasCard::SetData(const std::string& name, const Bytes& content) {
     const std::lock_guard<std::mutex> lock(m_mutex);
-    m_data[FromHex(name)] = content;
+    m_data[NewPlaceOf(FromHex(name))] = content;
 }
 
 void IasCard::DemandChannel(const std::string& path) {
@@ -140,7 +150,7 @@ void IasCard::DemandChannel(const std::string& path) {
 
 void IasCard::DemandChannelForKey(std::uint8_t reference) {
     const std::lock_guard<std::mutex> lock(m_mutex);
-    m_keys.at(reference).condition.isChannelNeeded = true;
+    m_keys.at({m_applications.back(), reference}).condition.isChannelNeeded = true;
 }
 
 void IasCard::SetAttributes(const std::string& path, const Bytes& contact,
@@ -155,7 +165,7 @@ void IasCard::SetAttributes(const std::string& path, const Bytes& contact,
 
 void IasCard::SetFreeMemory(std::uint16_t size) {
     const std::lock_guard<std::mutex> lock(m_mutex);
-    m_data[kFreeMemory] = BigEndian(size, 2);
+    m_data[NewPlaceOf(kFreeMemory)] = BigEndian(size, 2);
 }
 
 void IasCard::DemandChannelForApplet() {
@@ -370,7 +380,7 @@ Bytes IasCard::Select(const Command& command) {
         const bool isMasterFile = name.empty() || name == FromHex("3f00");
         Require(!isMasterFile || !m_isInTransport, 0x6d00);
         Require(isMasterFile || m_applets.IsIasSelected() || name == FromHex("011c"), 0x6a82);
-        return FileCard::Execute(command);
+        return SelectFile(command);
     }
     const std::uint16_t status = m_applets.Check(name, command.cameByChannel);
     Require(status == 0x9000, status);
@@ -379,8 +389,17 @@ Bytes IasCard::Select(const Command& command) {
         selection.p1 = 0;
         selection.data.clear();
     }
-    const Bytes answer = FileCard::Execute(selection);
+    const Bytes answer = SelectFile(selection);
     m_applets.Select(name);
+    return answer;
+}
+
+// Another application knows nothing of the keys that were chosen in this one.
+Bytes IasCard::SelectFile(const Command& command) {
+    const std::string before = Application();
+    const Bytes answer = FileCard::Execute(command);
+    if (Application() != before)
+        m_environment.clear();
     return answer;
 }
 
@@ -469,7 +488,7 @@ bool IasCard::IsMet(std::uint8_t condition, const Command& command) const {
 // The references of the keys or PINs that the environment names for that use.
 std::vector<std::uint8_t> IasCard::KeysIn(std::uint8_t environment, std::uint8_t usage) const {
     std::vector<std::uint8_t> keys;
-    const auto found = m_data.find(Encode(0x7b, Encode(0x80, {environment})));
+    const auto found = m_data.find(PlaceOf(Encode(0x7b, Encode(0x80, {environment}))));
     if (found == m_data.end())
         return keys;
     for (const Tlv& object : ReadTlvs(found->second)) {
@@ -508,13 +527,13 @@ Bytes IasCard::Create(const Command& command) {
     const Bytes exactSize = ValueOf(0x80, information);
     const std::size_t size = NumberIn(exactSize.empty() ? ValueOf(0x81, information) : exactSize);
     Require(ValueOf(0x82, information) == Bytes{0x01} && size != 0, 0x6a80);
-    const std::size_t free = NumberIn(m_data.at(kFreeMemory));
+    const std::size_t free = NumberIn(m_data.at(PlaceOf(kFreeMemory)));
     Require(size <= free, 0x6a84);
     Entry& file = CreateFile(ValueOf(0x83, information));
     file.content.resize(size);
     file.attributes = ValueOf(0x8c, information);
     file.contactlessAttributes = ValueOf(0x9c, information);
-    m_data[kFreeMemory] = BigEndian(free - size, 2);
+    m_data[PlaceOf(kFreeMemory)] = BigEndian(free - size, 2);
     return {};
 }
 
@@ -523,8 +542,8 @@ Bytes IasCard::Delete(const Command& command) {
     const Entry& file = SelectedFile();
     CheckAttributes(file, Access::Delete, command);
     CheckAttributes(Folder(), Access::DeleteWithin, command);
-    const std::size_t free = NumberIn(m_data.at(kFreeMemory)) + file.content.size();
-    m_data[kFreeMemory] = BigEndian(std::min<std::size_t>(free, 0xffff), 2);
+    const std::size_t free = NumberIn(m_data.at(PlaceOf(kFreeMemory))) + file.content.size();
+    m_data[PlaceOf(kFreeMemory)] = BigEndian(std::min<std::size_t>(free, 0xffff), 2);
     DeleteSelectedFile();
     return {};
 }
@@ -564,8 +583,21 @@ Bytes IasCard::UpdateObject(const Command& command) {
 
 // ---- Data objects ----
 
+const std::string& IasCard::Application() const {
+    const auto found = std::find(m_applications.begin(), m_applications.end(), FolderPath());
+    return found == m_applications.end() ? m_applications.front() : *found;
+}
+
+IasCard::DataPlace IasCard::PlaceOf(const Bytes& name) const {
+    return {IsOfApplication(name) ? Application() : "", name};
+}
+
+IasCard::DataPlace IasCard::NewPlaceOf(const Bytes& name) const {
+    return {IsOfApplication(name) ? m_applications.back() : "", name};
+}
+
 Bytes IasCard::DataOf(const Bytes& name) const {
-    const auto found = m_data.find(name);
+    const auto found = m_data.find(PlaceOf(name));
     const std::optional<int> tries =
         name.front() == kPinObject ? TriesLeft(name.back()) : std::nullopt;
     Require(found != m_data.end() || tries, 0x6a88);
@@ -604,12 +636,12 @@ Bytes IasCard::PutData(const Command& command) {
     const unsigned place = command.p1 << 8 | command.p2;
     if (command.ins == 0xda) {
         DataOf(TagOf(command));
-        m_data[TagOf(command)] = command.data;
+        m_data[PlaceOf(TagOf(command))] = command.data;
     } else if (place == 0x3fff) {
         const bool isWrapped =
             !command.data.empty() && command.data.front() == kDataObjects.front();
         const Bytes update = isWrapped ? ValueOf(kDataObjects.front(), command.data) : command.data;
-        m_data[kDataObjects] = Merge(DataOf(kDataObjects), update);
+        m_data[PlaceOf(kDataObjects)] = Merge(DataOf(kDataObjects), update);
     } else {
         Require(place == 0x00ff, 0x6a86);
         const NamedData changed = SplitName(command.data);
@@ -617,7 +649,7 @@ Bytes IasCard::PutData(const Command& command) {
             PutKeyPart(changed.reference.front(), changed.reference.back(), changed.rest, command);
             return {};
         }
-        m_data[changed.Name()] = Merge(DataOf(changed.Name()), changed.rest);
+        m_data[PlaceOf(changed.Name())] = Merge(DataOf(changed.Name()), changed.rest);
     }
     return {};
 }
@@ -625,7 +657,7 @@ Bytes IasCard::PutData(const Command& command) {
 // ---- Key pairs ----
 
 IasCard::PrivateKey& IasCard::ContainerOf(std::uint8_t reference, const Command& command) {
-    const auto found = m_keys.find(reference);
+    const auto found = m_keys.find({Application(), reference});
     Require(found != m_keys.end(), 0x6a88);
     Check(found->second.toChange, command);
     return found->second;
@@ -638,7 +670,7 @@ void IasCard::PutKeyPart(std::uint8_t half, std::uint8_t reference, const Bytes&
     constexpr std::uint32_t kPublicParts = 0x7f49;
     PrivateKey& container = ContainerOf(reference, command);
     const bool isPrivate = half == kPrivateHalf;
-    Bytes& publicKey = m_data[NameOfKey(kPublicHalf, reference)];
+    Bytes& publicKey = m_data[PlaceOf(NameOfKey(kPublicHalf, reference))];
     const Bytes update = ValueOf(isPrivate ? kPrivateParts : kPublicParts, part);
     const Bytes merged =
         Merge(isPrivate ? container.parts : ValueOf(kPublicParts, publicKey), update);
@@ -654,7 +686,7 @@ void IasCard::PutKeyPart(std::uint8_t half, std::uint8_t reference, const Bytes&
 Bytes IasCard::MakeKeyPair(const Command& command) {
     Require(command.p1 == 0x02, 0x6a86);
     PrivateKey& container = ContainerOf(command.p2, command);
-    Bytes& publicKey = m_data[NameOfKey(kPublicHalf, command.p2)];
+    Bytes& publicKey = m_data[PlaceOf(NameOfKey(kPublicHalf, command.p2))];
     const Bytes before = ValueOf(0x7f49, publicKey);
     if (EVP_PKEY_get_base_id(container.kind.get()) == EVP_PKEY_RSA) {
         const Bytes exponent = ValueOf(0x82, ValueOf(0x7f49, command.data));
@@ -698,7 +730,7 @@ IasCard::KeyUse IasCard::KeyOf(std::uint8_t tag, const Bytes& environment) const
     const Bytes reference = ValueOf(0x84, environment);
     const Bytes algorithm = ValueOf(0x80, environment);
     Require(reference.size() == 1 && algorithm.size() == 1, 0x6a80);
-    const auto found = m_keys.find(reference.front());
+    const auto found = m_keys.find({Application(), reference.front()});
     Require(found != m_keys.end() && found->second.key, 0x6a88);
     const KeyUse use = {found->second, CardAlgorithm(algorithm.front())};
     Require(use.algorithm.Fits(use.key.key) && use.algorithm.Signs() == (tag != kConfidentiality),

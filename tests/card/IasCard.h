@@ -12,6 +12,7 @@
 #include <memory>
 #include <optional>
 #include <string>
+#include <utility>
 #include <vector>
 
 namespace test {
@@ -24,7 +25,7 @@ namespace test {
 // conditions is what holds.
 class IasCard : public FileCard {
 public:
-    // Over the contactless interface all that has a condition wants a channel, too.
+    // Over the contactless interface files want a channel, whatever else they want.
     enum class Interface { Contact, Contactless };
     static constexpr const char* kContactAtr = "3b8f8001804f0ca0000003060300030000000068";
     static constexpr const char* kContactlessAtr = "3b888001494153207465737464";
@@ -42,6 +43,11 @@ public:
     static constexpr std::uint8_t kPin = 1; // "1234", or "12345678" to unblock it
     static constexpr std::uint8_t kRsaKey = 1;
     static constexpr std::uint8_t kEcKey = 2;
+
+    // The application in that folder gets keys and security environments of its own, and those set
+    // from now on belong to it. They may have the names of others. All applications without have
+    // the first ones.
+    void BeginApplication(const std::string& path);
 
     // A private key and its public one, which GET DATA reads.
     void AddKey(std::uint8_t reference, const Key& key,
@@ -109,6 +115,9 @@ private:
         Key kind = key;
         Bytes parts = {}; // of the private half, as far as a terminal has written them
     };
+    // The folder of the application, empty for what all have, and the name there.
+    using DataPlace = std::pair<std::string, Bytes>;
+    using KeyPlace = std::pair<std::string, std::uint8_t>;
     struct KeyUse {
         const PrivateKey& key;
         CardAlgorithm algorithm;
@@ -129,6 +138,7 @@ private:
 
     void CheckApplet(const Command& command) const;
     Bytes Select(const Command& command);
+    Bytes SelectFile(const Command& command);
     Bytes TellApplet(std::size_t expected) const;
     Bytes Verify(const Command& command);
     Bytes VerifyCsd(const Command& command);
@@ -141,6 +151,9 @@ private:
     Bytes GetData(const Command& command) const;
     Bytes PutData(const Command& command);
     Bytes DataOf(const Bytes& name) const;
+    const std::string& Application() const;
+    DataPlace PlaceOf(const Bytes& name) const;
+    DataPlace NewPlaceOf(const Bytes& name) const;
 
     PrivateKey& ContainerOf(std::uint8_t reference, const Command& command);
     void PutKeyPart(std::uint8_t half, std::uint8_t reference, const Bytes& part,
@@ -161,9 +174,10 @@ private:
     bool m_isInTransport = false;
     bool m_isTerminalKnown = false; // at the end of the channel
     std::vector<std::shared_ptr<Handshake>> m_handshakes;
-    std::map<std::uint8_t, PrivateKey> m_keys;
+    std::vector<std::string> m_applications = {""}; // those with objects of their own
+    std::map<KeyPlace, PrivateKey> m_keys;
     std::size_t m_madeKeys = 0;
-    std::map<Bytes, Bytes> m_data;
+    std::map<DataPlace, Bytes> m_data;
     std::map<std::uint8_t, Bytes> m_environment; // the content of each template
     std::optional<Bytes> m_digest;
     std::optional<Command> m_chain; // its parts up to now

@@ -216,6 +216,11 @@ void CardSession::ReadApplications() {
     m_applications.clear();
     int start = 0;
     while (start < directory.size()) {
+        const int first = directory[start];
+        if (first == 0x00 || first == 0xFF) {
+            ++start;
+            continue;
+        }
         const int size = CBerTlv::getBerTlvSize(directory, static_cast<unsigned long>(start));
         if (size <= 0 || size > directory.size() - start)
             break;

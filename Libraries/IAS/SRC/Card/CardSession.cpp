@@ -149,8 +149,7 @@ std::shared_ptr<CCiaFile> CardSession::LastUpdateFile() {
 ByteVector CardSession::readLastUpdate() {
     const std::shared_ptr<CCiaFile> file = LastUpdateFile();
     file->clearCache();
-    file->setCursor(0, file->size());
-    return ObjectsIn(file->read());
+    return ObjectsIn(file->readTLV());
 }
 
 // What the other processes know; false when that isn't everything.
@@ -166,10 +165,12 @@ bool CardSession::JoinLastUpdate() {
 void CardSession::RefreshLastUpdate() {
     const ByteVector lastUpdate = readLastUpdate();
     const ByteVector shared = Shared(lastUpdate);
-    if (shared != m_cache->lastUpdate()) {
+    const ByteVector known = m_cache->lastUpdate();
+    // A cache without one has been cleared already.
+    if (shared != known && !known.empty())
         ClearCache();
+    if (shared != known)
         m_cache->setLastUpdate(shared);
-    }
     m_objectTable->init(shared);
     m_lastUpdate = lastUpdate;
 }

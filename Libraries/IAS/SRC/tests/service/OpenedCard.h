@@ -174,8 +174,8 @@ protected:
     // As this process sees it; with a PIN for all that needs one if `hasPin`.
     std::unique_ptr<IAS::VlmCard> Open(bool hasPin = true, bool isContactless = false) {
         auto card = std::make_unique<IAS::VlmCard>(
-            PcscService::kReader, std::vector{VC::ByteVector(IasCard::kApplication)}, isContactless,
-            true, IAS::CardServices{m_objects, m_user});
+            PcscService::kReader, std::vector{VC::ByteVector(IasCard::Applet().c_str())},
+            isContactless, true, IAS::CardServices{m_objects, m_user});
         if (hasPin)
             card->registerSecurityHandler(&m_handler);
         return card;
