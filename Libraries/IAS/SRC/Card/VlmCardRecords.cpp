@@ -41,6 +41,9 @@ private:
 
     void Prepare(Cia& cia, int file);
     bool IsKnown(Cia& cia, int file);
+    void RemoveAt(const Place& place);
+    template <typename Change>
+    void WriteMoving(const Place& place, bool isRemoved, Change change);
     void Write(Cia& cia, int file, const ByteVector& list);
     std::vector<ByteVector> TakeIdentifiers(const Place& from);
     void GiveIdentifiers(const Place& from, const std::vector<ByteVector>& identifiers);
@@ -62,10 +65,9 @@ VlmCard::Private::Records<Record>::Locate(const ObjectHandle& handle) {
 template <typename Record>
 typename VlmCard::Private::Records<Record>::Place
 VlmCard::Private::Records<Record>::LocateToChange(const ObjectHandle& handle) {
-    const Place before = Locate(handle);
-    Prepare(before.cia, before.file);
     const Place place = Locate(handle);
-    return IsKnown(place.cia, place.file) ? place : Locate(handle);
+    Prepare(place.cia, place.file);
+    return Locate(handle);
 }
 
 // The list in that file, which holds until the user is asked for something.
@@ -107,12 +109,16 @@ void VlmCard::Private::Records<Record>::CheckChanged(const ObjectHandle& handle,
     Changed(place.cia, place.file, [&](List& list) { list.replace(place.entry, record); });
 }
 
-// Asks the user for all that changing the file takes. Others may have changed the card meanwhile.
+// Asks the user for all that changing the file takes, and makes sure of what stands in it: others
+// may have changed the card meanwhile, and processes may have been killed.
 template <typename Record>
 void VlmCard::Private::Records<Record>::Prepare(Cia& cia, int file) {
     const CCioSecurityCondition read = cia.getFile(file, false).readCondition;
     m_card.owner.establishSC(cia.index(), read, false);
     cia.getFile(file, true);
+    IsKnown(cia, file);
+    for (int entry; (entry = FindRemains(ListIn(cia, file).source())) >= 0;)
+        RemoveAt({cia, file, entry});
 }
 
 // Whether the card still has the list that is known here: not every change by another user's
@@ -158,7 +164,6 @@ ObjectHandle VlmCard::Private::Records<Record>::Append(int cia, int file, const 
                                                        Lists lists) {
     Cia& application = m_card.SetUp(cia);
     Prepare(application, file);
-    IsKnown(application, file);
     // Read afterwards, it would have an object of its own for the new record.
     (m_card.owner.*lists)(cia, (record.flags() & CCioObject::Private) != 0 ? ACCESS_PRIVATE
                                                                            : ACCESS_PUBLIC);
@@ -174,29 +179,40 @@ template <typename Record>
 Cia& VlmCard::Private::Records<Record>::Replace(const ObjectHandle& handle, const Record& record) {
     const std::unique_ptr<Record> copy = record.clone(); // it may be the known one
     const Place place = LocateToChange(handle);
-    Write(place.cia, place.file,
-          Changed(place.cia, place.file, [&](List& list) { list.replace(place.entry, *copy); }));
+    WriteMoving(place, false, [&](List& list) { list.replace(place.entry, *copy); });
     return place.cia;
 }
 
 template <typename Record>
 void VlmCard::Private::Records<Record>::Remove(const ObjectHandle& handle) {
     const Place place = LocateToChange(handle);
-    const int count = ListIn(place.cia, place.file).count();
-    Require(place.entry >= 0 && place.entry < count);
-    const ByteVector changed =
-        Changed(place.cia, place.file, [&](List& list) { list.remove(place.entry); });
+    Require(place.entry < ListIn(place.cia, place.file).count());
+    RemoveAt(place);
+    m_card.MarkUpdate(place.cia);
+}
+
+template <typename Record>
+void VlmCard::Private::Records<Record>::RemoveAt(const Place& place) {
+    WriteMoving(place, true, [&](List& list) { list.remove(place.entry); });
+}
+
+// Writes a change of one record, which moves those behind it.
+template <typename Record>
+template <typename Change>
+void VlmCard::Private::Records<Record>::WriteMoving(const Place& place, bool isRemoved,
+                                                    Change change) {
+    const ByteVector list = Changed(place.cia, place.file, change);
     std::vector<ByteVector> identifiers = TakeIdentifiers(place);
     try {
-        Write(place.cia, place.file, changed);
+        Write(place.cia, place.file, list);
     } catch (...) {
         if (place.cia.files().at(place.file).isLoaded)
             GiveIdentifiers(place, identifiers);
         throw;
     }
-    identifiers.erase(identifiers.begin());
+    if (isRemoved)
+        identifiers.erase(identifiers.begin());
     GiveIdentifiers(place, identifiers);
-    m_card.MarkUpdate(place.cia);
 }
 
 // Those of a record and all behind it. While records move theirs name nothing, lest a process that
