@@ -16,6 +16,8 @@ public:
     VlmTerminal(SCU::PCSCWrapper& pcsc, bool usesTransactions)
         : CIasTerminal(pcsc, false), m_usesTransactions(usesTransactions) {}
 
+    // Within a CTransaction the card may be left to others for a while: by endTransaction, and then
+    // beginTransaction. To begin one that there is does nothing.
     void beginTransaction() override;
     void endTransaction() override;
 
@@ -26,6 +28,7 @@ public:
 
 private:
     const bool m_usesTransactions;
+    std::atomic<bool> m_hasTransaction{false};
     std::atomic<unsigned> m_resetCount{0};
 };
 

@@ -36,6 +36,12 @@ public:
     // that can't be done.
     bool WriteLastUpdate(Cia& cia, const VC::ByteVector& cardFlags);
 
+    // What differs between the kinds of records is only their type.
+    template <typename Record>
+    class Records; // of VlmCardRecords.cpp
+    template <typename Record>
+    class Objects; // of VlmCardLists.cpp
+
     VlmCard& owner;
     CardSession session;
     std::vector<std::unique_ptr<Cia>> cias;

@@ -1,0 +1,333 @@
+#include "IAS/SRC/Card/ListRewriting.h"
+#include "IAS/SRC/Card/VlmCardPrivate.h"
+
+#include "CoreLib/CardFrameworkException.h"
+
+namespace IAS {
+
+using VC::ByteVector;
+using VC::Require;
+
+// The records of one kind in the card's directory files.
+template <typename Record>
+class VlmCard::Private::Records {
+public:
+    explicit Records(Private& card) : m_card(card) {}
+
+    Record* Find(const ObjectHandle& handle);
+
+    void CheckNew(int cia, int file, const Record& record);
+    void CheckChanged(const ObjectHandle& handle, const Record& record);
+
+    // `lists` gives the list that the record's object will be put into.
+    template <typename Lists>
+    ObjectHandle Append(int cia, int file, const Record& record, Lists lists);
+    Cia& Replace(const ObjectHandle& handle, const Record& record);
+    void Remove(const ObjectHandle& handle);
+
+private:
+    using List = CCryptoInfoObjectFile<Record>;
+    struct Place {
+        Cia& cia;
+        int file;
+        int entry;
+    };
+
+    Place Locate(const ObjectHandle& handle);
+    Place LocateToChange(const ObjectHandle& handle);
+    List& ListIn(Cia& cia, int file, bool forUpdate);
+    template <typename Change>
+    ByteVector Changed(Cia& cia, int file, Change change);
+
+    bool IsKnown(Cia& cia, int file);
+    void Write(Cia& cia, int file, const ByteVector& list);
+    std::vector<ByteVector> TakeIdentifiers(const Place& from);
+    void GiveIdentifiers(const Place& from, const std::vector<ByteVector>& identifiers);
+
+    Private& m_card;
+};
+
+template <typename Record>
+typename VlmCard::Private::Records<Record>::Place
+VlmCard::Private::Records<Record>::Locate(const ObjectHandle& handle) {
+    m_card.SetUp(handle.cia);
+    int cia = 0;
+    int file = 0;
+    int entry = 0;
+    m_card.session.objectTable().location(handle.id, &cia, &file, &entry);
+    return {m_card.At(cia), file, entry};
+}
+
+template <typename Record>
+typename VlmCard::Private::Records<Record>::Place
+VlmCard::Private::Records<Record>::LocateToChange(const ObjectHandle& handle) {
+    const Place place = Locate(handle);
+    return IsKnown(place.cia, place.file) ? place : Locate(handle);
+}
+
+template <typename Record>
+CCryptoInfoObjectFile<Record>& VlmCard::Private::Records<Record>::ListIn(Cia& cia, int file,
+                                                                         bool forUpdate) {
+    auto* const list = dynamic_cast<List*>(cia.getFile(file, forUpdate).file.get());
+    Require(list != nullptr);
+    return *list;
+}
+
+template <typename Record>
+Record* VlmCard::Private::Records<Record>::Find(const ObjectHandle& handle) {
+    const Place place = Locate(handle);
+    return ListIn(place.cia, place.file, false).object(place.entry);
+}
+
+// The content of the file after the change, which must fit into it.
+template <typename Record>
+template <typename Change>
+ByteVector VlmCard::Private::Records<Record>::Changed(Cia& cia, int file, Change change) {
+    const List& list = ListIn(cia, file, false);
+    List changed;
+    changed.load(ByteVector(list));
+    change(changed);
+    const ByteVector bytes(changed);
+    Require(bytes.size() <= list.path().length(), VC::ExcCardFull);
+    return bytes;
+}
+
+template <typename Record>
+void VlmCard::Private::Records<Record>::CheckNew(int cia, int file, const Record& record) {
+    Changed(m_card.SetUp(cia), file, [&](List& list) { list.append(record); });
+}
+
+template <typename Record>
+void VlmCard::Private::Records<Record>::CheckChanged(const ObjectHandle& handle,
+                                                     const Record& record) {
+    const Place place = Locate(handle);
+    Changed(place.cia, place.file, [&](List& list) { list.replace(place.entry, record); });
+}
+
+// Whether the card still has the list that is known here: not every change by another user's
+// processes is noticed. If it hasn't, everything is forgotten that came from the list.
+template <typename Record>
+bool VlmCard::Private::Records<Record>::IsKnown(Cia& cia, int file) {
+    List& known = ListIn(cia, file, false);
+    m_card.owner.establishSC(cia.index(), cia.files().at(file).readCondition, false);
+    known.clearCache();
+    List current;
+    current.load(known.readTLV());
+    if (current.source() == known.source())
+        return true;
+    const int count = known.count();
+    cia.ForgetFile(file);
+    m_card.lists = ObjectLists();
+    CObjectTable& table = m_card.session.objectTable();
+    for (int entry = 0; entry < count; ++entry)
+        table.removeObject(table.sharedId(cia.index(), file, entry));
+    return false;
+}
+
+template <typename Record>
+void VlmCard::Private::Records<Record>::Write(Cia& cia, int file, const ByteVector& list) {
+    List& known = ListIn(cia, file, true);
+    // Should this process be killed now, the others still learn that there is something new.
+    m_card.session.Announce(ObjectsMarker);
+    try {
+        RewriteList(known, list);
+    } catch (...) {
+        try {
+            IsKnown(cia, file);
+        } catch (...) {
+            cia.ForgetFile(file);
+        }
+        throw;
+    }
+    known.load(list);
+}
+
+template <typename Record>
+template <typename Lists>
+ObjectHandle VlmCard::Private::Records<Record>::Append(int cia, int file, const Record& record,
+                                                       Lists lists) {
+    Cia& application = m_card.SetUp(cia);
+    IsKnown(application, file);
+    // Read afterwards, it would have an object of its own for the new record.
+    (m_card.owner.*lists)(cia, (record.flags() & CCioObject::Private) != 0 ? ACCESS_PRIVATE
+                                                                           : ACCESS_PUBLIC);
+    const ByteVector changed = Changed(application, file, [&](List& list) { list.append(record); });
+    const int entry = ListIn(application, file, false).count();
+    const ObjectHandle handle{cia, file, m_card.session.objectTable().sharedId(cia, file, entry)};
+    Write(application, file, changed);
+    m_card.MarkUpdate(application);
+    return handle;
+}
+
+template <typename Record>
+Cia& VlmCard::Private::Records<Record>::Replace(const ObjectHandle& handle, const Record& record) {
+    const std::unique_ptr<Record> copy = record.clone(); // it may be the known one
+    const Place place = LocateToChange(handle);
+    Write(place.cia, place.file,
+          Changed(place.cia, place.file, [&](List& list) { list.replace(place.entry, *copy); }));
+    return place.cia;
+}
+
+template <typename Record>
+void VlmCard::Private::Records<Record>::Remove(const ObjectHandle& handle) {
+    const Place place = LocateToChange(handle);
+    const int count = ListIn(place.cia, place.file, true).count();
+    Require(place.entry >= 0 && place.entry < count);
+    const ByteVector changed =
+        Changed(place.cia, place.file, [&](List& list) { list.remove(place.entry); });
+    std::vector<ByteVector> identifiers = TakeIdentifiers(place);
+    try {
+        Write(place.cia, place.file, changed);
+    } catch (...) {
+        if (place.cia.files().at(place.file).isLoaded)
+            GiveIdentifiers(place, identifiers);
+        throw;
+    }
+    identifiers.erase(identifiers.begin());
+    GiveIdentifiers(place, identifiers);
+    m_card.MarkUpdate(place.cia);
+}
+
+// Those of a record and all behind it. While records move theirs name nothing, lest a process that
+// is killed then leaves identifiers that name another object.
+template <typename Record>
+std::vector<ByteVector> VlmCard::Private::Records<Record>::TakeIdentifiers(const Place& from) {
+    CObjectTable& table = m_card.session.objectTable();
+    std::vector<ByteVector> identifiers;
+    const int count = ListIn(from.cia, from.file, false).count();
+    for (int entry = from.entry; entry < count; ++entry) {
+        identifiers.push_back(table.sharedId(from.cia.index(), from.file, entry));
+        table.removeObject(identifiers.back());
+    }
+    return identifiers;
+}
+
+template <typename Record>
+void VlmCard::Private::Records<Record>::GiveIdentifiers(
+    const Place& from, const std::vector<ByteVector>& identifiers) {
+    int entry = from.entry;
+    try {
+        for (const ByteVector& id : identifiers)
+            m_card.session.objectTable().addObject(id, from.cia.index(), from.file, entry++);
+    } catch (const VC::CardFrameworkException&) { // the records get new ones
+    }
+}
+
+CCioCertificate* VlmCard::getCertificate(const ObjectHandle& handle) const {
+    return Private::Records<CCioCertificate>(*m_private).Find(handle);
+}
+
+void VlmCard::checkCreateCertificate(int cia, int file, const CCioCertificate& record) const {
+    Private::Records<CCioCertificate>(*m_private).CheckNew(cia, file, record);
+}
+
+ObjectHandle VlmCard::createCertificate(int cia, int file, const CCioCertificate& record) {
+    return Private::Records<CCioCertificate>(*m_private)
+        .Append(cia, file, record, &VlmCard::certificates);
+}
+
+void VlmCard::deleteCertificate(const ObjectHandle& handle) {
+    Private::Records<CCioCertificate>(*m_private).Remove(handle);
+}
+
+void VlmCard::checkUpdateCertificate(const ObjectHandle& handle,
+                                     const CCioCertificate& record) const {
+    Private::Records<CCioCertificate>(*m_private).CheckChanged(handle, record);
+}
+
+void VlmCard::updateCertificate(const ObjectHandle& handle, const CCioCertificate& record) {
+    m_private->MarkUpdate(Private::Records<CCioCertificate>(*m_private).Replace(handle, record));
+}
+
+CCioPublicKey* VlmCard::getPublicKey(const ObjectHandle& handle) const {
+    return Private::Records<CCioPublicKey>(*m_private).Find(handle);
+}
+
+void VlmCard::checkCreatePublicKey(int cia, int file, const CCioPublicKey& record) const {
+    Private::Records<CCioPublicKey>(*m_private).CheckNew(cia, file, record);
+}
+
+ObjectHandle VlmCard::createPublicKey(int cia, int file, const CCioPublicKey& record) {
+    return Private::Records<CCioPublicKey>(*m_private)
+        .Append(cia, file, record, &VlmCard::publicKeys);
+}
+
+void VlmCard::deletePublicKey(const ObjectHandle& handle) {
+    Private::Records<CCioPublicKey>(*m_private).Remove(handle);
+}
+
+void VlmCard::checkUpdatePublicKey(const ObjectHandle& handle, const CCioPublicKey& record) const {
+    Private::Records<CCioPublicKey>(*m_private).CheckChanged(handle, record);
+}
+
+void VlmCard::updatePublicKey(const ObjectHandle& handle, const CCioPublicKey& record) {
+    m_private->MarkUpdate(Private::Records<CCioPublicKey>(*m_private).Replace(handle, record));
+}
+
+CCioPrivateKey* VlmCard::getPrivateKey(const ObjectHandle& handle) const {
+    return Private::Records<CCioPrivateKey>(*m_private).Find(handle);
+}
+
+void VlmCard::checkCreatePrivateKey(int cia, int file, const CCioPrivateKey& record) const {
+    Private::Records<CCioPrivateKey>(*m_private).CheckNew(cia, file, record);
+}
+
+ObjectHandle VlmCard::createPrivateKey(int cia, int file, const CCioPrivateKey& record) {
+    return Private::Records<CCioPrivateKey>(*m_private)
+        .Append(cia, file, record, &VlmCard::privateKeys);
+}
+
+void VlmCard::deletePrivateKey(const ObjectHandle& handle) {
+    Private::Records<CCioPrivateKey>(*m_private).Remove(handle);
+}
+
+void VlmCard::checkUpdatePrivateKey(const ObjectHandle& handle,
+                                    const CCioPrivateKey& record) const {
+    Private::Records<CCioPrivateKey>(*m_private).CheckChanged(handle, record);
+}
+
+void VlmCard::updatePrivateKey(const ObjectHandle& handle, const CCioPrivateKey& record) {
+    m_private->MarkUpdate(Private::Records<CCioPrivateKey>(*m_private).Replace(handle, record));
+}
+
+CCioDataContainer* VlmCard::getDataContainer(const ObjectHandle& handle) const {
+    return Private::Records<CCioDataContainer>(*m_private).Find(handle);
+}
+
+void VlmCard::checkCreateDataContainer(int cia, int file, const CCioDataContainer& record) const {
+    Private::Records<CCioDataContainer>(*m_private).CheckNew(cia, file, record);
+}
+
+ObjectHandle VlmCard::createDataContainer(int cia, int file, const CCioDataContainer& record) {
+    return Private::Records<CCioDataContainer>(*m_private)
+        .Append(cia, file, record, &VlmCard::dataObjects);
+}
+
+void VlmCard::deleteDataContainer(const ObjectHandle& handle) {
+    Private::Records<CCioDataContainer>(*m_private).Remove(handle);
+}
+
+void VlmCard::checkUpdateDataContainer(const ObjectHandle& handle,
+                                       const CCioDataContainer& record) const {
+    Private::Records<CCioDataContainer>(*m_private).CheckChanged(handle, record);
+}
+
+void VlmCard::updateDataContainer(const ObjectHandle& handle, const CCioDataContainer& record) {
+    m_private->MarkUpdate(Private::Records<CCioDataContainer>(*m_private).Replace(handle, record));
+}
+
+CCioAuthentication* VlmCard::getAuthentication(const ObjectHandle& handle) const {
+    return Private::Records<CCioAuthentication>(*m_private).Find(handle);
+}
+
+void VlmCard::checkUpdateAuthentication(const ObjectHandle& handle,
+                                        const CCioAuthentication& record) const {
+    Private::Records<CCioAuthentication>(*m_private).CheckChanged(handle, record);
+}
+
+void VlmCard::updateAuthentication(const ObjectHandle& handle, const CCioAuthentication& record) {
+    m_private->MarkAuthenticationUpdate(
+        Private::Records<CCioAuthentication>(*m_private).Replace(handle, record));
+}
+
+} // namespace IAS
