@@ -1,16 +1,62 @@
 // Opening a card, and keeping in step with others that use it.
+#include "CoreLib/tests/FailureOf.h"
+#include "IAS/SRC/CardFiles/CiaFile.h"
+#include "IAS/SRC/tests/VectorOf.h"
 #include "OpenedCard.h"
+#include "PaceHandshake.h"
+#include "SmartCardUtility/SRC/Readers/SCardCommException.h"
+#include "SmartCardUtility/SRC/SharedState/CardUse.h"
 
 #include <gtest/gtest.h>
 
+#include <chrono>
+#include <thread>
+
 using IAS::CTransaction;
 using test::ChildProcess;
+using test::FailureOf;
+using test::IasCard;
 using test::OpenedCardTest;
+using test::PaceHandshake;
+using test::PcscService;
+using test::TestUser;
+using test::VectorOf;
 using VC::ByteVector;
+using Info = test::CardInformation;
 
 namespace {
 
-class CardSessionTest : public OpenedCardTest {};
+constexpr char kOpenFile[] = "4401";
+constexpr char kChannelFile[] = "4403";
+
+// In the application, with a transaction of its own.
+ByteVector Read(IAS::VlmCard& card, const char* file) {
+    const CTransaction transaction(card);
+    const IAS::CCiaPath path(ByteVector(IasCard::kApplication), ByteVector(file));
+    return card.getSharedFile(path, true)->read();
+}
+
+void UseCard(const IAS::VlmCard& card) {
+    const CTransaction transaction(card);
+}
+
+// As any other program can.
+void ResetCard() {
+    IAS::CScuTerminal(PcscService::kReader).reset();
+}
+
+class CardSessionTest : public OpenedCardTest {
+protected:
+    using OpenedCardTest::OpenedCardTest;
+
+    // A card of the same kind with another number and other content.
+    static std::shared_ptr<IasCard> AnotherCard() {
+        auto card = IssuedCard();
+        card->AddFile(Info::kSerialNumber, {8, 7, 6, 5, 4, 3, 2, 1});
+        card->AddFile("50154401", test::Bytes(4096, 0xEE));
+        return card;
+    }
+};
 
 } // namespace
 
@@ -18,12 +64,14 @@ TEST_F(CardSessionTest, ProcessesShareOneOpening) {
     ChildProcess other([this](const auto& parent) {
         parent.Wait();
         const auto card = Open();
+        Read(*card, kOpenFile);
         parent.Report('o');
         parent.Wait();
-        const CTransaction transaction(*card);
+        UseCard(*card);
         return 0;
     });
     const auto card = Open();
+    Read(*card, kOpenFile);
     m_inserted->ClearLog();
     other.Tell();
     ASSERT_EQ(other.Next(), 'o');
@@ -32,6 +80,112 @@ TEST_F(CardSessionTest, ProcessesShareOneOpening) {
     m_inserted->ClearLog();
     other.Tell();
     EXPECT_EQ(other.Join(), 0);
-    { const CTransaction transaction(*card); }
+    UseCard(*card);
     EXPECT_EQ(Commands(), 0);
+}
+
+TEST_F(CardSessionTest, GoesOnWithTheSameCardOnly) {
+    const auto card = Open();
+    const ByteVector content = Read(*card, kOpenFile);
+    ResetCard();
+    UseCard(*card);
+    EXPECT_EQ(Read(*card, kOpenFile), content);
+
+    Exchange(AnotherCard());
+    EXPECT_THROW(UseCard(*card), SCU::PCSCException);
+    ResetCard();
+    for (int i = 0; i < 2; ++i)
+        EXPECT_EQ(FailureOf([&] { UseCard(*card); }), VC::ExcCardRemoved);
+
+    // What was known of the first card is still in the memory that all share.
+    const auto opened = Open();
+    EXPECT_EQ(opened->serialNumber(), ByteVector("0807060504030201"));
+    EXPECT_EQ(Read(*opened, kOpenFile), ByteVector(0xEE, 4096));
+}
+
+TEST_F(CardSessionTest, NoticesWhatAnotherUserHasDone) {
+    constexpr uid_t kNobody = 65534;
+    ChildProcess other(
+        [](const auto& parent) {
+            parent.Wait();
+            return SCU::CardUse(PcscService::kReader).Take() != 0 ? 0 : 1;
+        },
+        kNobody);
+    const auto card = Open();
+    Read(*card, kOpenFile);
+    const unsigned marker = card->marker(IAS::ObjectsMarker);
+    m_card->AddFile(Info::kLastUpdate, test::FromHex("18 03 313233 00"));
+    m_card->AddFile("50154401", test::Bytes(4096, 0xEE));
+    other.Tell();
+    EXPECT_EQ(other.Join(), 0);
+    EXPECT_EQ(Read(*card, kOpenFile), ByteVector(0xEE, 4096));
+    EXPECT_EQ(card->cardCache()->lastUpdate(), ByteVector("1803313233"));
+    EXPECT_NE(card->marker(IAS::ObjectsMarker), marker);
+}
+
+TEST_F(CardSessionTest, OpensAfterAnotherProcessDiedOpening) {
+    using namespace std::chrono_literals;
+    for (int i = 0; i < 10; ++i) {
+        SCOPED_TRACE(i);
+        ChildProcess other([this](const auto& parent) {
+            parent.Report('r');
+            for (;;)
+                Read(*Open(), kOpenFile);
+            return 0;
+        });
+        EXPECT_EQ(other.Next(), 'r');
+        std::this_thread::sleep_for(i * 7ms);
+        other.Kill();
+        ChildProcess next([this](const auto&) {
+            const auto start = std::chrono::steady_clock::now();
+            const auto card = Open();
+            const bool isRight = Read(*card, kOpenFile) == VectorOf(m_card->File("50154401"));
+            return isRight && std::chrono::steady_clock::now() - start < 5s ? 0 : 1;
+        });
+        EXPECT_EQ(next.Join(), 0);
+    }
+}
+
+namespace {
+
+class ContactlessCardTest : public CardSessionTest {
+protected:
+    ContactlessCardTest() : CardSessionTest(GuardedCard()) {
+        m_user.passwords[TestUser::Verifier::Can] = ByteVector("313233343536");
+    }
+
+    static std::shared_ptr<IasCard> GuardedCard() {
+        auto card = IasCard::Issued(IasCard::Interface::Contactless);
+        Info().PutOn(*card);
+        PaceHandshake::Guard(*card, {{PaceHandshake::kCan, "123456"}});
+        return card;
+    }
+};
+
+} // namespace
+
+TEST_F(ContactlessCardTest, AsksOnceForAllProcesses) {
+    ChildProcess other([this](const auto& parent) {
+        parent.Wait();
+        const auto card = Open(true, true);
+        const bool isRight = Read(*card, kChannelFile) == ByteVector("0102030405");
+        return isRight ? m_user.timesAsked : 99;
+    });
+    const auto card = Open(true, true);
+    EXPECT_EQ(Read(*card, kChannelFile), ByteVector("0102030405"));
+    m_inserted->ClearLog();
+    other.Tell();
+    EXPECT_EQ(other.Join(), 0);
+    EXPECT_EQ(Read(*card, kOpenFile), VectorOf(m_card->File("50154401")));
+    EXPECT_EQ(Commands("86"), 0);
+    EXPECT_EQ(m_user.timesAsked, 1);
+
+    ResetCard();
+    EXPECT_EQ(Read(*card, kChannelFile), ByteVector("0102030405"));
+    EXPECT_EQ(m_user.timesAsked, 1);
+
+    Exchange(GuardedCard());
+    ResetCard();
+    EXPECT_EQ(FailureOf([&] { UseCard(*card); }), VC::ExcCardRemoved);
+    EXPECT_EQ(Commands("86"), 0);
 }
