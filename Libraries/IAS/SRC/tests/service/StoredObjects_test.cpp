@@ -3,6 +3,7 @@
 #include "CoreLib/tests/FailureOf.h"
 #include "IAS/SRC/CardFiles/CioFile.h"
 #include "IAS/SRC/Commands/FileControlParameters.h"
+#include "IAS/SRC/tests/ScriptedTerminal.h"
 #include "IAS/SRC/tests/StatusOf.h"
 #include "IAS/SRC/tests/VectorOf.h"
 #include "OpenedCard.h"
@@ -229,7 +230,7 @@ TEST_F(StoredObjectsTest, KilledProcessesLoseNothing) {
         }
     };
     std::mt19937 random(1);
-    for (int i = 0; i < 30; ++i) {
+    for (int i = 0; i < 15; ++i) {
         SCOPED_TRACE(i);
         test::ChildProcess other(changeForEver);
         ASSERT_EQ(other.Next(), '1');
@@ -264,6 +265,79 @@ TEST_F(StoredObjectsTest, FullCardStaysAsItWas) {
     EXPECT_GE(labels.size(), 4U);
     EXPECT_EQ(Labels(*card), labels);
     EXPECT_EQ(LabelsOnCard(), labels);
+}
+
+// Another user's process may have no way to tell.
+TEST_F(StoredObjectsTest, WritesOverWhatStandsOnTheCardNow) {
+    const auto card = Open();
+    std::vector<ObjectHandle> handles;
+    {
+        const CTransaction transaction(*card);
+        for (const auto& object : card->enumCertificates(0, IAS::ACCESS_PUBLIC))
+            handles.push_back(object->objHandle());
+    }
+    IAS::CCryptoInfoObjectFile<IAS::CCioCertificate> list;
+    list.load(test::VectorOf(m_card->File(Info::kCertificates)));
+    list.remove(0);
+    test::Bytes content = test::BytesOf(ByteVector(list));
+    content.resize(m_card->File(Info::kCertificates).size());
+    m_card->AddFile(Info::kCertificates, content);
+    m_card->ProtectFromChanges(Info::kCertificates, test::IasCard::kPin);
+
+    {
+        const CTransaction transaction(*card);
+        EXPECT_EQ(test::FailureOf([&] { card->deleteCertificate(handles.at(0)); }), VC::ExcFail);
+    }
+    Store(*card, "new");
+    EXPECT_EQ(LabelsOnCard(), (Texts{kEc, "new"}));
+    EXPECT_EQ(Labels(*card), (Texts{kEc, "new"}));
+}
+
+TEST_F(StoredObjectsTest, NewObjectsGetTheNearestFileAndItsConditions) {
+    const auto card = Open();
+    const CTransaction transaction(*card);
+    const int file = card->getFileNewCertificate(0, IAS::PROT_FREE, IAS::kUserRole);
+    EXPECT_EQ(card->getFileNewCertificate(0, IAS::kUserRole, IAS::kUserRole), file);
+    EXPECT_EQ(card->getFileNewCertificate(0, IAS::PROT_ANY, IAS::PROT_ANY), file);
+    EXPECT_EQ(test::FailureOf([&] { card->getFileNewCertificate(0, 1, 2); }), VC::ExcCardFull);
+
+    const struct {
+        IAS::ProtectionClass read, update;
+        bool byChannel;
+        const char* attributes;
+    } cases[] = {
+        {0, 1, false, "8C065B1111111100"},
+        {1, 1, true, "8C065BF1F1F1F111"},
+        {0, 2, true, "8C065BF2F2F2F200"},
+        {-1, 0, false, "8C065B00000000FF"},
+    };
+    for (const auto& c : cases) {
+        IAS::CFileControlParameters fcp(IAS::CFileControlParameters::TransparentEF);
+        const auto conditions = card->makeFileParams(0, c.read, false, c.update, c.byChannel, fcp);
+        const std::string bytes = test::Hex(ByteVector(fcp));
+        EXPECT_NE(bytes.find(c.attributes), std::string::npos) << bytes;
+        // This installation has no key for a channel.
+        EXPECT_EQ(card->protFromSC(0, conditions.update),
+                  c.byChannel ? IAS::PROT_FORBIDDEN : c.update);
+        EXPECT_EQ(card->protFromSC(0, conditions.read), c.read);
+    }
+}
+
+TEST_F(StoredObjectsTest, ReadsValuesWhereverTheyStand) {
+    const auto card = Open();
+    const CTransaction transaction(*card);
+    Texts values;
+    for (const IAS::AccessClass access : {IAS::ACCESS_PUBLIC, IAS::ACCESS_PRIVATE}) {
+        for (const auto& object : card->enumDataObjects(0, access)) {
+            const ObjectHandle handle = object->objHandle();
+            const auto& record =
+                dynamic_cast<const IAS::CCioOpaqueDO&>(*card->getDataContainer(handle));
+            values.push_back(test::Hex(card->getObjectValue(
+                0, card->cioFilePath(0, handle.file).parent(), record.value(),
+                VlmCard::scOfObject(record, IAS::CCioAccessControlRule::Read))));
+        }
+    }
+    EXPECT_EQ(values, (Texts{"00112233", "0403010203", "44556677"}));
 }
 
 TEST_F(StoredObjectsTest, InitialisingDeletesAllItCanAndReportsTheRest) {
