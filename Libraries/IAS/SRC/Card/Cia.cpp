@@ -1,5 +1,6 @@
 #include "IAS/SRC/Card/Cia.h"
 
+#include "IAS/SRC/Applet/CardKeys.h"
 #include "IAS/SRC/Card/ExtendedLength.h"
 #include "IAS/SRC/Card/VlmCard.h"
 #include "IAS/SRC/CardFiles/ObjectDirectoryFile.h"
@@ -7,7 +8,6 @@
 #include "IAS/SRC/CardInformation/CioSecretKey.h"
 #include "IAS/SRC/CardInformation/DiscretionaryDO.h"
 #include "IAS/SRC/Commands/CardException.h"
-#include "SmartCardUtility/SRC/Readers/SCardCommException.h"
 
 #include <algorithm>
 #include <stdexcept>
@@ -177,21 +177,10 @@ Cia::DirectoryFile Cia::Open(int choice, const CCiaPath& path) {
         return file;
     }
     file.type = list->type;
-    // Now it is selected.
-    if (IsAlways(fcpToSC(file.file->fileControlParameters(), kReadFile)))
-        TryToLoad(file);
+    // Now it is selected. That it can't be read matters only to those who ask for it.
+    file.isLoaded = IsAlways(fcpToSC(file.file->fileControlParameters(), kReadFile)) &&
+                    Succeeds([&] { file.file->loadTLV(); });
     return file;
-}
-
-// A list that can't be read is a failure only for those who ask for it.
-void Cia::TryToLoad(DirectoryFile& file) {
-    try {
-        file.file->loadTLV();
-        file.isLoaded = true;
-    } catch (const SCU::SCardCommException&) {
-        throw;
-    } catch (const VC::CardFrameworkException&) {
-    }
 }
 
 void Cia::SetConditions(DirectoryFile& file) {
@@ -262,14 +251,11 @@ void Cia::ReadAuthentications(int number) {
         const CCioAuthentication* const record = list.object(entry);
         if (record == nullptr || record->authId().empty())
             continue;
-        try {
-            Add(*record,
-                {m_index, number, m_session.objectTable().sharedId(m_index, number, entry)});
-        } catch (const SCU::SCardCommException&) {
-            throw;
-        } catch (...) {
-            // There is no place for it in the table, or no object can be made of it.
-        }
+        // Left out when the table has no place for it, or no object can be made of it.
+        Succeeds([&] {
+            const ByteVector id = m_session.objectTable().sharedId(m_index, number, entry);
+            Add(*record, {m_index, number, id});
+        });
     }
 }
 
@@ -352,17 +338,14 @@ std::vector<const CCioSecretKey*> Cia::FindSecretKeys(const ByteVector& id) {
 void Cia::Load(SecretKeys& keys) {
     if (keys.file != nullptr)
         return;
-    try {
+    // Without them those who need a key are left out.
+    Succeeds([&] {
         auto file = std::make_shared<CCryptoInfoObjectFile<CCioSecretKey>>(
             m_session.card(), keys.path, &m_session.fileCache());
         file->enableCaching(IsAlways(fcpToSC(file->fileControlParameters(), kReadFile)));
         file->loadTLV();
         keys.file = file;
-    } catch (const SCU::SCardCommException&) {
-        throw;
-    } catch (const VC::CardFrameworkException&) {
-        // Who needs its keys is left out.
-    }
+    });
 }
 
 // ---- Security environments ----

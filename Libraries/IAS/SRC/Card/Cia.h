@@ -133,7 +133,6 @@ private:
     template <typename Kind>
     std::shared_ptr<CCioFile> OpenList(const CCiaPath& path);
     DirectoryFile Open(int choice, const CCiaPath& path);
-    static void TryToLoad(DirectoryFile& file);
 
     void ReadAuthentications(int file);
     void Add(const CCioAuthentication& record, const ObjectHandle& handle);

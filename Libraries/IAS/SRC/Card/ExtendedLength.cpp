@@ -1,10 +1,10 @@
 #include "IAS/SRC/Card/ExtendedLength.h"
 
+#include "IAS/SRC/Applet/CardKeys.h"
 #include "IAS/SRC/Commands/BerTlv.h"
 #include "IAS/SRC/Commands/Card.h"
 #include "IAS/SRC/Commands/CardException.h"
 #include "IAS/SRC/Commands/Terminal.h"
-#include "SmartCardUtility/SRC/Readers/SCardCommException.h"
 
 #include <atomic>
 
@@ -62,13 +62,7 @@ void KeepChallengesShort(CTerminal& terminal) {
 
 void SetUpExtendedLength(CCard& card) {
     CTerminal& terminal = card.terminal();
-    try {
-        SetLimits(terminal, CBerTlv(AskLengths(card)).data());
-    } catch (const SCU::SCardCommException&) {
-        throw;
-    } catch (const VC::CardFrameworkException&) {
-        return; // the card doesn't tell
-    }
+    Succeeds([&] { SetLimits(terminal, CBerTlv(AskLengths(card)).data()); });
     if (!terminal.extendedLengthSupport())
         return;
     try {

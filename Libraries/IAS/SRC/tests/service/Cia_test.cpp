@@ -26,7 +26,7 @@ std::string Text(const char* name, const std::vector<Condition>& parts) {
     return text + ")";
 }
 
-// "any(ad01, channel 1)"
+// "any(AD01, channel 1)"
 std::string Text(const Condition& condition) {
     switch (condition.type()) {
     case Condition::None:
@@ -93,18 +93,18 @@ TEST_F(CiaTest, TranslatesConditionsOfFiles) {
         {0x10, "never", IAS::PROT_FORBIDDEN},
         {0x01, "never", IAS::PROT_FORBIDDEN},
         {0x81, "never", IAS::PROT_FORBIDDEN},
-        {0x11, "ad01", 1},
-        {0x91, "ad01", 1},
-        {0x12, "ad00", 2},
+        {0x11, "AD01", 1},
+        {0x91, "AD01", 1},
+        {0x12, "AD00", 2},
         {0x41, "channel 1", IAS::PROT_FREE},
-        {0x51, "any(ad01, channel 1)", IAS::PROT_FREE},
-        {0xd1, "all(ad01, channel 1)", 1},
+        {0x51, "any(AD01, channel 1)", IAS::PROT_FREE},
+        {0xd1, "all(AD01, channel 1)", 1},
         {0x21, "terminal 1", IAS::PROT_FORBIDDEN},
-        {0x61, "any(channel 1, terminal 1)", IAS::PROT_FREE},
-        {0xe1, "all(channel 1, terminal 1)", IAS::PROT_FORBIDDEN},
-        {0xf1, "all(ad01, channel 1, terminal 1)", IAS::PROT_FORBIDDEN},
-        {0x13, "any(ad00, ad01)", IAS::PROT_OTHER},
-        {0xd3, "all(channel 3, any(ad00, ad01))", IAS::PROT_OTHER},
+        {0x61, "any(terminal 1, channel 1)", IAS::PROT_FREE},
+        {0xe1, "all(terminal 1, channel 1)", IAS::PROT_FORBIDDEN},
+        {0xf1, "all(AD01, terminal 1, channel 1)", IAS::PROT_FORBIDDEN},
+        {0x13, "any(AD00, AD01)", 3},
+        {0xd3, "all(channel 3, any(AD00, AD01))", 3},
         // Nobody has key 9, and there are no environments 5 and 15.
         {0x14, "never", IAS::PROT_FORBIDDEN},
         {0xd5, "never", IAS::PROT_FORBIDDEN},
@@ -128,6 +128,7 @@ TEST_F(CiaTest, TranslatesConditionsOfFiles) {
     Condition negated;
     negated.setNot(User("AD01"));
     EXPECT_EQ(card->protFromSC(0, negated), IAS::PROT_FORBIDDEN);
+    EXPECT_EQ(card->protFromSC(0, User("AD02")), IAS::PROT_OTHER);
 }
 
 // The user's PIN has reference 1, the unblocking PIN 2, the finger 5, the administrator's key 6.
@@ -136,15 +137,15 @@ TEST_F(CiaTest, GivesEnvironmentsTheirClasses) {
     const struct {
         std::vector<Bytes> references; // of environments 1, 2...
         std::vector<int> listed;
-        const char* classes;
+        std::string classes;
     } kCases[] = {
-        {{{1}, {1}}, {1, 2}, "1:ad01 100:ad01"},
-        {{{1}, {2}}, {1, 2}, "1:ad01 2:ad00"},
-        {{{1}, {6}}, {1, 2}, "1:ad01 2:ad03"},
-        {{{1}, {2}, {1, 2}, {5}}, {1, 2, 3, 4}, "1:ad01 2:ad00 3:any(ad00, ad01) 100:ad02"},
-        {{{1}, {2}, {1}, {5}}, {1, 2, 3, 4}, "1:ad01 2:ad00 100:ad01 101:ad02"},
-        {{{1}, {5}, {1, 5}}, {1, 2, 3}, "1:ad01 100:ad02 101:any(ad01, ad02)"},
-        {{{1}, {2}}, {1, 2, 300, 14, 0}, "1:ad01 2:ad00 100:never 101:never 102:never"},
+        {{{1}, {1}}, {1, 2}, " 1:AD01 100:AD01"},
+        {{{1}, {2}}, {1, 2}, " 1:AD01 2:AD00"},
+        {{{1}, {6}}, {1, 2}, " 1:AD01 2:AD03"},
+        {{{1}, {2}, {1, 2}, {5}}, {1, 2, 3, 4}, " 1:AD01 2:AD00 3:any(AD00, AD01) 100:AD02"},
+        {{{1}, {2}, {1}, {5}}, {1, 2, 3, 4}, " 1:AD01 2:AD00 100:AD01 101:AD02"},
+        {{{1}, {5}, {1, 5}}, {1, 2, 3}, " 1:AD01 100:AD02 101:any(AD01, AD02)"},
+        {{{1}, {2}}, {1, 2, 300, 14, 0}, " 1:AD01 2:AD00"},
     };
     for (const auto& [references, listed, expected] : kCases) {
         for (std::size_t i = 0; i < references.size(); ++i)
@@ -155,17 +156,15 @@ TEST_F(CiaTest, GivesEnvironmentsTheirClasses) {
         card->enumAuth(0);
         std::string classes;
         for (const int protection : {1, 2, 3, 100, 101, 102}) {
-            const Condition condition = card->scFromProt(0, protection);
-            const bool exists = !card->getRoleAuth(0, protection).empty();
-            if (exists || protection - 100 < static_cast<int>(listed.size()) - 2)
-                classes += (classes.empty() ? "" : " ") + std::to_string(protection) + ":" +
-                           Text(condition);
+            const std::string condition = Text(card->scFromProt(0, protection));
+            if (condition != "never")
+                classes += " " + std::to_string(protection) + ":" + condition;
         }
         EXPECT_EQ(classes, expected);
     }
 }
 
-TEST_F(CiaTest, KnowsWhatObjectsAllow) {
+TEST(CiaRecordTest, SaysWhatItAllows) {
     using Rule = IAS::CCioAccessControlRule;
     IAS::CCioX509Certificate plain;
     IAS::CCioX509Certificate own;
@@ -185,13 +184,13 @@ TEST_F(CiaTest, KnowsWhatObjectsAllow) {
         {plain, Rule::Read, "always"},
         {plain, Rule::Update, "never"},
         {plain, Rule::Execute, "never"},
-        {own, Rule::Read, "ad01"},
-        {own, Rule::Delete, "ad01"},
-        {own, IAS::kSignAccess, "ad01"},
+        {own, Rule::Read, "AD01"},
+        {own, Rule::Delete, "AD01"},
+        {own, IAS::kSignAccess, "AD01"},
         {own, IAS::kInternalAuthAccess, "never"},
         {own, Rule::Read | Rule::Update, "never"},
         {ruled, Rule::Read, "always"},
-        {ruled, Rule::Update, "ad02"},
+        {ruled, Rule::Update, "AD02"},
         {ruled, Rule::Delete, "never"},
         {pin, Rule::Execute, "always"},
         {pin, Rule::Read, "never"},
@@ -199,7 +198,7 @@ TEST_F(CiaTest, KnowsWhatObjectsAllow) {
     };
     for (const auto& [object, access, expected] : kCases)
         EXPECT_EQ(Text(IAS::VlmCard::scOfObject(object, access)), expected)
-            << &object - &kCases[0].object << " " << access;
+            << expected << " " << access;
 }
 
 // Without a user.
@@ -263,6 +262,34 @@ TEST_F(CiaTest, DoesWithoutWhatCantBeRead) {
     EXPECT_EQ(card->enumPrivateKeys(0, IAS::ACCESS_PRIVATE).size(), 2U);
     EXPECT_TRUE(card->enumPublicKeys(0, IAS::ACCESS_PUBLIC).empty());
     EXPECT_THROW(card->enumCertificates(0, IAS::ACCESS_PUBLIC), VC::CardFrameworkException);
+}
+
+// Environments of the same number name other PINs in the second one.
+class TwoApplicationsTest : public test::OpenedCardTest {
+protected:
+    TwoApplicationsTest() : OpenedCardTest(Card()) {}
+
+    static std::shared_ptr<test::IasCard> Card() {
+        auto card = test::IasCard::Issued();
+        Info information;
+        information.hasSecondApplication = true;
+        information.PutOn(*card);
+        return card;
+    }
+};
+
+TEST_F(TwoApplicationsTest, HaveEnvironmentsOfTheirOwn) {
+    const auto first = Open();
+    const auto second = Open();
+    for (IAS::VlmCard* const card : {first.get(), second.get()}) {
+        const IAS::CTransaction transaction(*card);
+        ASSERT_EQ(card->numCia(), 2);
+        for (const int cia : {1, 0}) {
+            card->enumAuth(cia);
+            EXPECT_EQ(Text(card->scFromProt(cia, IAS::kUserRole)), "AD01") << cia;
+            EXPECT_EQ(card->getRoleAuth(cia, IAS::kUserRole).size(), 1U) << cia;
+        }
+    }
 }
 
 TEST_F(CiaTest, ReadsNothingThatAnotherHasRead) {
