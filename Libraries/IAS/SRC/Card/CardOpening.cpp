@@ -106,7 +106,6 @@ void CardSession::Open(const std::vector<ByteVector>& aids) {
     if (!isKnown || !JoinLastUpdate())
         RefreshLastUpdate();
     ReadApplications();
-    Require(CurrentUse().insertion == use.insertion, VC::ExcCardRemoved);
     if (!m_selector->aid().empty())
         m_cache->setAid(m_selector->aid());
     m_card.setAppletSelector(m_selector);

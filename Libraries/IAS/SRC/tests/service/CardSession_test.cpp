@@ -184,8 +184,12 @@ TEST_F(ContactlessCardTest, AsksOnceForAllProcesses) {
     EXPECT_EQ(Read(*card, kChannelFile), ByteVector("0102030405"));
     EXPECT_EQ(m_user.timesAsked, 1);
 
+    // No password for another card, also in the middle of a transaction.
+    const CTransaction transaction(*card);
     Exchange(GuardedCard());
     ResetCard();
-    EXPECT_EQ(FailureOf([&] { UseCard(*card); }), VC::ExcCardRemoved);
-    EXPECT_EQ(Commands("86"), 0);
+    for (int i = 0; i < 2; ++i)
+        EXPECT_ANY_THROW(card->ciaCard().getChallenge(0, 8));
+    EXPECT_EQ(FailureOf([&] { card->ciaCard().getChallenge(0, 8); }), VC::ExcCardRemoved);
+    EXPECT_EQ(Commands(), 0);
 }
