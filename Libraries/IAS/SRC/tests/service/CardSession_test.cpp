@@ -193,3 +193,36 @@ TEST_F(ContactlessCardTest, AsksOnceForAllProcesses) {
     EXPECT_EQ(FailureOf([&] { card->ciaCard().getChallenge(0, 8); }), VC::ExcCardRemoved);
     EXPECT_EQ(Commands(), 0);
 }
+
+// Another process must not wait for the user of this one.
+TEST_F(ContactlessCardTest, OpensWhileAnotherProcessAsks) {
+    class SlowUser : public TestUser {
+    public:
+        explicit SlowUser(const ChildProcess& other) : m_other(other) {}
+        void verifyPassword(Verifier& verifier, Verifier::Type type) override {
+            verifier.stopTransaction();
+            m_other.Tell();
+            EXPECT_EQ(m_other.Next(), 'o');
+            verifier.startTransaction();
+            TestUser::verifyPassword(verifier, type);
+        }
+
+    private:
+        const ChildProcess& m_other;
+    };
+
+    const ChildProcess other([this](const auto& parent) {
+        parent.Wait();
+        const auto card = Open(true, true);
+        parent.Report('o');
+        parent.Wait();
+        return 0;
+    });
+    SlowUser user(other);
+    user.passwords = m_user.passwords;
+    const auto start = std::chrono::steady_clock::now();
+    IAS::VlmCard card(PcscService::kReader, {ByteVector(IasCard::Applet().c_str())}, true, true,
+                      {m_objects, user});
+    EXPECT_EQ(Read(card, kChannelFile), ByteVector("0102030405"));
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(5));
+}
