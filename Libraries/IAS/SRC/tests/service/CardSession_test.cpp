@@ -1,11 +1,14 @@
 // Opening a card, and keeping in step with others that use it.
 #include "CoreLib/tests/FailureOf.h"
 #include "IAS/SRC/CardFiles/CiaFile.h"
+#include "IAS/SRC/Channels/SmSymmetricAuth.h"
+#include "IAS/SRC/tests/Installation.h"
 #include "IAS/SRC/tests/VectorOf.h"
 #include "OpenedCard.h"
 #include "PaceHandshake.h"
 #include "SmartCardUtility/SRC/Readers/SCardCommException.h"
 #include "SmartCardUtility/SRC/SharedState/CardUse.h"
+#include "SymmetricAuthentication.h"
 
 #include <gtest/gtest.h>
 
@@ -54,6 +57,14 @@ protected:
         auto card = IssuedCard();
         card->AddFile(Info::kSerialNumber, {8, 7, 6, 5, 4, 3, 2, 1});
         card->AddFile("50154401", test::Bytes(4096, 0xEE));
+        return card;
+    }
+
+    // Of the other interface; its application takes a password.
+    static std::shared_ptr<IasCard> GuardedCard() {
+        auto card = IasCard::Issued(IasCard::Interface::Contactless);
+        Info().PutOn(*card);
+        PaceHandshake::Guard(*card, {{PaceHandshake::kCan, "123456"}});
         return card;
     }
 };
@@ -153,13 +164,6 @@ protected:
     ContactlessCardTest() : CardSessionTest(GuardedCard()) {
         m_user.passwords[TestUser::Verifier::Can] = ByteVector("313233343536");
     }
-
-    static std::shared_ptr<IasCard> GuardedCard() {
-        auto card = IasCard::Issued(IasCard::Interface::Contactless);
-        Info().PutOn(*card);
-        PaceHandshake::Guard(*card, {{PaceHandshake::kCan, "123456"}});
-        return card;
-    }
 };
 
 } // namespace
@@ -225,4 +229,73 @@ TEST_F(ContactlessCardTest, OpensWhileAnotherProcessAsks) {
                       {m_objects, user});
     EXPECT_EQ(Read(card, kChannelFile), ByteVector("0102030405"));
     EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(5));
+}
+
+namespace {
+
+// Cards that know this installation's key, which is an older or a newer one.
+class KnownTerminalTest : public CardSessionTest,
+                          public testing::WithParamInterface<std::tuple<bool, bool>> {
+protected:
+    KnownTerminalTest() : CardSessionTest(Card()) {
+        m_user.passwords[TestUser::Verifier::Can] = ByteVector("313233343536");
+    }
+
+    void SetUp() override {
+        if (!test::CanSignStores())
+            GTEST_SKIP() << "the private key belongs to somebody else";
+        m_installation.AddKey(IsAes() ? "v4_aes256_1" : "v4_3des_1", test::Bytes(KeySize(), 0x31));
+    }
+
+    static bool IsContactless() { return std::get<0>(GetParam()); }
+    static bool IsAes() { return std::get<1>(GetParam()); }
+    static int KeySize() { return IsAes() ? 32 : 16; }
+
+    static std::shared_ptr<IasCard> Card() {
+        using Auth = IAS::CSmSymmetricAuth;
+        const auto card = IsContactless() ? GuardedCard() : IssuedCard();
+        ByteVector mac(0);
+        ByteVector encryption(0);
+        Auth::diverifyKeys(IsAes() ? Auth::DiversifyAes : Auth::DiversifyTripleDes,
+                           ByteVector(0x31, KeySize()), VectorOf(card->File(Info::kSerialNumber)),
+                           mac, encryption);
+        test::SymmetricAuthentication::Profile profile;
+        profile.serialNumber = test::FromHex(Info::kChipNumber);
+        profile.cipher =
+            IsAes() ? test::SecureChannel::Cipher::Aes : test::SecureChannel::Cipher::TripleDes;
+        profile.encryptionKey = test::BytesOf(encryption);
+        profile.macKey = test::BytesOf(mac);
+        card->AddHandshake(std::make_shared<test::SymmetricAuthentication>(profile));
+        return card;
+    }
+
+    static bool ReadsSecret(IAS::VlmCard& card) {
+        const CTransaction transaction(card);
+        card.secureMessaging(true);
+        const IAS::CCiaPath path(ByteVector(IasCard::kApplication), ByteVector(kChannelFile));
+        return card.getSharedFile(path, false)->read() == ByteVector("0102030405");
+    }
+
+    test::Installation m_installation;
+};
+
+} // namespace
+
+INSTANTIATE_TEST_SUITE_P(, KnownTerminalTest, testing::Combine(testing::Bool(), testing::Bool()));
+
+TEST_P(KnownTerminalTest, AuthenticatesOnceForAllProcesses) {
+    ChildProcess other([this](const auto& parent) {
+        parent.Wait();
+        const auto card = Open(true, IsContactless());
+        return ReadsSecret(*card) ? 0 : 1;
+    });
+    const auto card = Open(true, IsContactless());
+    EXPECT_TRUE(ReadsSecret(*card));
+    other.Tell();
+    EXPECT_EQ(other.Join(), 0);
+    EXPECT_TRUE(ReadsSecret(*card));
+    EXPECT_EQ(Commands("82"), 1);
+
+    ResetCard();
+    EXPECT_TRUE(ReadsSecret(*card));
 }
