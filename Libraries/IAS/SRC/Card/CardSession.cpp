@@ -66,11 +66,11 @@ CardSession::Changes CardSession::Begin() {
     m_resetCount = resetCount;
 
     // Who was killed before telling of a change has left the card to be reset.
-    const Changes changes{wasReset || m_objectsMarker != m_cache->marker(ObjectsMarker),
-                          wasReset ||
-                              m_authenticationsMarker != m_cache->marker(AuthenticationsMarker)};
-    RememberMarkers();
-    return changes;
+    const unsigned objects = std::exchange(m_objectsMarker, m_cache->marker(ObjectsMarker));
+    const unsigned authentications =
+        std::exchange(m_authenticationsMarker, m_cache->marker(AuthenticationsMarker));
+    return {wasReset || m_objectsMarker != objects,
+            wasReset || m_authenticationsMarker != authentications};
 }
 
 void CardSession::End() {
@@ -83,11 +83,6 @@ void CardSession::Announce(MarkerCounter counter) {
         m_objectsMarker = marker;
     else if (counter == AuthenticationsMarker)
         m_authenticationsMarker = marker;
-}
-
-void CardSession::RememberMarkers() {
-    m_objectsMarker = m_cache->marker(ObjectsMarker);
-    m_authenticationsMarker = m_cache->marker(AuthenticationsMarker);
 }
 
 // Beside the terminal's own check: after a reset the card tells its number to everybody, unless it

@@ -108,7 +108,6 @@ private:
     Use CurrentUse();
     Use RememberedUse() const;
     void Remember(const Use& use);
-    void RememberMarkers();
     std::shared_ptr<CCiaFile> LastUpdateFile();
     bool JoinLastUpdate();
     void RefreshLastUpdate();
