@@ -16,6 +16,7 @@ namespace {
 
 // What any card takes in one command, also through a channel: it writes all of it or nothing.
 constexpr int kOneCommand = 200;
+constexpr unsigned char kFiller = 0x04; // the tag of an OCTET STRING
 
 // The objects up to the first byte that begins none.
 std::vector<ByteVector> Elements(const ByteVector& list) {
@@ -41,8 +42,7 @@ int SizeOf(const std::vector<ByteVector>& elements) {
 // The start of an element of that size, at least 2, that no reader takes for a record, whatever
 // follows.
 ByteVector FillerHeader(int size) {
-    constexpr unsigned char kOctetString = 0x04;
-    ByteVector header(kOctetString, 1);
+    ByteVector header(kFiller, 1);
     if (size < 0x80 + 2) {
         header.Append(static_cast<unsigned char>(size - 2));
     } else if (size < 0x100 + 3) {
@@ -195,6 +195,13 @@ void RewriteList(const CCiaFile& file, const ByteVector& list) {
         }
         throw;
     }
+}
+
+int FindRemains(const ByteVector& list) {
+    const std::vector<ByteVector> elements = Elements(list);
+    const auto found = std::find_if(elements.begin(), elements.end(),
+                                    [](const ByteVector& each) { return each[0] == kFiller; });
+    return found != elements.end() ? static_cast<int>(found - elements.begin()) : -1;
 }
 
 } // namespace IAS

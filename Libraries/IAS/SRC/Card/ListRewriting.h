@@ -17,4 +17,7 @@ namespace IAS {
 // window stays as it is.
 void RewriteList(const CCiaFile& file, const VC::ByteVector& list);
 
+// The number of such an element that is no record; -1 when there is none.
+int FindRemains(const VC::ByteVector& list);
+
 } // namespace IAS

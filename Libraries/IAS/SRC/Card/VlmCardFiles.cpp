@@ -59,6 +59,12 @@ CFileControlParameters::SecurityAttributes Attributes(unsigned char read, unsign
     return {attribute};
 }
 
+// In this process and in the others.
+void ForgetContent(CardSession& session, const CCiaPath& path) {
+    CCiaFile(session.card(), path, &session.fileCache()).clearCache();
+    session.ForgetFile(path);
+}
+
 bool HasFile(const CCioObjectValue& value) {
     return value.type() == CCioObjectValue::Indirect &&
            !CCiaPath(value.value()).efidOrPath().empty();
@@ -158,6 +164,7 @@ void VlmCard::createFile(const CCiaPath& path, const ByteVector& content,
     card.selectDF(folder.aid(), folder.efidOrPath(), nullptr);
     card.createFile(0x00, 0x00, parameters);
     try {
+        ForgetContent(m_private->session, path);
         card.selectEF(path.aid(), path.efidOrPath(), nullptr);
         card.updateBinary(0, content);
     } catch (...) {
@@ -173,10 +180,9 @@ void VlmCard::deleteFile(const CCiaPath& path) {
     CardSession& session = m_private->session;
     CCiaCard& card = session.card();
     // Before: should this process be killed, nobody takes the content for that of the next file.
-    CCiaFile(card, path, &session.fileCache()).clearCache();
+    ForgetContent(session, path);
     card.selectEF(path.aid(), path.efidOrPath(), nullptr);
     card.deleteFile(0x00, 0x00);
-    session.ForgetFile(path);
     try {
         // The card object learns that the file isn't selected any more.
         CFileControlParameters fcp;
@@ -189,7 +195,7 @@ std::shared_ptr<CCiaFile> VlmCard::getSharedFile(const CCiaPath& path, bool useC
     CardSession& session = m_private->session;
     // Whoever doesn't share the content may be about to change it.
     if (!useCardCache)
-        CCiaFile(session.card(), path, &session.fileCache()).clearCache();
+        ForgetContent(session, path);
     return session.getSharedFile(path, useCardCache);
 }
 

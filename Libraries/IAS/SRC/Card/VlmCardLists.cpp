@@ -37,13 +37,6 @@ struct Kind<CCioDataContainer>
     : KindOf<IDataObject, Cia::DataContainers, &VlmCard::getDataContainer,
              &ICardObjects::dataObject, &ObjectLists::dataObjects> {};
 
-// Whose directory files are searched, one class after the other.
-std::vector<ProtectionClass> ReadClasses(AccessClass access) {
-    if (access == ACCESS_PUBLIC)
-        return {PROT_FREE};
-    return {PROT_FREE, kUserRole, kUserRole | kAdministratorRole};
-}
-
 } // namespace
 
 // The objects that stand for the records of one kind.
@@ -62,6 +55,7 @@ public:
     std::exception_ptr Destroy(int cia, AccessClass access);
 
 private:
+    static std::vector<int> FilesFor(const Cia& cia, AccessClass access);
     void Add(Cia& cia, int file, AccessClass access, List& objects);
 
     Private& m_card;
@@ -75,16 +69,28 @@ VlmCard::Private::Objects<Record>::Of(int cia, AccessClass access) {
     const auto known = lists.find({cia, access});
     if (known != lists.end())
         return known->second;
+    // The user may be asked for something, and others change the card meanwhile.
+    for (const int file : FilesFor(application, access))
+        application.getFile(file, false);
     List objects;
-    for (const ProtectionClass readClass : ReadClasses(access)) {
-        const int count = static_cast<int>(application.files().size());
-        for (int file = 0; file < count; ++file) {
-            const Cia::DirectoryFile& entry = application.files()[file];
-            if (entry.type == Kind<Record>::file && entry.readClass == readClass)
-                Add(application, file, access, objects);
+    for (const int file : FilesFor(application, access))
+        Add(application, file, access, objects);
+    return lists[{cia, access}] = std::move(objects);
+}
+
+// Those that everybody may read, and then those of the user.
+template <typename Record>
+std::vector<int> VlmCard::Private::Objects<Record>::FilesFor(const Cia& cia, AccessClass access) {
+    const int last = access == ACCESS_PUBLIC ? PROT_FREE : kUserRole | kAdministratorRole;
+    std::vector<int> found;
+    for (const ProtectionClass readClass : {PROT_FREE, kUserRole, kUserRole | kAdministratorRole}) {
+        for (std::size_t file = 0; file < cia.files().size() && readClass <= last; ++file) {
+            if (cia.files()[file].type == Kind<Record>::file &&
+                cia.files()[file].readClass == readClass)
+                found.push_back(static_cast<int>(file));
         }
     }
-    return lists[{cia, access}] = std::move(objects);
+    return found;
 }
 
 template <typename Record>

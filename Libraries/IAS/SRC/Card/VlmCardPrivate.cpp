@@ -8,7 +8,7 @@ VlmCard::Private::Private(VlmCard& card, std::shared_ptr<VlmTerminal> terminal,
                           const std::vector<VC::ByteVector>& aids, bool isContactless,
                           const CardServices& services)
     : owner(card), session(std::move(terminal), aids, isContactless, services.passwords),
-      objects(services.objects), keys(session) {
+      objects(services.objects), keyContainers(session), keys(owner, session) {
     for (const CApplicationTemplate& application : session.applications()) {
         const int index = static_cast<int>(cias.size());
         try {
@@ -35,6 +35,7 @@ Cia& VlmCard::Private::SetUp(int cia) {
 
 void VlmCard::Private::Reset() {
     lists = {};
+    keyContainers.Reset();
     keys.Reset();
     facts.freeMemoryMarker.reset();
     for (const std::unique_ptr<Cia>& cia : cias)

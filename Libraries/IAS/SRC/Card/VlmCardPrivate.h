@@ -4,6 +4,7 @@
 #include "IAS/SRC/Card/CardFacts.h"
 #include "IAS/SRC/Card/CardSession.h"
 #include "IAS/SRC/Card/Cia.h"
+#include "IAS/SRC/Card/KeyContainers.h"
 #include "IAS/SRC/Card/KeyPairs.h"
 #include "IAS/SRC/Card/ObjectLists.h"
 #include "IAS/SRC/Card/VlmCard.h"
@@ -55,6 +56,7 @@ public:
 
     // The lists go before the applications whose records they stand for.
     ObjectLists lists;
+    KeyContainers keyContainers;
     KeyPairs keys;
     CardFacts facts;
 };

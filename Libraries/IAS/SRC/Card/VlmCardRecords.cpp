@@ -35,11 +35,15 @@ private:
 
     Place Locate(const ObjectHandle& handle);
     Place LocateToChange(const ObjectHandle& handle);
-    List& ListIn(Cia& cia, int file, bool forUpdate);
+    List& ListIn(Cia& cia, int file);
     template <typename Change>
     ByteVector Changed(Cia& cia, int file, Change change);
 
+    void Prepare(Cia& cia, int file);
     bool IsKnown(Cia& cia, int file);
+    void RemoveAt(const Place& place);
+    template <typename Change>
+    void WriteMoving(const Place& place, bool isRemoved, Change change);
     void Write(Cia& cia, int file, const ByteVector& list);
     std::vector<ByteVector> TakeIdentifiers(const Place& from);
     void GiveIdentifiers(const Place& from, const std::vector<ByteVector>& identifiers);
@@ -62,13 +66,14 @@ template <typename Record>
 typename VlmCard::Private::Records<Record>::Place
 VlmCard::Private::Records<Record>::LocateToChange(const ObjectHandle& handle) {
     const Place place = Locate(handle);
-    return IsKnown(place.cia, place.file) ? place : Locate(handle);
+    Prepare(place.cia, place.file);
+    return Locate(handle);
 }
 
+// The list in that file, which holds until the user is asked for something.
 template <typename Record>
-CCryptoInfoObjectFile<Record>& VlmCard::Private::Records<Record>::ListIn(Cia& cia, int file,
-                                                                         bool forUpdate) {
-    auto* const list = dynamic_cast<List*>(cia.getFile(file, forUpdate).file.get());
+CCryptoInfoObjectFile<Record>& VlmCard::Private::Records<Record>::ListIn(Cia& cia, int file) {
+    auto* const list = dynamic_cast<List*>(cia.getFile(file, false).file.get());
     Require(list != nullptr);
     return *list;
 }
@@ -76,14 +81,14 @@ CCryptoInfoObjectFile<Record>& VlmCard::Private::Records<Record>::ListIn(Cia& ci
 template <typename Record>
 Record* VlmCard::Private::Records<Record>::Find(const ObjectHandle& handle) {
     const Place place = Locate(handle);
-    return ListIn(place.cia, place.file, false).object(place.entry);
+    return ListIn(place.cia, place.file).object(place.entry);
 }
 
 // The content of the file after the change, which must fit into it.
 template <typename Record>
 template <typename Change>
 ByteVector VlmCard::Private::Records<Record>::Changed(Cia& cia, int file, Change change) {
-    const List& list = ListIn(cia, file, false);
+    const List& list = ListIn(cia, file);
     List changed;
     changed.load(ByteVector(list));
     change(changed);
@@ -104,12 +109,23 @@ void VlmCard::Private::Records<Record>::CheckChanged(const ObjectHandle& handle,
     Changed(place.cia, place.file, [&](List& list) { list.replace(place.entry, record); });
 }
 
+// Asks the user for all that changing the file takes, and makes sure of what stands in it: others
+// may have changed the card meanwhile, and processes may have been killed.
+template <typename Record>
+void VlmCard::Private::Records<Record>::Prepare(Cia& cia, int file) {
+    const CCioSecurityCondition read = cia.getFile(file, false).readCondition;
+    m_card.owner.establishSC(cia.index(), read, false);
+    cia.getFile(file, true);
+    IsKnown(cia, file);
+    for (int entry; (entry = FindRemains(ListIn(cia, file).source())) >= 0;)
+        RemoveAt({cia, file, entry});
+}
+
 // Whether the card still has the list that is known here: not every change by another user's
 // processes is noticed. If it hasn't, everything is forgotten that came from the list.
 template <typename Record>
 bool VlmCard::Private::Records<Record>::IsKnown(Cia& cia, int file) {
-    List& known = ListIn(cia, file, false);
-    m_card.owner.establishSC(cia.index(), cia.files().at(file).readCondition, false);
+    List& known = ListIn(cia, file);
     known.clearCache();
     List current;
     current.load(known.readTLV());
@@ -126,7 +142,7 @@ bool VlmCard::Private::Records<Record>::IsKnown(Cia& cia, int file) {
 
 template <typename Record>
 void VlmCard::Private::Records<Record>::Write(Cia& cia, int file, const ByteVector& list) {
-    List& known = ListIn(cia, file, true);
+    List& known = ListIn(cia, file);
     // Should this process be killed now, the others still learn that there is something new.
     m_card.session.Announce(ObjectsMarker);
     try {
@@ -147,12 +163,12 @@ template <typename Lists>
 ObjectHandle VlmCard::Private::Records<Record>::Append(int cia, int file, const Record& record,
                                                        Lists lists) {
     Cia& application = m_card.SetUp(cia);
-    IsKnown(application, file);
+    Prepare(application, file);
     // Read afterwards, it would have an object of its own for the new record.
     (m_card.owner.*lists)(cia, (record.flags() & CCioObject::Private) != 0 ? ACCESS_PRIVATE
                                                                            : ACCESS_PUBLIC);
     const ByteVector changed = Changed(application, file, [&](List& list) { list.append(record); });
-    const int entry = ListIn(application, file, false).count();
+    const int entry = ListIn(application, file).count();
     const ObjectHandle handle{cia, file, m_card.session.objectTable().sharedId(cia, file, entry)};
     Write(application, file, changed);
     m_card.MarkUpdate(application);
@@ -163,29 +179,40 @@ template <typename Record>
 Cia& VlmCard::Private::Records<Record>::Replace(const ObjectHandle& handle, const Record& record) {
     const std::unique_ptr<Record> copy = record.clone(); // it may be the known one
     const Place place = LocateToChange(handle);
-    Write(place.cia, place.file,
-          Changed(place.cia, place.file, [&](List& list) { list.replace(place.entry, *copy); }));
+    WriteMoving(place, false, [&](List& list) { list.replace(place.entry, *copy); });
     return place.cia;
 }
 
 template <typename Record>
 void VlmCard::Private::Records<Record>::Remove(const ObjectHandle& handle) {
     const Place place = LocateToChange(handle);
-    const int count = ListIn(place.cia, place.file, true).count();
-    Require(place.entry >= 0 && place.entry < count);
-    const ByteVector changed =
-        Changed(place.cia, place.file, [&](List& list) { list.remove(place.entry); });
+    Require(place.entry < ListIn(place.cia, place.file).count());
+    RemoveAt(place);
+    m_card.MarkUpdate(place.cia);
+}
+
+template <typename Record>
+void VlmCard::Private::Records<Record>::RemoveAt(const Place& place) {
+    WriteMoving(place, true, [&](List& list) { list.remove(place.entry); });
+}
+
+// Writes a change of one record, which moves those behind it.
+template <typename Record>
+template <typename Change>
+void VlmCard::Private::Records<Record>::WriteMoving(const Place& place, bool isRemoved,
+                                                    Change change) {
+    const ByteVector list = Changed(place.cia, place.file, change);
     std::vector<ByteVector> identifiers = TakeIdentifiers(place);
     try {
-        Write(place.cia, place.file, changed);
+        Write(place.cia, place.file, list);
     } catch (...) {
         if (place.cia.files().at(place.file).isLoaded)
             GiveIdentifiers(place, identifiers);
         throw;
     }
-    identifiers.erase(identifiers.begin());
+    if (isRemoved)
+        identifiers.erase(identifiers.begin());
     GiveIdentifiers(place, identifiers);
-    m_card.MarkUpdate(place.cia);
 }
 
 // Those of a record and all behind it. While records move theirs name nothing, lest a process that
@@ -194,7 +221,7 @@ template <typename Record>
 std::vector<ByteVector> VlmCard::Private::Records<Record>::TakeIdentifiers(const Place& from) {
     CObjectTable& table = m_card.session.objectTable();
     std::vector<ByteVector> identifiers;
-    const int count = ListIn(from.cia, from.file, false).count();
+    const int count = ListIn(from.cia, from.file).count();
     for (int entry = from.entry; entry < count; ++entry) {
         identifiers.push_back(table.sharedId(from.cia.index(), from.file, entry));
         table.removeObject(identifiers.back());

@@ -171,6 +171,13 @@ protected:
         return card;
     }
 
+    // Pulls the card and puts that one into the reader.
+    void Exchange(std::shared_ptr<IasCard> card) {
+        m_inserted->Pull();
+        m_card = std::move(card);
+        m_inserted = std::make_unique<InsertedCard>(m_card);
+    }
+
     // As this process sees it; with a PIN for all that needs one if `hasPin`.
     std::unique_ptr<IAS::VlmCard> Open(bool hasPin = true, bool isContactless = false) {
         auto card = std::make_unique<IAS::VlmCard>(
