@@ -1,6 +1,7 @@
 // Who may use what on a card, as its files, records and security environments say it.
 #include "IAS/SRC/Card/CardTypes.h"
 #include "IAS/SRC/CardFiles/CiaInfoFile.h"
+#include "IAS/SRC/tests/Installation.h"
 #include "IAS/SRC/tests/ScriptedTerminal.h"
 #include "IAS/SRC/tests/VectorOf.h"
 #include "OpenedCard.h"
@@ -53,6 +54,15 @@ Condition User(const char* authId) {
     Condition condition;
     condition.setAuthId(VC::ByteVector(authId));
     return condition;
+}
+
+// A file that needs this to be read, and can't be changed.
+IAS::CFileControlParameters FileFor(unsigned char scb) {
+    IAS::CSecurityAttributeCompact attribute;
+    attribute.setSecurityConditionByte(IAS::kReadFile, scb);
+    IAS::CFileControlParameters file(IAS::CFileControlParameters::TransparentEF);
+    file.setSecurityAttributeCompact(attribute, false);
+    return file;
 }
 
 class CiaTest : public test::OpenedCardTest {
@@ -113,16 +123,15 @@ TEST_F(CiaTest, TranslatesConditionsOfFiles) {
         {0x2f, "terminal 15", IAS::PROT_FORBIDDEN},
     };
     for (const auto& [scb, expected, protection] : kCases) {
-        IAS::CSecurityAttributeCompact attribute;
-        attribute.setSecurityConditionByte(IAS::kReadFile, scb);
-        IAS::CFileControlParameters file(IAS::CFileControlParameters::TransparentEF);
-        file.setSecurityAttributeCompact(attribute, false);
+        IAS::CFileControlParameters file = FileFor(scb);
         const Condition condition = card->fcpToSC(0, file, IAS::kReadFile);
         EXPECT_EQ(Text(condition), expected) << int{scb};
         EXPECT_EQ(card->protFromSC(0, condition), protection) << int{scb};
         EXPECT_EQ(Text(card->fcpToSC(0, file, IAS::kUpdateFile)), "never");
 
-        file.setSecurityAttributesCompact({attribute, attribute}, {attribute}, false);
+        auto attributes = file.securityAttributesCompact(IAS::CFileControlParameters::Contact);
+        attributes.push_back(attributes.front());
+        file.setSecurityAttributesCompact(attributes, false);
         EXPECT_EQ(Text(card->fcpToSC(0, file, IAS::kReadFile)), "never");
     }
     Condition negated;
@@ -262,6 +271,39 @@ TEST_F(CiaTest, DoesWithoutWhatCantBeRead) {
     EXPECT_EQ(card->enumPrivateKeys(0, IAS::ACCESS_PRIVATE).size(), 2U);
     EXPECT_TRUE(card->enumPublicKeys(0, IAS::ACCESS_PUBLIC).empty());
     EXPECT_THROW(card->enumCertificates(0, IAS::ACCESS_PUBLIC), VC::CardFrameworkException);
+}
+
+// The environments name the key that this installation has.
+class KnownInstallationTest : public test::OpenedCardTest {
+protected:
+    KnownInstallationTest() : OpenedCardTest(Card()) {}
+
+    void SetUp() override {
+        if (!test::CanSignStores())
+            GTEST_SKIP() << "the private key belongs to somebody else";
+        m_installation.AddKey("v4_3des_1", Bytes(16, 0x31));
+    }
+
+    static std::shared_ptr<test::IasCard> Card() {
+        auto card = test::IasCard::Issued();
+        Info information;
+        information.terminalKey = {0x83, 0x01, 0x01};
+        information.PutOn(*card);
+        return card;
+    }
+
+    test::Installation m_installation;
+};
+
+TEST_F(KnownInstallationTest, MeetsConditionsByItself) {
+    const auto card = Open();
+    const IAS::CTransaction transaction(*card);
+    card->enumAuth(0);
+    for (const auto& [scb, protection] : std::map<int, IAS::ProtectionClass>{
+             {0x21, IAS::PROT_FREE}, {0x61, IAS::PROT_FREE}, {0xe1, IAS::PROT_FREE}, {0xf1, 1}}) {
+        const auto file = FileFor(static_cast<unsigned char>(scb));
+        EXPECT_EQ(card->protFromSC(0, card->fcpToSC(0, file, IAS::kReadFile)), protection) << scb;
+    }
 }
 
 // Environments of the same number name other PINs in the second one.
