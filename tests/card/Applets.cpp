@@ -17,10 +17,10 @@ void Applets::Reset() {
     m_selected = m_isChannelNeeded || !m_csd.empty() ? Bytes() : Ias();
 }
 
-std::uint16_t Applets::Check(const Bytes& name, bool cameByChannel) const {
+std::uint16_t Applets::Check(const Bytes& name, bool hasChannel) const {
     if (name.empty() || name == Other())
         return 0x9000;
-    if (m_isChannelNeeded && !cameByChannel)
+    if (m_isChannelNeeded && !hasChannel)
         return 0x6982;
     return m_csd.empty() || m_isCsdVerified ? 0x9000 : 0x6985;
 }

@@ -22,7 +22,7 @@ public:
     bool IsIasSelected() const { return m_selected == Ias(); }
 
     // Status words. The first one tells what selecting that name would give.
-    std::uint16_t Check(const Bytes& name, bool cameByChannel) const;
+    std::uint16_t Check(const Bytes& name, bool hasChannel) const;
     std::uint16_t VerifyCsd(const Bytes& csd);
     // All names but the other applet's lead into the IAS applet.
     void Select(const Bytes& name);

@@ -382,7 +382,8 @@ Bytes IasCard::Select(const Command& command) {
         Require(isMasterFile || m_applets.IsIasSelected() || name == FromHex("011c"), 0x6a82);
         return SelectFile(command);
     }
-    const std::uint16_t status = m_applets.Check(name, command.cameByChannel);
+    // Some channels leave selection by name unprotected.
+    const std::uint16_t status = m_applets.Check(name, m_channel != nullptr);
     Require(status == 0x9000, status);
     Command selection = command;
     if (name.empty() || name == Applets::Ias() || name == Applets::Other()) {

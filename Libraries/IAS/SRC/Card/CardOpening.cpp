@@ -106,14 +106,14 @@ void CardSession::Open(const std::vector<ByteVector>& aids) {
     if (!isKnown || !JoinLastUpdate())
         RefreshLastUpdate();
     ReadApplications();
-    Require(CurrentUse().insertion == use.insertion, VC::ExcCardRemoved);
     if (!m_selector->aid().empty())
         m_cache->setAid(m_selector->aid());
     m_card.setAppletSelector(m_selector);
     m_selector->cache();
     PublishChannel();
     Remember(use);
-    RememberMarkers();
+    m_objectsMarker = m_cache->marker(ObjectsMarker);
+    m_authenticationsMarker = m_cache->marker(AuthenticationsMarker);
 }
 
 // Whether nobody else has used the card since the other processes did.
@@ -140,6 +140,8 @@ CardSession::SelectApplication(const std::vector<ByteVector>& aids) {
             if (m_isContactless || !m_selector->findSelectedAid(aids))
                 m_selector->selectAid(aids);
             return nullptr;
+        } catch (const SCU::PCSCException&) {
+            throw;
         } catch (const VC::CardFrameworkException& failure) {
             // While a dialog was open another process may have got further.
             if (!SharedChannel().empty())

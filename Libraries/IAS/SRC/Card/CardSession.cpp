@@ -66,11 +66,11 @@ CardSession::Changes CardSession::Begin() {
     m_resetCount = resetCount;
 
     // Who was killed before telling of a change has left the card to be reset.
-    const Changes changes{wasReset || m_objectsMarker != m_cache->marker(ObjectsMarker),
-                          wasReset ||
-                              m_authenticationsMarker != m_cache->marker(AuthenticationsMarker)};
-    RememberMarkers();
-    return changes;
+    const unsigned objects = std::exchange(m_objectsMarker, m_cache->marker(ObjectsMarker));
+    const unsigned authentications =
+        std::exchange(m_authenticationsMarker, m_cache->marker(AuthenticationsMarker));
+    return {wasReset || m_objectsMarker != objects,
+            wasReset || m_authenticationsMarker != authentications};
 }
 
 void CardSession::End() {
@@ -85,43 +85,23 @@ void CardSession::Announce(MarkerCounter counter) {
         m_authenticationsMarker = marker;
 }
 
-void CardSession::RememberMarkers() {
-    m_objectsMarker = m_cache->marker(ObjectsMarker);
-    m_authenticationsMarker = m_cache->marker(AuthenticationsMarker);
-}
-
-// After a reset there may be another card in the reader.
+// Beside the terminal's own check: after a reset the card tells its number to everybody, unless it
+// wants a channel for that. No password or key goes with these commands.
 void CardSession::CheckCard() {
-    Require(!m_isExchanged, VC::ExcCardRemoved);
     if (m_terminal->resetCount() == m_resetCount)
         return;
     m_deviceAuth.channel->reset();
-    m_isExchanged = !IsSameCard();
-    Require(!m_isExchanged, VC::ExcCardRemoved);
-}
-
-// By commands that no password or key goes with.
-bool CardSession::IsSameCard() {
-    const ByteVector insertion = CurrentUse().insertion;
+    bool isSame = true;
     try {
         CCiaCard card(*m_terminal);
-        if (CCiaFile(card, Path(kSerialNumber)).read() != m_serialNumber)
-            return false;
+        isSame = CCiaFile(card, Path(kSerialNumber)).read() == m_serialNumber;
     } catch (const SCU::IsoException&) {
-        // It tells its number only through a channel.
-        if (insertion != m_insertion)
-            return false;
     }
-    m_insertion = insertion;
-    return true;
+    Require(isSame, VC::ExcCardRemoved);
 }
 
 CardSession::Use CardSession::CurrentUse() {
-    SCU::PCSCWrapper::PCSCStatus reader;
-    reader.strReader = m_terminal->name();
-    m_terminal->pcsc().GetReaderStatusChange(reader);
-    constexpr int kEventCounter = 16;
-    return {Bytes(m_use.Take()), Bytes(reader.dwState >> kEventCounter)};
+    return {Bytes(m_use.Take()), Bytes(m_terminal->insertion())};
 }
 
 CardSession::Use CardSession::RememberedUse() const {
@@ -134,7 +114,6 @@ CardSession::Use CardSession::RememberedUse() const {
 }
 
 void CardSession::Remember(const Use& use) {
-    m_insertion = use.insertion;
     ByteVector value = use.user;
     value += use.insertion;
     m_cache->setDataObject(CCardCache::CardUseData, ByteVector("00"), CBerTlv(0x04, value));

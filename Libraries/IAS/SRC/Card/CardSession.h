@@ -106,11 +106,9 @@ private:
     void ReadApplications();
 
     void CheckCard();
-    bool IsSameCard();
     Use CurrentUse();
     Use RememberedUse() const;
     void Remember(const Use& use);
-    void RememberMarkers();
     bool JoinLastUpdate();
     void RefreshLastUpdate();
     void ClearCache();
@@ -138,9 +136,7 @@ private:
     bool m_needsChannel = false; // for all commands
 
     SCU::CardUse m_use;
-    VC::ByteVector m_insertion{0};
     unsigned m_resetCount = 0; // of the terminal, when the card was known to be this one
-    bool m_isExchanged = false;
     unsigned m_objectsMarker = 0;
     unsigned m_authenticationsMarker = 0;
 
