@@ -115,6 +115,8 @@ void VlmCard::label(int cia, const std::string& text) {
     auto changed = std::make_unique<CCiaInfoFile>(before);
     changed->setLabel(VC::AsByteVector(WithoutTrailingBlanks(text)));
     Require(ByteVector(*changed).size() <= changed->path().length(), VC::ExcCardFull);
+    // Should this process be killed now, the others still learn that there is something new.
+    m_private->session.Announce(ObjectsMarker);
     Write(*changed, before);
     application.SetInfo(std::move(changed));
     m_private->MarkUpdate(application);
