@@ -63,6 +63,7 @@ public:
     // The record of the last change, as objects one behind the other, and its file. After writing
     // the file the writer says what it has written.
     const VC::ByteVector& lastUpdate() const { return m_lastUpdate; }
+    std::shared_ptr<CCiaFile> LastUpdateFile();
     VC::ByteVector readLastUpdate();
     void LastUpdateWritten(const VC::ByteVector& record);
 
@@ -108,7 +109,6 @@ private:
     Use CurrentUse();
     Use RememberedUse() const;
     void Remember(const Use& use);
-    std::shared_ptr<CCiaFile> LastUpdateFile();
     bool JoinLastUpdate();
     void RefreshLastUpdate();
     void ClearCache();

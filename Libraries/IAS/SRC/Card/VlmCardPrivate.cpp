@@ -37,7 +37,7 @@ void VlmCard::Private::Reset() {
     lists = {};
     keyContainers.Reset();
     keys.Reset();
-    facts.freeMemoryMarker.reset();
+    facts.Reset();
     for (const std::unique_ptr<Cia>& cia : cias)
         cia->Reset();
     defaultCia = -1;

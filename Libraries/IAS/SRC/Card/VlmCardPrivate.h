@@ -36,6 +36,7 @@ public:
     // Writes the record of the last change, with the condition of its file established. False when
     // that can't be done.
     bool WriteLastUpdate(Cia& cia, const VC::ByteVector& cardFlags);
+    void Mark(Cia& cia, MarkerCounter counter) noexcept;
 
     // What differs between the kinds of records is only their type.
     template <typename Record>

@@ -3,6 +3,7 @@
 #include "IAS/SRC/CardFiles/CiaFile.h"
 #include "IAS/SRC/Channels/SmSymmetricAuth.h"
 #include "IAS/SRC/tests/Installation.h"
+#include "IAS/SRC/tests/StatusOf.h"
 #include "IAS/SRC/tests/VectorOf.h"
 #include "OpenedCard.h"
 #include "PaceHandshake.h"
@@ -30,13 +31,14 @@ using Info = test::CardInformation;
 namespace {
 
 constexpr char kOpenFile[] = "4401";
+constexpr char kPinFile[] = "4402";
 constexpr char kChannelFile[] = "4403";
 
 // In the application, with a transaction of its own.
 ByteVector Read(IAS::VlmCard& card, const char* file) {
     const CTransaction transaction(card);
     const IAS::CCiaPath path(ByteVector(IasCard::kApplication), ByteVector(file));
-    return card.getSharedFile(path, true)->read();
+    return card.getSharedFile(path, file != kPinFile)->read();
 }
 
 void UseCard(const IAS::VlmCard& card) {
@@ -134,6 +136,15 @@ TEST_F(CardSessionTest, NoticesWhatAnotherUserHasDone) {
     EXPECT_NE(card->marker(IAS::ObjectsMarker), marker);
 }
 
+TEST_F(CardSessionTest, DoesWithoutKeysWhatNeedsNoChannel) {
+    const auto card = Open();
+    const CTransaction transaction(*card);
+    m_inserted->ClearLog();
+    EXPECT_EQ(FailureOf([&] { card->secureMessaging(true); }), VC::ExcNoAccess);
+    EXPECT_LE(Commands(), 1);
+    EXPECT_EQ(Read(*card, kOpenFile), VectorOf(m_card->File("50154401")));
+}
+
 TEST_F(CardSessionTest, OpensAfterAnotherProcessDiedOpening) {
     using namespace std::chrono_literals;
     const ByteVector content = VectorOf(m_card->File("50154401"));
@@ -196,6 +207,32 @@ TEST_F(ContactlessCardTest, AsksOnceForAllProcesses) {
         EXPECT_ANY_THROW(card->ciaCard().getChallenge(0, 8));
     EXPECT_EQ(FailureOf([&] { card->ciaCard().getChallenge(0, 8); }), VC::ExcCardRemoved);
     EXPECT_EQ(Commands(), 0);
+}
+
+TEST_F(ContactlessCardTest, IsResetWhenNothingElseLogsOut) {
+    class Pin : public test::RecordedAuth<IAS::IAuth, IAS::IAuth::Pin> {
+    public:
+        using RecordedAuth::RecordedAuth;
+        bool logout() override { return false; }
+    };
+    class Objects : public test::RecordedObjects {
+        std::shared_ptr<IAS::IAuth> pin(IAS::VlmCard& card,
+                                        const IAS::ObjectHandle& handle) override {
+            return std::make_shared<Pin>(card, handle);
+        }
+    };
+
+    Objects objects;
+    IAS::VlmCard card(PcscService::kReader, {ByteVector(IasCard::Applet().c_str())}, true, true,
+                      {objects, m_user});
+    const CTransaction transaction(card);
+    EXPECT_FALSE(card.enumAuth(0).empty());
+    card.ciaCard().verify(IasCard::kPin, ByteVector("31323334"));
+    EXPECT_NO_THROW(Read(card, kPinFile));
+    card.logout();
+    EXPECT_EQ(test::StatusOf([&] { Read(card, kPinFile); }), 0x6982);
+    EXPECT_EQ(Read(card, kChannelFile), ByteVector("0102030405"));
+    EXPECT_EQ(m_user.timesAsked, 1);
 }
 
 // Another process must not wait for the user of this one.
