@@ -18,8 +18,7 @@ ProtectionClass VlmCard::protFromSC(int cia, const CCioSecurityCondition& condit
 VC::ByteVector VlmCard::readFile(const CCiaPath& path) {
     const int cia = defaultCia();
     const std::shared_ptr<CCiaFile> file = getSharedFile(path, true);
-    const CCioSecurityCondition condition =
-        fcpToSC(cia, file->fileControlParameters(), kReadFile);
+    const CCioSecurityCondition condition = fcpToSC(cia, file->fileControlParameters(), kReadFile);
     // Other processes get only what everybody may read.
     if (condition.type() != CCioSecurityCondition::Always)
         file->enableCaching(false);
