@@ -8,6 +8,7 @@
 #include <algorithm>
 #include <initializer_list>
 #include <iterator>
+#include <stdexcept>
 #include <string>
 #include <vector>
 
@@ -16,6 +17,7 @@ namespace test {
 namespace {
 
 constexpr std::size_t kFileSize = 1024;
+constexpr std::size_t kListSize = 2048; // of keys, certificates or data: others are to be added
 constexpr const char* kNotBefore = "20200101000000Z";
 constexpr const char* kNotAfter = "20491231235959Z";
 constexpr const char* kLastChange = "20240229120000Z";
@@ -192,17 +194,29 @@ struct KeyPair {
     Bytes id;
     std::uint8_t reference;
     Key key;
+    Bytes folder = kFolder;
 
     bool IsRsa() const { return EVP_PKEY_get_base_id(key.get()) == EVP_PKEY_RSA; }
     std::size_t Size() const { return static_cast<std::size_t>(EVP_PKEY_get_bits(key.get())); }
 };
 
+using KeyPairs = std::vector<KeyPair>;
+
 const std::string kCurve = "1.2.840.10045.3.1.7";
 
-std::vector<KeyPair> KeyPairs() {
+KeyPairs OwnKeys() {
     return {
         {"RSA key", {0x45}, IasCard::kRsaKey, TestRsaKey()},
         {"EC key", {0x46}, IasCard::kEcKey, TestEcKey()},
+    };
+}
+
+// Identifiers and references are those of the first application, for keys of the other kind.
+KeyPairs SecondKeys() {
+    const Bytes folder = FromHex("3f005016");
+    return {
+        {"Second EC key", {0x45}, IasCard::kRsaKey, LoadKey("other-ec.pem"), folder},
+        {"Second RSA key", {0x46}, IasCard::kEcKey, LoadKey("other-rsa.pem"), folder},
     };
 }
 
@@ -215,6 +229,7 @@ Bytes AlgorithmsOf(const Key& key) {
 }
 
 Bytes PrivateKey(const KeyPair& pair, const std::string& curve) {
+    const Bytes path = Sequence({Octets(pair.folder)});
     const Bytes common = Common(pair.label, Bits({Flag::Private, Flag::Modifiable}), kPinId,
                                 {ReadByAll(), ChangedWithPin(), UsedWithPin()});
     const Bytes attributes = Sequence({
@@ -226,34 +241,36 @@ Bytes PrivateKey(const KeyPair& pair, const std::string& curve) {
         AlgorithmsOf(pair.key),
     });
     if (pair.IsRsa())
-        return Sequence({common, attributes, Type(Sequence({kPathOfFolder, Number(pair.Size())}))});
-    return Alternative(
-        0, {common, attributes, Type(Sequence({kPathOfFolder, Sequence({Identifier(curve)})}))});
+        return Sequence({common, attributes, Type(Sequence({path, Number(pair.Size())}))});
+    return Alternative(0,
+                       {common, attributes, Type(Sequence({path, Sequence({Identifier(curve)})}))});
 }
 
-Bytes PrivateKeys() {
+Bytes PrivateKeys(const KeyPairs& pairs) {
     Bytes records;
-    for (const KeyPair& pair : KeyPairs())
+    for (const KeyPair& pair : pairs)
         Append(records, PrivateKey(pair, kCurve));
     return records;
 }
 
+constexpr std::uint8_t kContainersInUse = 2;
+
 // Places for keys: those of the keys that are there, and a free one of each kind.
-Bytes KeyContainers() {
+Bytes KeyContainers(const KeyPairs& pairs) {
     Bytes records;
-    for (const std::uint8_t offset : {0, 2})
-        for (const KeyPair& pair : KeyPairs()) {
+    for (const std::uint8_t offset : {std::uint8_t(0), kContainersInUse})
+        for (const KeyPair& pair : pairs) {
             const auto reference = static_cast<std::uint8_t>(pair.reference + offset);
-            Append(records, PrivateKey({"", {}, reference, pair.key},
+            Append(records, PrivateKey({"", {}, reference, pair.key, pair.folder},
                                        "2.999.0." + std::to_string(pair.Size())));
         }
     return records;
 }
 
 // One has its value in the record; the other one only on the card.
-Bytes PublicKeys() {
+Bytes PublicKeys(const KeyPairs& pairs) {
     Bytes records;
-    for (const KeyPair& pair : KeyPairs()) {
+    for (const KeyPair& pair : pairs) {
         const Bytes common =
             Common(pair.label, Bits({Flag::Modifiable}), {}, {ReadByAll(), ChangedWithPin()});
         const Bytes attributes = Sequence({
@@ -314,9 +331,9 @@ const char* FileOf(const KeyPair& pair) {
 }
 
 // The names in the one for the RSA key are repeated in its record.
-Bytes Certificates() {
+Bytes Certificates(const KeyPairs& pairs) {
     Bytes records;
-    for (const KeyPair& pair : KeyPairs()) {
+    for (const KeyPair& pair : pairs) {
         const Certificate certificate = CertificateOf(pair);
         const X509* const x = certificate.get();
         const Bytes names = Joined({
@@ -357,6 +374,15 @@ Bytes Lengths(std::size_t least, std::size_t stored, std::size_t most) {
     return Joined({Number(least), Number(stored), Number(most)});
 }
 
+Bytes UserPin(std::uint8_t reference, const Bytes& folder) {
+    constexpr std::size_t kDigits = 1;
+    return Sequence(
+        {Common("User PIN", Bits({Flag::Modifiable}), kUnblockingPinId, {}),
+         Sequence({Octets(kPinId)}),
+         Type(Sequence({Bits({Secret::Initialized}), Enumerated(kDigits), Lengths(4, 8, 8),
+                        Number(reference, 0x80), Time(kLastChange), Sequence({Octets(folder)})}))});
+}
+
 Bytes Authentication() {
     constexpr std::size_t kDigits = 1;
     constexpr std::size_t kRight = 1;
@@ -364,10 +390,7 @@ Bytes Authentication() {
     constexpr std::size_t kFingerReference = 5;
     const Bytes atAnyTime = Rule({Access::Execute, Access::Attribute}, kAlways);
     return Joined({
-        Sequence({Common("User PIN", Bits({Flag::Modifiable}), kUnblockingPinId, {}),
-                  Sequence({Octets(kPinId)}),
-                  Type(Sequence({Bits({Secret::Initialized}), Enumerated(kDigits), Lengths(4, 8, 8),
-                                 Number(IasCard::kPin, 0x80), Time(kLastChange), kPathOfFolder}))}),
+        UserPin(IasCard::kPin, kFolder),
         Sequence({Common("Unblocking PIN", Bits({Flag::Modifiable}), {}, {}),
                   Sequence({Octets(kUnblockingPinId)}),
                   Type(Sequence(
@@ -387,18 +410,18 @@ Bytes Authentication() {
 
 // ---- The card ----
 
-Bytes Applications() {
-    const Bytes name = Encode(0x4f, FromHex(IasCard::kApplication));
+Bytes Application(const char* applicationName, const char* label, const Bytes& folder) {
+    const Bytes name = Encode(0x4f, FromHex(applicationName));
     const Bytes places = Joined({
         PathOf(CardInformation::kObjectDirectory),
         WithTag(0xa0, PathOf(CardInformation::kCardInfo)),
         name,
     });
     return Encode(0x61,
-                  Joined({name, Text("Test", 0x50), Encode(0x51, kFolder), Encode(0x73, places)}));
+                  Joined({name, Text(label, 0x50), Encode(0x51, folder), Encode(0x73, places)}));
 }
 
-Bytes CardInfo() {
+Bytes CardInfo(const char* label, const Bytes& environments) {
     constexpr unsigned kNeedsLogin = 1;
     const Bytes noParameters = {0x05, 0x00};
     Bytes algorithms;
@@ -411,21 +434,27 @@ Bytes CardInfo() {
         Number(1),
         Octets(kCardNumber),
         Text("Test maker"),
-        Text("Test card", 0x80),
+        Text(label, 0x80),
         Bits({kNeedsLogin}),
-        Sequence({Sequence({Number(IasCard::kPin)}),
-                  Sequence({Number(CardInformation::kUnblockingPin)})}),
+        Sequence({environments}),
         Encode(0xa2, algorithms),
         Encode(0xa5, Time(kLastChange)),
         Text("en", 0x13),
     });
 }
 
+Bytes Environments(std::uint8_t last) {
+    Bytes all;
+    for (std::uint8_t number = 1; number <= last; ++number)
+        Append(all, Sequence({Number(number)}));
+    return all;
+}
+
 Bytes ObjectDirectory(bool hasSharedFile) {
     using Info = CardInformation;
     const Bytes certificates =
-        hasSharedFile ? Window(Info::kCertificates, 0, kFileSize) : PathOf(Info::kCertificates);
-    const Bytes data = hasSharedFile ? Window(Info::kCertificates, kFileSize, kFileSize)
+        hasSharedFile ? Window(Info::kCertificates, 0, kListSize) : PathOf(Info::kCertificates);
+    const Bytes data = hasSharedFile ? Window(Info::kCertificates, kListSize, kListSize)
                                      : PathOf(Info::kDataContainers);
     return Joined({
         Encode(0xa0, PathOf(Info::kPrivateKeys)),
@@ -440,38 +469,132 @@ Bytes ObjectDirectory(bool hasSharedFile) {
 } // namespace
 
 void CardInformation::PutOn(IasCard& card) const {
-    const auto filled = [this](Bytes records) {
-        records.resize(kFileSize, filler);
-        return records;
-    };
+    constexpr const char* kReadByAll = "5b 11111111 00";
+    constexpr const char* kReadWithPin = "5b 11111111 11";
+    const KeyPairs pairs = OwnKeys();
+    Bytes applications = Application(IasCard::kApplication, "Test", kFolder);
+    if (hasSecondApplication)
+        Append(applications,
+               Application(kSecondApplication, "Second", SecondKeys().front().folder));
+
     const auto add = [&card](const char* path, const Bytes& content) {
         card.AddFile(path, content);
         card.ProtectFromChanges(path, IasCard::kPin);
     };
     add(kSerialNumber, kCardNumber);
-    add(kLastUpdate, filled(Joined({Time(kLastChange), Encode(0xc0, Bytes(6))})));
-    add(kApplications, filled(Applications()));
-    add(kObjectDirectory, filled(ObjectDirectory(hasSharedFile)));
-    add(kCardInfo, filled(CardInfo()));
-    add(kKeyContainers, filled(KeyContainers()));
-    add(kPrivateKeys, filled(PrivateKeys()));
-    add(kPublicKeys, filled(PublicKeys()));
-    add(kSecretKeys, filled(SecretKeys()));
-    add(kAuthentication, filled(Authentication()));
-    if (hasSharedFile) {
-        add(kCertificates, Joined({filled(Certificates()), filled(DataContainers())}));
-    } else {
-        add(kCertificates, filled(Certificates()));
-        add(kDataContainers, filled(DataContainers()));
-    }
-    for (const KeyPair& pair : KeyPairs())
-        add(FileOf(pair), Der(i2d_X509, CertificateOf(pair).get()));
-    add(kPublicData, FromHex("00112233"));
-    add(kPrivateData, FromHex("44556677"));
-    card.Protect(kPrivateData, IasCard::kPin);
+    add(kApplications, Filled(applications, kFileSize));
+    add(kObjectDirectory, Filled(ObjectDirectory(hasSharedFile), kFileSize));
+    add(kCardInfo, Filled(CardInfo("Test card", Environments(3)), kFileSize));
+    add(kKeyContainers, Filled(KeyContainers(pairs), kFileSize));
+    add(kPrivateKeys, Filled(PrivateKeys(pairs), kListSize));
+    add(kPublicKeys, Filled(PublicKeys(pairs), kListSize));
+    add(kSecretKeys, Filled(SecretKeys(), kFileSize));
+    add(kAuthentication, Filled(Authentication(), kFileSize));
+    const Bytes certificates = Filled(Certificates(pairs), kListSize);
+    const Bytes data = Filled(DataContainers(), kListSize);
+    add(kCertificates, hasSharedFile ? Joined({certificates, data}) : certificates);
+    if (!hasSharedFile)
+        add(kDataContainers, data);
 
+    const auto addValue = [&card](const char* path, const Bytes& content, const char* attributes) {
+        card.AddFile(path, content);
+        card.SetAttributes(path, FromHex(attributes));
+    };
+    for (const KeyPair& pair : pairs)
+        addValue(FileOf(pair), Der(i2d_X509, CertificateOf(pair).get()), kReadByAll);
+    addValue(kPublicData, FromHex("00112233"), kReadByAll);
+    addValue(kPrivateData, FromHex("44556677"), kReadWithPin);
+    card.SetAttributes("5015", FromHex("03 11 00"));
+
+    for (const KeyPair& pair : pairs) {
+        card.ProtectKeyFromChanges(pair.reference, IasCard::kPin);
+        card.AddKeyContainer(pair.reference + kContainersInUse, pair.key, IasCard::kPin);
+    }
     card.SetPin(kUnblockingPin, "12345678", "87654321");
-    card.SetData("7b03800102", FromHex("a406 950108 830102"));
+    card.SetData("7b03800101", Environment({IasCard::kPin}));
+    card.SetData("7b03800102", Environment({kUnblockingPin}));
+    card.SetData("7b03800103", Environment({IasCard::kPin, kUnblockingPin}));
+    PutChipOn(card);
+    if (hasSecondApplication)
+        PutSecondOn(card);
+}
+
+// What isn't of an application.
+void CardInformation::PutChipOn(IasCard& card) const {
+    constexpr const char* kConditions[] = {"03 11 00", "03 ff 00", "03 d1 41"};
+    const Bytes change = Joined({Time(kLastChange), Encode(0xc0, Bytes(6))});
+    card.AddFile(kLastUpdate, Filled(change, kFileSize));
+    card.SetAttributes(kLastUpdate, FromHex(kConditions[static_cast<int>(lastUpdate)]));
+    if (!deviceAuthentication.empty())
+        card.AddFile(kDeviceAuthentication, deviceAuthentication);
+    card.SetData("df30", {firmware.begin(), firmware.end()});
+    card.SetData("dfa5", Encode(0xdf2a, {sessionPin}));
+    card.SetData("9f7f", Joined({Bytes(10), FromHex(kChipNumber), Bytes(24)}));
+}
+
+void CardInformation::PutSecondOn(IasCard& card) const {
+    constexpr const char* kFolderPath = "5016";
+    const KeyPairs pairs = SecondKeys();
+    const auto add = [&card](const char* like, const Bytes& content, const char* attributes) {
+        const std::string path = kFolderPath + std::string(like).substr(4);
+        card.AddFile(path, content);
+        card.SetAttributes(path, FromHex(attributes));
+    };
+    const auto addList = [&](const char* like, const Bytes& records) {
+        add(like, Filled(records, kListSize), "03 11 00");
+    };
+    card.AddApplication(kFolderPath, FromHex(kSecondApplication));
+    card.SetAttributes(kFolderPath, FromHex("03 11 00"));
+    card.SetPin(kSecondPin, "4321", "87654321");
+    card.BeginApplication(kFolderPath);
+    card.SetData("7b03800101", Environment({kSecondPin}));
+    card.SetData("7b03800102", Environment({kSecondPin, kUnblockingPin}));
+
+    addList(kObjectDirectory, Joined({
+                                  Encode(0xa0, PathOf(kPrivateKeys)),
+                                  Encode(0xa1, PathOf(kPublicKeys)),
+                                  Encode(0xa4, PathOf(kCertificates)),
+                                  Encode(0xa8, PathOf(kAuthentication)),
+                              }));
+    addList(kCardInfo, CardInfo("Second card", Environments(2)));
+    addList(kKeyContainers, KeyContainers(pairs));
+    addList(kPrivateKeys, PrivateKeys(pairs));
+    addList(kPublicKeys, PublicKeys(pairs));
+    addList(kCertificates, Certificates(pairs));
+    addList(kAuthentication, UserPin(kSecondPin, pairs.front().folder));
+    for (const KeyPair& pair : pairs) {
+        add(FileOf(pair), Der(i2d_X509, CertificateOf(pair).get()), "5b 11111111 00");
+        card.AddKey(pair.reference, pair.key, kSecondPin);
+        card.ProtectKeyFromChanges(pair.reference, kSecondPin);
+        card.AddKeyContainer(pair.reference + kContainersInUse, pair.key, kSecondPin);
+    }
+}
+
+Bytes CardInformation::Filled(Bytes records, std::size_t size) const {
+    if (records.size() > size)
+        throw std::length_error("no room for the records");
+    records.resize(size, filler);
+    return records;
+}
+
+Bytes CardInformation::Environment(std::initializer_list<std::uint8_t> pins) const {
+    Bytes templates;
+    for (const std::uint8_t pin : pins)
+        Append(templates, Encode(0xa4, {0x95, 1, 0x08, 0x83, 1, pin}));
+    if (!terminalKey.empty())
+        Append(templates, Encode(0xa4, Joined({{0x95, 1, 0x80}, terminalKey})));
+    return templates;
+}
+
+Bytes CardInformation::SymmetricEntry(const std::string& algorithm, std::uint8_t key) {
+    return Sequence({Identifier(algorithm), Number(key)});
+}
+
+Bytes CardInformation::AsymmetricEntry(const std::string& algorithm, std::uint8_t agreementKey,
+                                       std::uint8_t cardKey, std::uint8_t issuerKey,
+                                       const Bytes& issuerName) {
+    return Sequence({Identifier(algorithm), Sequence({Number(agreementKey), Number(cardKey),
+                                                      Number(issuerKey), Octets(issuerName)})});
 }
 
 } // namespace test

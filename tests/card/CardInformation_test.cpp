@@ -208,7 +208,7 @@ TEST_P(CardInformationTest, TiesCertificatesToKeys) {
 
 TEST(CardInformation, IsChangedWithThePin) {
     constexpr const char* kExchanges[][2] = {
-        {"00a40904045015440400", "6216 80020400 820101 83024404 880120 8a0105 8c03031100 9000"},
+        {"00a40904045015440400", "6216 80020800 820101 83024404 880120 8a0105 8c03031100 9000"},
         {"00b0000001", "309000"},
         {"00d600000130", "6982"},
         {"00d7440406 540100 530130", "6982"},
@@ -223,4 +223,60 @@ TEST(CardInformation, IsChangedWithThePin) {
     CardInformation().PutOn(*card);
     for (const auto& [command, answer] : kExchanges)
         EXPECT_EQ(ToHex(FromHex(answer)), ToHex(card->Process(FromHex(command)))) << command;
+}
+
+TEST(CardInformation, HasRoomForMoreFiles) {
+    constexpr const char* kExchanges[][2] = {
+        {"00a4040c0a e828bd080f0154455354", "9000"},
+        {"00e0000015 6213 81020004 820101 8302b003 8c065b11111111ff", "6982"},
+        {"002000010431323334", "9000"},
+        {"00e0000015 6213 81028001 820101 8302b003 8c065b11111111ff", "6a84"},
+        {"00e0000015 6213 81020004 820101 8302b001 8c065b11111111ff", "6a89"},
+        {"00e0000015 6213 81020004 820101 8302b003 8c065b11111111ff", "9000"},
+        {"00cadf3505", "df3502 7ffc 9000"},
+        {"00d600000401020304", "9000"},
+        {"00b0000004", "6982"},
+        {"00a4020402b003 00", "6219 80020004 820101 8302b003 880118 8a0105 8c065b11111111ff 9000"},
+        {"00e40000", "9000"},
+        {"00cadf3505", "df350280009000"},
+        {"00a4020402b003", "6a82"},
+        {"00a4020c024404", "9000"},
+        {"00e40000", "6982"}, // a directory file
+    };
+    const auto card = IasCard::Issued();
+    CardInformation().PutOn(*card);
+    for (const auto& [command, answer] : kExchanges)
+        EXPECT_EQ(ToHex(FromHex(answer)), ToHex(card->Process(FromHex(command)))) << command;
+}
+
+TEST(CardInformation, KeepsApplicationsApart) {
+    constexpr const char* kExchanges[][2] = {
+        {"002000010431323334", "9000"},
+        {"002241b606 800142 840101", "9000"},
+        {"00cb00ff0a b603830101 7f49020600 00", "6a88"},
+        {"00a4040c0c e828bd080f025345434f4e44", "9000"},
+        {"002a9e9a02 0102 00", "6985"}, // the first one's key isn't chosen here
+        {"00cb00ff05 7b03800101 00", "7b03800101 a406950108830103 9000"},
+        {"00cb00ff05 7b03800103 00", "6a88"},
+        {"00cb00ff0a b603830101 7f49020600 00", "b603830101 7f490a06082a8648ce3d030107 9000"},
+        {"002241b606 800144 840101", "9000"},
+        {"002a9e9a02 0102 00", "6982"},
+        {"00a4020c025034", "9000"},
+        {"00d600000130", "6982"},
+        {"002000030434333231", "9000"},
+        {"00d600000130", "9000"},
+        {"00a4080c020002", "9000"},
+        {"00b0000001", "189000"},
+        {"00d600000118", "6982"},
+    };
+    CardInformation information;
+    information.hasSecondApplication = true;
+    information.lastUpdate = CardInformation::LastUpdate::Impossible;
+    const auto card = IasCard::Issued();
+    information.PutOn(*card);
+    for (const auto& [command, answer] : kExchanges)
+        EXPECT_EQ(ToHex(FromHex(answer)), ToHex(card->Process(FromHex(command)))) << command;
+
+    test::ChildProcess other([&](const auto&) { return int(card->Log().Of(0x2a)); });
+    EXPECT_EQ(2, other.Join());
 }

@@ -29,12 +29,6 @@ struct CardAlgorithm::Scheme {
 
 namespace {
 
-Key Load(const std::string& name) {
-    const std::string pem = ReadFile(TEST_KEYS "/" + name);
-    const Handle<BIO> file(BIO_new_mem_buf(pem.data(), static_cast<int>(pem.size())), BIO_free_all);
-    return Key(PEM_read_bio_PrivateKey(file.get(), nullptr, nullptr, nullptr), EVP_PKEY_free);
-}
-
 const EVP_MD* DigestOf(std::uint8_t reference) {
     switch (reference >> 4) {
     case 0:
@@ -123,12 +117,18 @@ Bytes DerSignature(const Bytes& bare) {
 
 } // namespace
 
+Key LoadKey(const std::string& name) {
+    const std::string pem = ReadFile(TEST_KEYS "/" + name);
+    const Handle<BIO> file(BIO_new_mem_buf(pem.data(), static_cast<int>(pem.size())), BIO_free_all);
+    return Key(PEM_read_bio_PrivateKey(file.get(), nullptr, nullptr, nullptr), EVP_PKEY_free);
+}
+
 Key TestRsaKey() {
-    return Load("rsa.pem");
+    return LoadKey("rsa.pem");
 }
 
 Key TestEcKey() {
-    return Load("ec.pem");
+    return LoadKey("ec.pem");
 }
 
 CardAlgorithm::CardAlgorithm(std::uint8_t reference) : m_digest(DigestOf(reference)) {

@@ -7,6 +7,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <string>
 
 namespace test {
 
@@ -16,6 +17,7 @@ using Key = std::shared_ptr<EVP_PKEY>;
 // keys see EVP_PKEY_Q_keygen; making one with RSA takes long.
 Key TestRsaKey();
 Key TestEcKey();
+Key LoadKey(const std::string& name); // one of the files in keys
 
 // What the algorithm reference of a security environment names: 42 is PKCS #1 signatures of SHA-256
 // digests, 1a is decryption with PKCS #1 padding. The operations throw std::invalid_argument for

@@ -145,7 +145,8 @@ FileCard::Answer EcAuthentication::Agree(const Bytes& data) {
 }
 
 void EcAuthentication::OpenChannel(const Bytes& counter) {
-    Open(SecureChannel::FromSecret(m_profile.dialect, m_run.secret, EVP_sha256(), 16, counter));
+    Open(SecureChannel::FromSecret(m_profile.dialect, m_run.secret, EVP_sha256(), 16, counter),
+         m_run.isTerminalProven);
 }
 
 FileCard::Answer EcAuthentication::VerifyCertificate(const FileCard::Command& command) {

@@ -138,6 +138,8 @@ FileCard::Command FileCard::Parse(const Bytes& bytes) {
 
 Bytes FileCard::Process(const Bytes& bytes) {
     const std::lock_guard<std::mutex> lock(m_mutex);
+    if (bytes.size() > 1)
+        m_log->Add(bytes[1]);
     Answer answer;
     try {
         answer = Handle(Parse(bytes));
@@ -236,11 +238,32 @@ Bytes& FileCard::Open(unsigned id, std::size_t offset, const Command& command) {
         Require(found != m_files.end(), 0x6a82);
         m_file = found->first;
     }
-    Require(m_file.has_value(), 0x6986);
+    CheckAccess(SelectedFile(), IsUpdate(command), command);
     Entry& file = m_files.at(*m_file);
-    Check(IsUpdate(command) ? file.toChange : file.toRead, command);
     Require(offset == 0 || offset < file.content.size(), 0x6b00);
     return file.content;
+}
+
+void FileCard::CheckAccess(const Entry& file, bool isChange, const Command& command) const {
+    Check(isChange ? file.toChange : file.toRead, command);
+}
+
+const FileCard::Entry& FileCard::SelectedFile() const {
+    Require(m_file.has_value(), 0x6986);
+    return m_files.at(*m_file);
+}
+
+FileCard::Entry& FileCard::CreateFile(const Bytes& id) {
+    Require(id.size() * 2 == kIdDigits, 0x6a80);
+    const auto [file, isNew] = m_files.try_emplace(m_folder + ToHex(id));
+    Require(isNew, 0x6a89);
+    m_file = file->first;
+    return file->second;
+}
+
+void FileCard::DeleteSelectedFile() {
+    SelectedFile();
+    m_files.erase(*std::exchange(m_file, std::nullopt));
 }
 
 void FileCard::Write(const Bytes& data, Bytes& content, std::size_t offset) {
@@ -274,10 +297,12 @@ Bytes FileCard::UpdateBinary(const Command& command) {
 
 void FileCard::Check(const Condition& condition, const Command& command) const {
     Require(!condition.isChannelNeeded || command.cameByChannel, 0x6982);
-    if (!condition.pin)
-        return;
-    const auto pin = m_pins.find(*condition.pin);
-    Require(pin != m_pins.end() && pin->second.isVerified, 0x6982);
+    Require(!condition.pin || IsVerified(*condition.pin), 0x6982);
+}
+
+bool FileCard::IsVerified(std::uint8_t pinReference) const {
+    const auto pin = m_pins.find(pinReference);
+    return pin != m_pins.end() && pin->second.isVerified;
 }
 
 std::optional<int> FileCard::TriesLeft(std::uint8_t pinReference) const {

@@ -2,9 +2,11 @@
 #pragma once
 
 #include "CardType.h"
+#include "CommandCounts.h"
 
 #include <cstdint>
 #include <map>
+#include <memory>
 #include <mutex>
 #include <optional>
 #include <string>
@@ -34,6 +36,9 @@ public:
     void Protect(const std::string& path, std::uint8_t pinReference);
     // Only changing it needs the PIN.
     void ProtectFromChanges(const std::string& path, std::uint8_t pinReference);
+
+    // Also for processes that were forked after the card was made.
+    CommandCounts& Log() const { return *m_log; }
 
     Bytes Atr() const override;
     void Reset() override;
@@ -79,6 +84,7 @@ protected:
         bool isChannelNeeded = false;
     };
     void Check(const Condition& condition, const Command& command) const;
+    bool IsVerified(std::uint8_t pinReference) const;
 
     struct Entry {
         bool isFolder = false;
@@ -87,8 +93,20 @@ protected:
         std::optional<Bytes> information;
         Condition toRead = {};
         Condition toChange = {};
+        // Compact security attributes that a derived card has in place of the conditions.
+        std::optional<Bytes> attributes = std::nullopt;
+        Bytes contactlessAttributes = {};
     };
     Entry& EntryAt(const std::string& path); // which must be there
+    // Throws when the command may not read, or not change, the file.
+    virtual void CheckAccess(const Entry& file, bool isChange, const Command& command) const;
+
+    const std::string& FolderPath() const { return m_folder; } // of the selected one
+    const Entry& Folder() const { return m_files.at(m_folder); }
+    const Entry& SelectedFile() const;
+    // A file in the selected folder, which is selected then. Its identifier has two bytes.
+    Entry& CreateFile(const Bytes& id);
+    void DeleteSelectedFile();
 
     // What SELECT answers within its template.
     virtual Bytes ControlInformation(const Bytes& id, const Entry& entry) const;
@@ -131,6 +149,7 @@ private:
     Bytes Verify(const Command& command);
     Bytes ReplacePin(const Command& command, Secret Pin::*allowedBy);
 
+    const std::unique_ptr<CommandCounts> m_log = std::make_unique<CommandCounts>();
     const Bytes m_atr;
     std::map<std::string, Entry> m_files;
     std::map<std::uint8_t, Pin> m_pins;

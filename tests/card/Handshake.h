@@ -24,11 +24,17 @@ public:
 
     // The channel that the last command opened, once. Its answer still goes through the one before.
     std::optional<SecureChannel> TakeChannel() { return std::exchange(m_opened, std::nullopt); }
+    // Whether the terminal at the other end of that channel has proven what it is.
+    bool IsTerminalKnown() const { return m_isTerminalKnown; }
 
 protected:
-    void Open(const SecureChannel& channel) { m_opened = channel; }
+    void Open(const SecureChannel& channel, bool isTerminalKnown) {
+        m_opened = channel;
+        m_isTerminalKnown = isTerminalKnown;
+    }
 
 private:
+    bool m_isTerminalKnown = false;
     std::optional<SecureChannel> m_opened;
 };
 

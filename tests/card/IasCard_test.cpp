@@ -1,4 +1,6 @@
 #include "IasCard.h"
+#include "OpenSsl.h"
+#include "PaceHandshake.h"
 #include "Tlv.h"
 
 #include <gtest/gtest.h>
@@ -262,6 +264,132 @@ TEST(IasCard, Deciphers) {
     EVP_PKEY_derive(context.get(), shared.data(), &sharedLength);
     Ask(*card, "002241b8", {0x80, 1, 0x0b, 0x84, 1, IasCard::kEcKey});
     EXPECT_EQ(shared, WithoutStatus(Ask(*card, "002a8086", data)));
+}
+
+TEST(IasCard, TakesAndMakesKeyPairs) {
+    constexpr std::uint8_t kRsa = 3;
+    constexpr std::uint8_t kEc = 4;
+    const auto card = IasCard::Issued();
+    card->AddKeyContainer(kRsa, test::TestRsaKey(), IasCard::kPin);
+    card->AddKeyContainer(kEc, test::TestEcKey(), IasCard::kPin);
+    const auto put = [&](std::uint8_t half, std::uint8_t reference, std::uint32_t tag,
+                         const Bytes& value) {
+        Bytes data = Encode(0xb6, {half, 1, reference});
+        Append(data, Encode(half == 0x84 ? 0x7f48 : 0x7f49, Encode(tag, value)));
+        return ToHex(Ask(*card, "00db00ff", data));
+    };
+    const auto sign = [&](std::uint8_t reference, std::uint8_t algorithm) {
+        const Bytes answer = Ask(*card, "002241b6", {0x80, 1, algorithm, 0x84, 1, reference});
+        return answer == FromHex("9000") ? Ask(*card, "002a9e9a", Bytes(32, 0x5a)) : answer;
+    };
+    const auto publicKey = [&](std::uint8_t reference) {
+        const Bytes answer =
+            WithoutStatus(Ask(*card, "00cb00ff", {0xb6, 3, 0x83, 1, reference, 0x7f, 0x49, 0x80}));
+        return test::ValueOf(0x7f49, answer);
+    };
+    const auto number = [](const Key& key, const char* name) { return test::Parameter(key, name); };
+
+    EXPECT_EQ("6982", put(0x84, kRsa, 0x92, {1}));
+    Ask(*card, kVerify);
+    EXPECT_EQ("6a88", ToHex(sign(kRsa, 0x42)));
+    EXPECT_EQ("6985", Ask(*card, "00460203"));
+
+    const Key rsa = test::LoadKey("made-3.pem");
+    const struct {
+        std::uint8_t half;
+        std::uint8_t tag;
+        const char* name;
+    } kParts[] = {{0x84, 0x92, "rsa-factor1"},
+                  {0x84, 0x93, "rsa-factor2"},
+                  {0x84, 0x94, "rsa-coefficient1"},
+                  {0x84, 0x95, "rsa-exponent1"},
+                  {0x84, 0x96, "rsa-exponent2"},
+                  {0x83, 0x81, "n"},
+                  {0x83, 0x82, "e"}};
+    for (const auto& [half, tag, name] : kParts) {
+        EXPECT_EQ("6a88", ToHex(sign(kRsa, 0x42)));
+        EXPECT_EQ("9000", put(half, kRsa, tag, number(rsa, name)));
+    }
+    EXPECT_EQ(test::CardAlgorithm(0x42).Sign(rsa, Bytes(32, 0x5a)),
+              WithoutStatus(sign(kRsa, 0x42)));
+    EXPECT_EQ(test::PublicKeyObjects(rsa), publicKey(kRsa));
+    EXPECT_EQ("9000", Ask(*card, "0046020308 7f4905 8203010001"));
+    const Key made = test::LoadKey("made-1.pem");
+    EXPECT_EQ(test::CardAlgorithm(0x42).Sign(made, Bytes(32, 0x5a)),
+              WithoutStatus(sign(kRsa, 0x42)));
+    EXPECT_EQ(test::PublicKeyObjects(made), publicKey(kRsa));
+
+    const Bytes curve = FromHex("2a8648ce3d030107");
+    const Key ec = test::TestEcKey();
+    const Bytes point = test::ValueOf(0x86, test::PublicKeyObjects(ec));
+    EXPECT_EQ("6a80", put(0x84, kEc, 0x06, FromHex("2b81040022"))); // a longer one
+    for (const std::uint8_t half : {0x84, 0x83}) {
+        EXPECT_EQ("9000", put(half, kEc, 0x06, curve));
+        EXPECT_EQ("6a80", put(half, kEc, 0x85, Bytes(32, 1)));
+    }
+    EXPECT_EQ("9000", put(0x84, kEc, 0x90, Bytes(32, 1)));
+    EXPECT_EQ("9000", put(0x83, kEc, 0x86, point));
+    EXPECT_EQ("6a88", ToHex(sign(kEc, 0x44)));
+    EXPECT_EQ("9000", put(0x84, kEc, 0x90, number(ec, "priv")));
+    const auto isSignature = [&](const Key& key) {
+        return test::CardAlgorithm(0x44).Verify(key, Bytes(32, 0x5a),
+                                                WithoutStatus(sign(kEc, 0x44)));
+    };
+    EXPECT_TRUE(isSignature(ec));
+    EXPECT_EQ("9000", Ask(*card, "00460204"));
+    EXPECT_FALSE(isSignature(ec));
+    EXPECT_NE(point, test::ValueOf(0x86, publicKey(kEc)));
+}
+
+TEST(IasCard, LetsTerminalsSelectItsApplet) {
+    const std::string selection = "00a4040c0a" + IasCard::Applet();
+    const std::string applet = std::string(16, '0') + IasCard::Applet() + "9000";
+    const std::pair<std::string, std::string> kExchanges[] = {
+        {"00a6000000", "6a88"},
+        {"00a4040c0ae828bd080f0154455354", "6985"},
+        {"00a4020c022f00", "6a82"},
+        {"00a4040000", "6f0f 820138 83023f00 8a0105 8c03030000 9000"},
+        {"80320000021234", "6300"},
+        {selection, "6985"},
+        {"80320000021235", "9000"},
+        {selection, "9000"},
+        {"00a6000000", "6c12"},
+        {"00a6000012", applet},
+        {"00a4000c023f00", "6d00"},
+        {"0020001108 3132333400000000", "9000"},
+        {"00a4000c023f00", "9000"},
+        {"00a4020c022f00", "9000"},
+        {"00a6000012", applet},
+        {"00a4040c0a" + IasCard::OtherApplet(), "9000"},
+        {"00a4020c022f00", "6a82"},
+        {"00ca7f6600", "6d00"},
+        {"00a4040c0ae828bd080f0154455354", "9000"},
+        {"00a6000012", applet},
+    };
+    const auto card = IasCard::Issued();
+    card->DemandCsd(FromHex("1235"));
+    card->SetTransportPin(std::string("1234\0\0\0\0", 8));
+    for (const auto& [command, answer] : kExchanges)
+        EXPECT_EQ(ToHex(FromHex(answer)), Ask(*card, command)) << command;
+}
+
+TEST(IasCard, WantsChannelsWithoutContacts) {
+    constexpr const char* kExchanges[][2] = {
+        {"00a4040c0ae828bd080f0154455354", "6982"},
+        {"00a4000c02011c", "9000"},
+        {"00b0000001", "319000"},
+    };
+    const auto card = IasCard::Issued(IasCard::Interface::Contactless);
+    test::PaceHandshake::Guard(*card, {{test::PaceHandshake::kCan, "123456"}});
+    for (const auto& [command, answer] : kExchanges)
+        EXPECT_EQ(answer, Ask(*card, command)) << command;
+
+    const auto open = IasCard::Issued(IasCard::Interface::Contactless);
+    Ask(*open, kVerify);
+    EXPECT_EQ(ToHex(FromHex("621b 80020005 820101 83024402 880110 8a0105 8c03031111 9c0303d1d1"
+                            "9000")),
+              Ask(*open, "00a4080404 5015440200"));
+    EXPECT_EQ("6982", Ask(*open, "00b0000001"));
 }
 
 TEST(IasCard, TakesExtendedLengths) {

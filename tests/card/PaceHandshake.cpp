@@ -123,7 +123,20 @@ Bytes PaceHandshake::CardAccess() const {
 }
 
 void PaceHandshake::Publish(IasCard& card) const {
+    const Bytes readByAll = FromHex("0100");
     card.AddFile("011c", CardAccess());
+    card.SetAttributes("011c", readByAll, readByAll);
+}
+
+std::shared_ptr<PaceHandshake>
+PaceHandshake::Guard(IasCard& card, const std::map<std::uint8_t, std::string>& passwords) {
+    const auto pace = std::make_shared<PaceHandshake>(std::vector{Protocol()});
+    for (const auto& [reference, password] : passwords)
+        pace->SetPassword(reference, {password.begin(), password.end()});
+    pace->Publish(card);
+    card.AddHandshake(pace);
+    card.DemandChannelForApplet();
+    return pace;
 }
 
 void PaceHandshake::Reset() {
@@ -269,7 +282,8 @@ FileCard::Answer PaceHandshake::CheckToken(const Run& run, const Bytes& token) {
     m_channelPassword = run.password;
     Open({cipher == Cipher::TripleDes ? SecureChannel::kVersion3TripleDes
                                       : SecureChannel::kVersion3Aes,
-          DeriveKey(cipher, run.secret, 1), macKey, Bytes(BlockLength(BlockCipherOf(cipher)))});
+          DeriveKey(cipher, run.secret, 1), macKey, Bytes(BlockLength(BlockCipherOf(cipher)))},
+         false);
 
     Bytes cardToken = TokenFor(run.terminalKey, run.protocol, macKey);
     if (m_fault == Fault::WrongToken)

@@ -7,7 +7,9 @@
 
 #include <cstdint>
 #include <map>
+#include <memory>
 #include <optional>
+#include <string>
 #include <vector>
 
 namespace test {
@@ -62,6 +64,10 @@ public:
     // EF.CardAccess, and the same as a file of the card.
     Bytes CardAccess() const;
     void Publish(IasCard& card) const;
+    // Makes the card's applet one that only terminals with one of these passwords can select, as
+    // contactless cards do.
+    static std::shared_ptr<PaceHandshake>
+    Guard(IasCard& card, const std::map<std::uint8_t, std::string>& passwords);
 
     void Reset() override;
     std::optional<FileCard::Answer> Execute(const FileCard::Command& command) override;

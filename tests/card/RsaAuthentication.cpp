@@ -392,7 +392,8 @@ void RsaAuthentication::OpenChannel(const Bytes& counter) {
     const bool hasSha256 = IsVersion2() && cipher == Cipher::Aes;
     Open(SecureChannel::FromSecret(SecureChannel::DialectOf(m_profile.version, cipher),
                                    m_run.secret, hasSha256 ? EVP_sha256() : EVP_sha1(), 16,
-                                   counter));
+                                   counter),
+         m_run.isTerminalProven);
     m_run.hasOpenedChannel = true;
 }
 

@@ -78,7 +78,10 @@ std::optional<Answer> SymmetricAuthentication::Choose(const FileCard::Command& c
 
 Answer SymmetricAuthentication::TellChallengeLength(std::size_t expected) const {
     const bool isLong = m_profile.challengeLength == 16;
-    const Bytes object = Encode(0x70, Encode(0xdf39, {static_cast<std::uint8_t>(isLong)}));
+    Bytes capabilities = Encode(0xdf39, {static_cast<std::uint8_t>(isLong)});
+    if (m_profile.sessionPin != 0)
+        Append(capabilities, Encode(0xdf2a, {m_profile.sessionPin}));
+    const Bytes object = Encode(0x70, capabilities);
     if (m_fault == Fault::WantsExactLength && expected != object.size())
         return {static_cast<std::uint16_t>(0x6c00 | object.size())};
     return {0x9000, object};
@@ -160,7 +163,8 @@ void SymmetricAuthentication::OpenChannel(const Bytes& secret) {
     SecureChannel::Dialect dialect = SecureChannel::DialectOf(m_profile.version, m_profile.cipher);
     dialect.macLength = m_profile.challengeLength;
     Open(SecureChannel::FromSecret(dialect, secret, hasSha256 ? EVP_sha256() : EVP_sha1(),
-                                   m_run.algorithm == kLongKeys ? 32 : 16, counter));
+                                   m_run.algorithm == kLongKeys ? 32 : 16, counter),
+         true);
 }
 
 } // namespace test

@@ -25,6 +25,9 @@ public:
         std::uint8_t keyReference = 1;
         std::size_t challengeLength = 8; // or 16, with AES and version 2
         Layout layout = Layout::Mirrored;
+        // What CardInformation::sessionPin is for other cards: version 2 tells both with one
+        // answer.
+        std::uint8_t sessionPin = 0;
         int tries = 3; // wrong MACs or secrets answer 6300, and all that follows the last one 6983
     };
 

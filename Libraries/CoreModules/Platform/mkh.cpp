@@ -58,10 +58,7 @@ int CheckSignature(const ini& store) {
                                   VC::keystore_signature_key);
 }
 
-int FindRecord(const char* path, const char* section, char** record, int* length) {
-    ini store;
-    if (section == nullptr || store.load(path) != 0 || CheckSignature(store) != 0)
-        return -1;
+int FindRecord(const ini& store, const char* section, char** record, int* length) {
     const std::string_view digits = store.value(section, "key.value");
     if (digits.empty())
         return 0;
@@ -77,8 +74,8 @@ int FindRecord(const char* path, const char* section, char** record, int* length
     return 1;
 }
 
-// The key store lies beside the configured token module. Empty when the module has no settings.
-std::string KeyStorePath() {
+// The path of a file beside the configured token module. Empty when the module has no settings.
+std::string StorePath(const char* name) {
     const std::string settings = VC::SystemConfigPath("p11mux/PKCS11_v2.01_-_PKCS15_Module");
     const VC::ConfigHandle config(SYS_ConfigOpen(settings.c_str()));
     if (!config)
@@ -87,7 +84,7 @@ std::string KeyStorePath() {
     path.resize(path.rfind('/') + 1);
     if (path.empty()) // the current directory must not count
         path = "/usr/lib/VellumClient/";
-    return path + "keys.conf";
+    return path + name;
 }
 
 void ReleaseRecord(keyValueStruct& key) {
@@ -169,7 +166,10 @@ int get_key(const char* path, const char* section, char** record, int* length, v
     *record = nullptr;
     *length = 0;
     try {
-        return FindRecord(path, section, record, length);
+        ini store;
+        if (section == nullptr || store.load(path) != 0 || CheckSignature(store) != 0)
+            return -1;
+        return FindRecord(store, section, record, length);
     } catch (const std::exception&) {
         return -1;
     }
@@ -181,6 +181,16 @@ bool MKH_get_wrapping_key(crypto::SecretBytes<32>& key) {
     } catch (const std::exception&) {
         return false;
     }
+}
+
+ini MKH_load_signed(const char* name) {
+    ini store;
+    return store.load(StorePath(name).c_str()) == 0 && CheckSignature(store) == 0 ? store : ini();
+}
+
+bool MKH_find_key(const ini& store, const char* section, keyValueStruct& key) {
+    ReleaseRecord(key);
+    return FindRecord(store, section, &key.record, &key.length) == 1 && MKH_check_key_valid(key);
 }
 
 int MKH_get_key_in_path(const char* path, const char* section, char** record, int* length,
@@ -203,7 +213,7 @@ int MKH_get_key(const char* section, keyValueStruct* key, int* length, void* unu
     *length = 0;
     try {
         const int result =
-            get_key(KeyStorePath().c_str(), section, &key->record, &key->length, unused);
+            get_key(StorePath("keys.conf").c_str(), section, &key->record, &key->length, unused);
         *length = key->length;
         return result;
     } catch (const std::exception&) {

@@ -9,6 +9,8 @@
 
 #include "CryptoTools/SecretBytes.h"
 
+class ini;
+
 // The place of a record: 55 bytes or more. The IV is the 16 bytes at position 2, the enciphered key
 // (AES-256-CBC) the 32 bytes at position 23; the key is the first MKH_get_key_size bytes of those.
 struct keyValueStruct {
@@ -32,6 +34,13 @@ int get_key(const char* path, const char* section, char** record, int* length, v
 // the setting is missing or malformed, or when the file isn't a regular one that belongs to that
 // user and gives nobody else any permission.
 bool MKH_get_wrapping_key(crypto::SecretBytes<32>& key);
+
+// The entries of another file that lies beside the system's key store and is signed like it. None
+// when it can't be read or its signature is wrong.
+ini MKH_load_signed(const char* name);
+
+// MKH_get_key in "keys.conf" as it was loaded: for many look-ups. Whether there is a proper record.
+bool MKH_find_key(const ini& store, const char* section, keyValueStruct& key);
 
 extern "C" {
 

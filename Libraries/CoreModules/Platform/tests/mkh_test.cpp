@@ -1,6 +1,6 @@
 #include "Platform/mkh.h"
 
-#include "TestSupport.h"
+#include "SignedStore.h"
 
 #include <gtest/gtest.h>
 #include <openssl/evp.h>
@@ -16,20 +16,9 @@
 namespace {
 
 using test::Bytes;
-
-std::string Replace(std::string text, const std::string& from, const std::string& to) {
-    for (std::size_t i = 0; (i = text.find(from, i)) != text.npos; i += to.size())
-        text.replace(i, from.size(), to);
-    return text;
-}
-
-// The text, with LF line ends, as the signed file: "@" stands for the signature.
-std::string Signed(const std::string& text) {
-    const std::string covered = Replace(Replace(text, "@", std::string(128, '0')), "\n", "\r\n");
-    return Replace(text, "@", test::SignatureOf(covered, KEYSTORE_PRIVATE_KEY));
-}
-
-const std::string kSignature = "[Signature]\nSignature = @\n";
+using test::kSignature;
+using test::Replace;
+using test::Signed;
 
 // The digits of a record with these bytes in the places that are checked.
 std::string Record(int keySize, int wrappedLength = 32, char mark = '2') {
@@ -46,7 +35,7 @@ std::string Record(int keySize, int wrappedLength = 32, char mark = '2') {
 class KeyStore : public testing::Test {
 protected:
     void SetUp() override {
-        if (*KEYSTORE_PRIVATE_KEY == '\0')
+        if (!test::CanSignStores())
             GTEST_SKIP() << "the private key belongs to somebody else";
     }
 

@@ -32,6 +32,10 @@ struct DeviceAuthCard {
     std::function<VC::ByteVector()> iccSerialNumber; // 8 bytes; asked only when there are keys
 };
 
+// By what number cards know this installation's terminals, in certificates, too: 8 bytes that are
+// fixed with the build.
+VC::ByteVector ifdSn();
+
 // Entries that can't be read or used here are passed over. Only failures of the reader are thrown.
 DeviceAuth MakeDeviceAuth(const DeviceAuthCard& card);
 

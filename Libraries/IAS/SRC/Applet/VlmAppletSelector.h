@@ -35,6 +35,8 @@ public:
     // one: see secureMessageHandler.
     bool selectAid(bool check);
     bool reselectAid() { return selectAid(false); }
+    // Whether it is at that now: the commands that fail then are its own.
+    bool isSelecting() const;
 
     // Asks for the transport PIN if the card still wants one.
     void checkTransportPIN();

@@ -32,6 +32,7 @@ public:
 private:
     template <typename Send>
     CCardResponse SendAgain(const CCardCommand& command, Send send) const;
+    void ForgetSelection() const;
 
     std::shared_ptr<VlmAppletSelector> m_selector;
     unsigned long m_startCount = 0; // of the terminal, when the transaction began

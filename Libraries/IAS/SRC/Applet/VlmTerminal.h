@@ -9,23 +9,43 @@ namespace IAS {
 
 // Without `usesTransactions` beginTransaction and endTransaction do nothing, and other programs may
 // use the card at any time.
+//
+// It knows one card only: another one that took its place gets no command, which would bring it the
+// PINs of the first. They throw VC::CardFrameworkException "Card removed." then.
 class VlmTerminal : public CIasTerminal {
 public:
     VlmTerminal(const std::string& readerName, bool usesTransactions)
-        : CIasTerminal(readerName, false), m_usesTransactions(usesTransactions) {}
+        : CIasTerminal(readerName, false), m_usesTransactions(usesTransactions),
+          m_insertion(CurrentInsertion()) {}
     VlmTerminal(SCU::PCSCWrapper& pcsc, bool usesTransactions)
-        : CIasTerminal(pcsc, false), m_usesTransactions(usesTransactions) {}
+        : CIasTerminal(pcsc, false), m_usesTransactions(usesTransactions),
+          m_insertion(CurrentInsertion()) {}
 
+    void sendAPDU(unsigned char cla, unsigned char ins, unsigned char p1, unsigned char p2,
+                  const VC::ByteVector& data, unsigned long le, VC::ByteVector& response,
+                  unsigned short& sw) override;
+
+    // Within a CTransaction the card may be left to others for a while: by endTransaction, and then
+    // beginTransaction. To begin one that there is does nothing.
     void beginTransaction() override;
     void endTransaction() override;
 
     void onReset() override;
     // How often the card was found reset or exchanged. After another number nothing is selected and
-    // verified any more, and it may not even be the same card.
+    // verified any more.
     unsigned resetCount() const { return m_resetCount; }
+    // Another number for each time that a card is put into the reader, as long as the PC/SC service
+    // runs.
+    unsigned long insertion() const { return m_insertion; }
 
 private:
+    bool IsStillInserted() const;
+    unsigned long CurrentInsertion() const;
+
     const bool m_usesTransactions;
+    const unsigned long m_insertion;
+    std::atomic<bool> m_isExchanged{false};
+    std::atomic<bool> m_hasTransaction{false};
     std::atomic<unsigned> m_resetCount{0};
 };
 

@@ -5,10 +5,12 @@
 #include "IAS/SRC/Applet/DeviceAuth.h"
 #include "IAS/SRC/Applet/VlmCiaCard.h"
 #include "IAS/SRC/Applet/VlmTerminal.h"
+#include "IAS/SRC/Card/OpeningLock.h"
 #include "IAS/SRC/CardFiles/ApplicationDirectoryFile.h"
 #include "IAS/SRC/SharedState/CardCache.h"
 #include "IAS/SRC/SharedState/CiaFileCache.h"
 #include "IAS/SRC/SharedState/ObjectTable.h"
+#include "SmartCardUtility/SRC/SharedState/CardUse.h"
 
 #include <map>
 #include <memory>
@@ -16,6 +18,8 @@
 #include <vector>
 
 namespace IAS {
+
+class ResumedChannel;
 
 // Used by one thread at a time, within card transactions. References that it gives hold as long as
 // it does, but for those to files.
@@ -59,12 +63,16 @@ public:
     // The record of the last change, as objects one behind the other, and its file. After writing
     // the file the writer says what it has written.
     const VC::ByteVector& lastUpdate() const { return m_lastUpdate; }
+    std::shared_ptr<CCiaFile> LastUpdateFile();
     VC::ByteVector readLastUpdate();
     void LastUpdateWritten(const VC::ByteVector& record);
 
     // Protects the commands that follow by a channel, or no longer. Throws what keeps the channel
     // from being opened.
     void secureMessaging(bool on);
+    // Ends all that was verified on the card. Its application is selected again, which may open the
+    // channel anew.
+    void ResetCard();
     // By which reference the card's environments name this installation's key; null without one.
     const CBerTlv& deviceAuthKeyReference() const { return m_deviceAuth.keyReference; }
 
@@ -77,15 +85,61 @@ public:
     void Reset();
 
 private:
+    // What tells whether others have had the card: who used it last, and how often a card was put
+    // into the reader.
+    struct Use {
+        VC::ByteVector user{0};
+        VC::ByteVector insertion{0};
+
+        bool operator!=(const Use& other) const {
+            return user != other.user || insertion != other.insertion;
+        }
+    };
+
+    void Open(const std::vector<VC::ByteVector>& aids);
+    bool JoinOthers(const Use& use);
+    std::unique_ptr<ResumedChannel> SelectApplication(const std::vector<VC::ByteVector>& aids);
+    std::unique_ptr<ResumedChannel> ResumeChannel(const std::vector<VC::ByteVector>& aids);
+    void PrepareChannel(bool isResumed);
+    void EndForgottenChannel();
+    bool LastUpdateNeedsChannel();
+    void ReadApplications();
+
+    void CheckCard();
+    Use CurrentUse();
+    Use RememberedUse() const;
+    void Remember(const Use& use);
+    bool JoinLastUpdate();
+    void RefreshLastUpdate();
+    void ClearCache();
+
+    void Authenticate();
+    void AdoptChannel();
+    VC::ByteVector SharedChannel() const;
+    void TakeOverChannel();
+    void PublishChannel();
+
     std::shared_ptr<VlmTerminal> m_terminal;
     VlmCiaCard m_card;
     const bool m_isContactless;
     std::shared_ptr<CCardCache> m_cache;
+    OpeningLock m_openingLock;
+    PasswordsWhileOpening m_passwords;
     std::shared_ptr<VlmAppletSelector> m_selector;
     std::vector<CApplicationTemplate> m_applications;
     VC::ByteVector m_serialNumber{0};
+    VC::ByteVector m_iccSerialNumber{0};
+    std::pair<int, int> m_firmwareVersion{-1, -1};
     VC::ByteVector m_lastUpdate{0};
     DeviceAuth m_deviceAuth;
+    bool m_isDeviceRefused = false;
+    bool m_needsChannel = false; // for all commands
+
+    SCU::CardUse m_use;
+    unsigned m_resetCount = 0; // of the terminal, when the card was known to be this one
+    unsigned m_objectsMarker = 0;
+    unsigned m_authenticationsMarker = 0;
+
     // Files use the cache, and so go before it.
     std::unique_ptr<CCiaFileCache> m_fileCache;
     std::unique_ptr<CObjectTable> m_objectTable;

@@ -2,14 +2,18 @@
 // environments and directory files, and what the card's access conditions mean in it.
 #pragma once
 
+#include "IAS/SRC/Card/Algorithms.h"
+#include "IAS/SRC/Card/CardEnvironments.h"
 #include "IAS/SRC/Card/CardObjects.h"
 #include "IAS/SRC/Card/CardSession.h"
 #include "IAS/SRC/CardFiles/CiaInfoFile.h"
 #include "IAS/SRC/CardFiles/CioFile.h"
-#include "IAS/SRC/CardInformation/CioObject.h"
+#include "IAS/SRC/CardInformation/CioAuthentication.h"
+#include "IAS/SRC/CardInformation/CioDeviceAuth.h"
 
 #include <map>
 #include <memory>
+#include <set>
 #include <vector>
 
 namespace IAS {
@@ -47,6 +51,9 @@ public:
 
     Cia(VlmCard& card, CardSession& session, ICardObjects& objects, int index,
         const CApplicationTemplate& application);
+    ~Cia();
+    Cia(const Cia&) = delete;
+    Cia& operator=(const Cia&) = delete;
 
     int index() const { return m_index; }
     CCiaPath appPath() const { return m_appPath; } // that its files are relative to
@@ -65,19 +72,26 @@ public:
     void ForgetAuthentications(); // their directory files only
 
     // What the card's algorithms are for, of SetUpInfo: 0, and -1 for those that it doesn't have.
-    CryptoOperation cryptoOperation(int reference) const;
-    int algReference(CryptoOperation operation) const;
-    int cardAlgID(CryptoOperation operation) const;
-    const std::map<int, CryptoOperation>& operations() const { return m_operations; }
-    bool hasRsa() const { return m_hasRsa; }
-    bool hasEc() const { return m_hasEc; }
+    CryptoOperation cryptoOperation(int reference) const {
+        return m_algorithms.operation(reference);
+    }
+    int algReference(CryptoOperation operation) const { return m_algorithms.reference(operation); }
+    int cardAlgID(CryptoOperation operation) const { return m_algorithms.cardId(operation); }
+    const std::map<int, CryptoOperation>& operations() const { return m_algorithms.operations(); }
+    bool hasRsa() const { return m_algorithms.hasRsa(); }
+    bool hasEc() const { return m_algorithms.hasEc(); }
 
     // By their identifiers, shorter ones first.
-    const std::map<VC::ByteVector, std::shared_ptr<IAuth>>& authentications() const;
-    bool hasAux0Pin() const { return m_hasAux0Pin; }
-    bool hasGlobalPin() const { return m_hasGlobalPin; } // reference 11, which makes it the default
+    const std::map<VC::ByteVector, std::shared_ptr<IAuth>>& authentications() const {
+        return m_contents.authentications;
+    }
+    bool hasAux0Pin() const { return m_contents.hasAux0Pin; }
+    // Reference 11, which makes it the default.
+    bool hasGlobalPin() const { return m_contents.hasGlobalPin; }
 
-    const std::map<ProtectionClass, SecurityEnvironment>& environments() const;
+    const std::map<ProtectionClass, SecurityEnvironment>& environments() const {
+        return m_contents.environments;
+    }
 
     // Access conditions. Those that can't be understood never hold.
     CCioSecurityCondition scbToSC(unsigned char scb);
@@ -90,7 +104,7 @@ public:
     bool seReferencesMwDeviceAuth(int environment);
 
     // The directory files by their numbers in EF.OD; throws std::out_of_range for another one.
-    const std::vector<DirectoryFile>& files() const { return m_files; }
+    const std::vector<DirectoryFile>& files() const { return m_contents.files; }
     // With its list loaded; `forUpdate` with the condition established under which it may be
     // written.
     DirectoryFile& getFile(int number, bool forUpdate);
@@ -98,16 +112,67 @@ public:
     void ForgetFile(int number);
 
 private:
-    // F: the rest is yours.
-    int m_index;
+    struct SecretKeys {
+        CCiaPath path;
+        std::shared_ptr<CCryptoInfoObjectFile<CCioSecretKey>> file; // null until it was read
+    };
+    struct Contents {
+        bool isComplete = false;
+        std::vector<DirectoryFile> files;
+        std::vector<SecretKeys> secretKeys;
+        std::map<VC::ByteVector, std::shared_ptr<IAuth>> authentications;
+        std::set<std::shared_ptr<IAuth>> administrators; // of these
+        std::map<unsigned char, VC::ByteVector> authIds; // by the references in commands
+        std::map<ProtectionClass, SecurityEnvironment> environments;
+        bool hasAux0Pin = false;
+        bool hasGlobalPin = false;
+    };
+
+    void Clear();
+    void ReadDirectory();
+    template <typename Kind>
+    std::shared_ptr<CCioFile> OpenList(const CCiaPath& path);
+    DirectoryFile Open(int choice, const CCiaPath& path);
+
+    void ReadAuthentications(int file);
+    void Add(const CCioAuthentication& record, const ObjectHandle& handle);
+    void Add(const CCioPasswordAuth& record, const ObjectHandle& handle);
+    void Add(const CCioExternalAuth& record, const ObjectHandle& handle);
+    void Add(const CCioInternalAuth& record, const ObjectHandle& handle);
+    void AddReference(int reference, const VC::ByteVector& authId);
+    std::vector<const CCioSecretKey*> FindSecretKeys(const VC::ByteVector& id);
+    void Load(SecretKeys& keys);
+
+    void ReadEnvironments();
+    SecurityEnvironment MakeEnvironment(int number);
+    ProtectionClass ClassOf(std::size_t place, const SecurityEnvironment& environment) const;
+    void SetConditions(DirectoryFile& file);
+
+    CCioSecurityCondition UserPart(const CCioSecurityCondition& condition);
+    CCioSecurityCondition UserPart(CCioSecurityCondition::Kind kind,
+                                   const std::vector<CCioSecurityCondition>& parts,
+                                   const CCioSecurityCondition& decisive,
+                                   const CCioSecurityCondition& neutral);
+
+    DirectoryFile& FileAt(int number);
+    void Establish(const CCioSecurityCondition& condition);
+    void Load(int number);
+
+    VlmCard& m_card;
+    CardSession& m_session;
+    ICardObjects& m_objects;
+    const int m_index;
     CCiaPath m_appPath;
     CCiaPath m_dfPath;
-    std::map<int, CryptoOperation> m_operations;
-    std::vector<DirectoryFile> m_files;
-    bool m_hasRsa = false;
-    bool m_hasEc = false;
-    bool m_hasAux0Pin = false;
-    bool m_hasGlobalPin = false;
+    CCiaPath m_infoPath;
+    CCiaPath m_directoryPath;
+
+    bool m_knowsLengths = false;
+    std::unique_ptr<CCiaInfoFile> m_info;
+    CFileControlParameters m_dfParameters;
+    Algorithms m_algorithms;
+    CardEnvironments m_environments;
+    Contents m_contents;
 };
 
 // The list in a directory file of that kind of records.

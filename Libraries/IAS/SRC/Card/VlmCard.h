@@ -216,6 +216,8 @@ public:
     void createFile(const CCiaPath& path, const VC::ByteVector& content,
                     const CFileControlParameters& fcp);
     void deleteFile(const CCiaPath& path);
+    // See CardSession. Without useCardCache it is for writing, too, and takes the place of the
+    // object that was given for the path before.
     std::shared_ptr<CCiaFile> getSharedFile(const CCiaPath& path, bool useCardCache) const;
     // The value of a record, whose paths are relative to `base`. Reading sees to the condition.
     VC::ByteVector getObjectValue(int cia, const CCiaPath& base, const CCioObjectValue& value,

@@ -4,6 +4,7 @@
 #include "IAS/SRC/Card/CardFacts.h"
 #include "IAS/SRC/Card/CardSession.h"
 #include "IAS/SRC/Card/Cia.h"
+#include "IAS/SRC/Card/KeyContainers.h"
 #include "IAS/SRC/Card/KeyPairs.h"
 #include "IAS/SRC/Card/ObjectLists.h"
 #include "IAS/SRC/Card/VlmCard.h"
@@ -35,6 +36,13 @@ public:
     // Writes the record of the last change, with the condition of its file established. False when
     // that can't be done.
     bool WriteLastUpdate(Cia& cia, const VC::ByteVector& cardFlags);
+    void Mark(Cia& cia, MarkerCounter counter) noexcept;
+
+    // What differs between the kinds of records is only their type.
+    template <typename Record>
+    class Records; // of VlmCardRecords.cpp
+    template <typename Record>
+    class Objects; // of VlmCardLists.cpp
 
     VlmCard& owner;
     CardSession session;
@@ -49,6 +57,7 @@ public:
 
     // The lists go before the applications whose records they stand for.
     ObjectLists lists;
+    KeyContainers keyContainers;
     KeyPairs keys;
     CardFacts facts;
 };

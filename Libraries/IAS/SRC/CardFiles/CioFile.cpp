@@ -69,6 +69,14 @@ CCryptoInfoObjectFile<Kind>::operator ByteVector() const {
 }
 
 template <typename Kind>
+ByteVector CCryptoInfoObjectFile<Kind>::source() const {
+    ByteVector bytes;
+    for (const Record& record : m_records)
+        bytes += record.source;
+    return bytes;
+}
+
+template <typename Kind>
 ByteVector CCryptoInfoObjectFile<Kind>::Write(const Record& record) {
     if (!record.object)
         return record.source;

@@ -48,6 +48,7 @@ public:
     void update() override { update(0xFF); }
     void update(unsigned char pad) override { write(VC::ByteVector(*this), pad); }
     operator VC::ByteVector() const;
+    VC::ByteVector source() const; // the records as they were read, whatever has changed since
 
     int count() const { return static_cast<int>(m_records.size()); }
     // Null for a record that this program can't read. Throws std::out_of_range, like all that take

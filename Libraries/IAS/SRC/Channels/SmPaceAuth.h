@@ -25,6 +25,7 @@ public:
     // conditions not met." until a password is set, be it the same.
     void setPacePassword(PasswordType type, const VC::ByteVector& password);
     void getPacePassword(PasswordType& type, VC::ByteVector& password) const;
+    bool isPinRefused() const { return m_isPinRefused; }
 
     // Reads what the card can do, and keeps it for later runs. The operations below call it when
     // they need to. It leaves protection off, the class interindustry, and the flags of this

@@ -2,6 +2,9 @@
 
 #include "CoreLib/CardFrameworkException.h"
 
+#include <algorithm>
+#include <iterator>
+
 namespace IAS {
 
 namespace {
@@ -23,6 +26,18 @@ VC::ByteVector DataOf(const VC::ByteVector& apdu, const VC::ByteVector& old) {
 }
 
 } // namespace
+
+bool CCardCommand::mayCostTry(unsigned char ins) {
+    constexpr unsigned char kCounted[] = {
+        0x20, 0x21, // VERIFY
+        0x24, 0x25, // CHANGE REFERENCE DATA
+        0x2C, 0x2D, // RESET RETRY COUNTER
+        0x32,       // VERIFY of the data that opens the contactless interface
+        0x82,       // EXTERNAL or MUTUAL AUTHENTICATE
+        0x86, 0x87, // GENERAL AUTHENTICATE
+    };
+    return std::find(std::begin(kCounted), std::end(kCounted), ins) != std::end(kCounted);
+}
 
 CCardCommand::CCardCommand(unsigned char cla_, unsigned char ins_, unsigned char p1_,
                            unsigned char p2_)

@@ -174,8 +174,11 @@ VC::ByteVector CCiaCard::FindRoot(unsigned char p2) {
 
 VC::ByteVector CCiaCard::SelectFromRoot(unsigned char p2, const VC::ByteVector& path) {
     const auto selectWith = [&](unsigned char p1) {
-        if (p1 == kPathFromHere)
+        if (p1 == kPathFromHere) {
             select(kAny, kNothing, MasterFile());
+            m_rootP1 = m_rootP1.value_or(kAny);
+            m_selection = Selection();
+        }
         const VC::ByteVector answer = select(p1, p2, path);
         m_pathP1 = p1;
         return answer;
@@ -214,6 +217,8 @@ void CCiaCard::reselectCurrent() {
         selectEF(lost.aid, path += lost.file, nullptr);
     else if (!lost.folder.empty() || !lost.aid.empty())
         selectDF(lost.aid, path += lost.folder, nullptr);
+    else if (m_rootP1 && *m_rootP1 != kNeedsReset)
+        selectDF(nodata, nodata, nullptr);
 }
 
 void CCiaCard::reset() {

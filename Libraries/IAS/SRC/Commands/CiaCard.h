@@ -30,7 +30,7 @@ public:
     void selectEF(const VC::ByteVector& aid, const VC::ByteVector& path,
                   CFileControlParameters* fcp);
     // Selects the remembered file, folder or application again, after the card has lost it. Sends
-    // nothing for the master file.
+    // nothing for the master file unless a command has selected it.
     void reselectCurrent();
 
     void reset() override;

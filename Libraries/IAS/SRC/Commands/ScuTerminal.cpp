@@ -8,9 +8,6 @@
 
 #include <winscard.h>
 
-#include <algorithm>
-#include <iterator>
-
 namespace IAS {
 
 namespace {
@@ -20,17 +17,6 @@ constexpr int kLongestShortAnswer = 256;
 constexpr int kLongestData = 65535;
 constexpr int kLongestAnswer = 65536;
 constexpr int kStatusWord = 2;
-
-// The card may have got a command although its answer was lost. These count a wrong PIN or key, or
-// use up a challenge, each time.
-constexpr unsigned char kSentOnlyOnce[] = {
-    0x20, 0x21, // VERIFY
-    0x24, 0x25, // CHANGE REFERENCE DATA
-    0x2C, 0x2D, // RESET RETRY COUNTER
-    0x32,       // VERIFY of the data that opens the contactless interface
-    0x82,       // EXTERNAL or MUTUAL AUTHENTICATE
-    0x86, 0x87, // GENERAL AUTHENTICATE
-};
 
 using VC::Require;
 
@@ -204,8 +190,8 @@ void CScuTerminal::sendAPDU(unsigned char cla, unsigned char ins, unsigned char 
                m_status.dwActiveProtocol == SCARD_PROTOCOL_T0);
 
     response.clear();
-    const bool isRepeatable = std::find(std::begin(kSentOnlyOnce), std::end(kSentOnlyOnce), ins) ==
-                              std::end(kSentOnlyOnce);
+    // The card may have got it although its answer was lost.
+    const bool isRepeatable = !CCardCommand::mayCostTry(ins);
     const CCardResponse answer(Transmit(command, isRepeatable));
     response = answer.data;
     sw = answer.sw;

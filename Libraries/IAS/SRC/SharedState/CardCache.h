@@ -35,6 +35,7 @@ public:
         PublicKeyData = 227,
         EnvironmentData = 229,
         AuthenticationData = 230,
+        CardUseData = 231,
     };
 
     explicit CCardCache(const std::string& name);

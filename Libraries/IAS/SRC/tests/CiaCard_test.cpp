@@ -157,7 +157,9 @@ TEST_F(CiaCardTest, SelectsAgainWhatTheCardLost) {
          {Step::Reselect, kNone, "", {}, {kSelectAid, "00A4020C 4401 256"}},
          {Step::DF, kNone, "5015", {}, {"00A4000C 3F00 256", "00A4010C 5015 256"}},
          {Step::Reselect, kNone, "", {}, {"00A4000C 3F00 256", "00A4010C 5015 256"}},
-         {Step::DF, kNone, "5015", {}, {}}});
+         {Step::DF, kNone, "5015", {}, {}},
+         {Step::DF, kNone, "", {}, {"00A4000C 3F00 256"}},
+         {Step::Reselect, kNone, "", {}, {"00A4000C 3F00 256"}}});
 }
 
 TEST_F(CiaCardTest, GoesOnInTheSameApplicationWhenTheChannelIsOpenedBetween) {

@@ -37,6 +37,8 @@ public:
     std::string GetUniqueName() const { return m_name; }
     // The bytes that the block really has; 0 when not connected.
     int GetLength() const { return m_length; }
+    // For SYS_shm_encrypt and SYS_shm_decrypt. Null when not connected; ends with the connection.
+    const SYS_ShmHandle* GetHandle() const { return m_handle.get(); }
 
     // The address of a byte, null outside of the block. Throws like CheckIfOpen.
     unsigned char* GetBuffer(int offset) const;

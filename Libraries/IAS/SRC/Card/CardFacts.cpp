@@ -1,0 +1,64 @@
+#include "IAS/SRC/Card/CardFacts.h"
+
+#include "IAS/SRC/Commands/BerTlv.h"
+#include "IAS/SRC/Commands/Card.h"
+#include "IAS/SRC/Commands/CardException.h"
+
+#include <atomic>
+
+namespace IAS {
+
+using VC::ByteVector;
+
+namespace {
+
+int AskFreeMemory(CCard& card) {
+    constexpr int kAnswerSize = 5;
+    try {
+        return CBerTlv(card.getData(0xDF, 0x35, kAnswerSize, false)).asShort();
+    } catch (const VC::CardFrameworkException&) {
+        return -1;
+    }
+}
+
+// Some cards want to be asked for exactly what they have, and all of a user's are mostly alike.
+ByteVector AskSessionPins(CCard& card) {
+    constexpr int kWrongLength = 0x6C;
+    static std::atomic<unsigned char> s_length{0};
+    try {
+        return card.getData(0xDF, 0xA5, s_length, false);
+    } catch (const SCU::IsoException& refusal) {
+        if (refusal.sw12() >> 8 != kWrongLength)
+            return ByteVector(0);
+        const auto length = static_cast<unsigned char>(refusal.sw12());
+        s_length = length;
+        return card.getData(0xDF, 0xA5, length, false);
+    }
+}
+
+unsigned char SessionPinIn(const ByteVector& answer) {
+    constexpr int kSessionPin = 0xDF2A;
+    try {
+        return CBerTlv(answer).getSubTlv(kSessionPin).asByte();
+    } catch (const VC::CardFrameworkException&) {
+        return 0;
+    }
+}
+
+} // namespace
+
+int CardFacts::FreeMemory(CCard& card, unsigned objectsMarker) {
+    if (m_freeMemoryMarker != objectsMarker) {
+        m_freeMemory = AskFreeMemory(card);
+        m_freeMemoryMarker = objectsMarker;
+    }
+    return m_freeMemory;
+}
+
+bool CardFacts::HasSessionPin(CCard& card, unsigned char pinReference) {
+    if (!m_sessionPin)
+        m_sessionPin = SessionPinIn(AskSessionPins(card));
+    return m_sessionPin != 0 && m_sessionPin == pinReference;
+}
+
+} // namespace IAS

@@ -1,0 +1,240 @@
+// How a card session begins.
+#include "IAS/SRC/Applet/VlmAppletSelector.h"
+#include "IAS/SRC/Card/CardSession.h"
+#include "IAS/SRC/Card/ResumedChannel.h"
+#include "IAS/SRC/Card/Switches.h"
+#include "IAS/SRC/Commands/CardException.h"
+#include "IAS/SRC/Commands/Sleep.h"
+#include "IAS/SRC/Commands/Transaction.h"
+#include "SmartCardUtility/SRC/Readers/SCardCommException.h"
+
+#include <algorithm>
+#include <cstring>
+
+namespace IAS {
+
+using VC::ByteVector;
+using VC::Require;
+
+namespace {
+
+constexpr char kApplications[] = "2F00";
+constexpr char kSerialNumber[] = "3F000001";
+constexpr char kDeviceAuthEntries[] = "3F000003";
+
+CCiaPath File(const char* path) {
+    return {ByteVector(0), ByteVector(path)};
+}
+
+std::string SharedName(const CTerminal& terminal) {
+    return "IASVLM_" + terminal.name();
+}
+
+bool Is(const VC::CardFrameworkException& failure, const char* text) {
+    return std::strcmp(failure.GetDebugMessage(), text) == 0;
+}
+
+// When a process dies the service resets the card that it had, in the middle of what the next one
+// sends.
+bool MayPass(const VC::CardFrameworkException& failure) {
+    return dynamic_cast<const SCU::PCSCResetException*>(&failure) != nullptr ||
+           Is(failure, VC::ExcFormatNotSupported);
+}
+
+// Whether it would be no use to select the application once more.
+bool IsFinal(const VC::CardFrameworkException& failure) {
+    constexpr const char* kTexts[] = {VC::ExcFail, VC::ExcCardRemoved, VC::ExcCancelledByUser,
+                                      VC::ExcFormatNotSupported, VC::ExcAuthMechBlocked};
+    return std::any_of(std::begin(kTexts), std::end(kTexts),
+                       [&](const char* text) { return Is(failure, text); });
+}
+
+bool HoldsCardInformation(const CApplicationTemplate& application) {
+    const ByteVector prefix("E828BD080F", 5);
+    return application.aid().substr(0, prefix.size()) == prefix;
+}
+
+} // namespace
+
+CardSession::CardSession(std::shared_ptr<VlmTerminal> terminal, const std::vector<ByteVector>& aids,
+                         bool isContactless, IPasswordEntry& passwords)
+    : m_terminal(std::move(terminal)), m_card(*m_terminal), m_isContactless(isContactless),
+      m_cache(std::make_shared<CCardCache>(SharedName(*m_terminal))),
+      m_openingLock(SharedName(*m_terminal)), m_passwords(passwords, m_openingLock),
+      m_use(m_terminal->name()), m_fileCache(std::make_unique<CCiaFileCache>(*m_cache)),
+      m_objectTable(std::make_unique<CObjectTable>(SharedName(*m_terminal))) {
+    m_terminal->setContactless(isContactless);
+    try {
+        Open(aids);
+    } catch (const VC::CardFrameworkException& failure) {
+        if (!MayPass(failure))
+            throw;
+        Open(aids);
+    }
+}
+
+CardSession::~CardSession() = default;
+
+void CardSession::Open(const std::vector<ByteVector>& aids) {
+    const CTransaction transaction(*m_terminal, false);
+    const OpeningLock::Hold hold(m_openingLock);
+    m_card.setSecureMessageHandler(nullptr);
+    m_card.onBeginTransaction();
+    Reset();
+    m_resetCount = m_terminal->resetCount();
+    const Use use = CurrentUse();
+    const bool isKnown = JoinOthers(use);
+
+    m_selector = std::make_shared<VlmAppletSelector>(m_card, m_isContactless, m_passwords);
+    m_selector->cache();
+    const std::unique_ptr<ResumedChannel> resumed = SelectApplication(aids);
+    m_selector->checkTransportPIN();
+    m_firmwareVersion = m_selector->getFirmwareVersion();
+    m_serialNumber = CCiaFile(m_card, File(kSerialNumber), m_fileCache.get()).read();
+    const ByteVector aid = m_cache->aid();
+    Require(aid.empty() || aid == m_selector->aid());
+
+    ByteVector entries(0);
+    try {
+        entries = getSharedFile(File(kDeviceAuthEntries), true)->read();
+    } catch (const SCU::IsoException&) {
+    }
+    m_deviceAuth = MakeDeviceAuth({m_card, m_selector, entries, CardSwitches::deviceAuthEntry(),
+                                   m_serialNumber, [this] { return iccSerialNumber(); }});
+    PrepareChannel(resumed != nullptr);
+
+    if (!isKnown || !JoinLastUpdate())
+        RefreshLastUpdate();
+    ReadApplications();
+    if (!m_selector->aid().empty())
+        m_cache->setAid(m_selector->aid());
+    m_card.setAppletSelector(m_selector);
+    m_selector->cache();
+    PublishChannel();
+    Remember(use);
+    m_objectsMarker = m_cache->marker(ObjectsMarker);
+    m_authenticationsMarker = m_cache->marker(AuthenticationsMarker);
+}
+
+// Whether nobody else has used the card since the other processes did.
+bool CardSession::JoinOthers(const Use& use) {
+    m_cache->check();
+    const Use last = RememberedUse();
+    const bool isKnown = !(last != use);
+    // It may hold the passwords of another card.
+    if (last.insertion != use.insertion)
+        m_cache->clear();
+    else if (!isKnown)
+        m_cache->setSmState(ByteVector(0));
+    return isKnown;
+}
+
+// Gives the channel of other processes if it was that which led to the application.
+std::unique_ptr<ResumedChannel>
+CardSession::SelectApplication(const std::vector<ByteVector>& aids) {
+    constexpr int kPause = 1000;
+    for (int triesLeft = 3; triesLeft > 0; --triesLeft) {
+        if (auto resumed = ResumeChannel(aids))
+            return resumed;
+        try {
+            if (m_isContactless || !m_selector->findSelectedAid(aids))
+                m_selector->selectAid(aids);
+            return nullptr;
+        } catch (const SCU::PCSCException&) {
+            throw;
+        } catch (const VC::CardFrameworkException& failure) {
+            // While a dialog was open another process may have got further.
+            if (!SharedChannel().empty())
+                continue;
+            // What follows may still be readable.
+            if (IsFinal(failure))
+                return nullptr;
+        }
+        if (triesLeft > 1)
+            Sleep(kPause);
+    }
+    return nullptr;
+}
+
+std::unique_ptr<ResumedChannel> CardSession::ResumeChannel(const std::vector<ByteVector>& aids) {
+    const ByteVector state = SharedChannel();
+    if (state.empty())
+        return nullptr;
+    try {
+        auto resumed = std::make_unique<ResumedChannel>(state);
+        m_card.setSecureMessageHandler(resumed.get());
+        m_card.smon();
+        if (m_selector->findSelectedAid(aids))
+            return resumed;
+    } catch (const VC::CardFrameworkException&) {
+    }
+    m_card.setSecureMessageHandler(nullptr);
+    m_cache->setSmState(ByteVector(0));
+    return nullptr;
+}
+
+// From now on the card's channel is the one of this installation, with the keys of whichever was
+// opened.
+void CardSession::PrepareChannel(bool isResumed) {
+    const bool isOpen = m_card.sm();
+    if (isResumed || (!isOpen && !m_isContactless)) {
+        AdoptChannel();
+    } else {
+        if (!isOpen)
+            EndForgottenChannel();
+        if (CardSwitches::enforceContactlessSM() || LastUpdateNeedsChannel())
+            Authenticate();
+        else
+            AdoptChannel();
+    }
+    m_needsChannel = m_card.sm() && (m_isContactless || !m_deviceAuth.channel->interruptible());
+}
+
+// A card that still protects its answers for somebody stops that when a command isn't right.
+void CardSession::EndForgottenChannel() {
+    ByteVector answer(0);
+    unsigned short sw = 0;
+    m_terminal->sendAPDU(0x0C, 0xA6, 0, 0, ByteVector("8E080000000000000000"), 0, answer, sw);
+}
+
+bool CardSession::LastUpdateNeedsChannel() {
+    constexpr int kNever = 0xFF;
+    constexpr int kChannel = 0x40;
+    using Parameters = CFileControlParameters;
+    const Parameters fcp = LastUpdateFile()->fileControlParameters();
+    auto attributes = fcp.securityAttributesCompact(m_isContactless ? Parameters::Contactless
+                                                                    : Parameters::Contact);
+    if (m_isContactless && attributes.size() != 1)
+        attributes = fcp.securityAttributesCompact(Parameters::Contact);
+    if (attributes.size() != 1)
+        return false;
+    const int condition = attributes.front().securityConditionByte(0x01).second;
+    return condition != kNever && (condition & kChannel) != 0;
+}
+
+// Passes over what can't be read.
+void CardSession::ReadApplications() {
+    const ByteVector directory = CCiaFile(m_card, File(kApplications), m_fileCache.get()).read();
+    m_applications.clear();
+    int start = 0;
+    while (start < directory.size()) {
+        const int first = directory[start];
+        if (first == 0x00 || first == 0xFF) {
+            ++start;
+            continue;
+        }
+        const int size = CBerTlv::getBerTlvSize(directory, static_cast<unsigned long>(start));
+        if (size <= 0 || size > directory.size() - start)
+            break;
+        try {
+            const CApplicationTemplate application(directory.substr(start, size));
+            if (HoldsCardInformation(application))
+                m_applications.push_back(application);
+        } catch (const VC::CardFrameworkException&) {
+        }
+        start += size;
+    }
+    Require(!m_applications.empty(), VC::ExcFormatNotSupported);
+}
+
+} // namespace IAS

@@ -1,0 +1,311 @@
+#include "IAS/SRC/Card/CardSession.h"
+
+#include "IAS/SRC/Applet/ISmDualAuth.h"
+#include "IAS/SRC/Applet/VlmAppletSelector.h"
+#include "IAS/SRC/Card/ResumedChannel.h"
+#include "IAS/SRC/Commands/CardException.h"
+
+namespace IAS {
+
+using VC::ByteVector;
+using VC::Require;
+
+namespace {
+
+constexpr char kSerialNumber[] = "3F000001";
+constexpr char kLastUpdate[] = "3F000002";
+constexpr int kLongestShared = 40;
+
+CCiaPath Path(const char* file) {
+    return {ByteVector(0), ByteVector(file)};
+}
+
+// The record of the last change as processes compare it.
+ByteVector Shared(const ByteVector& lastUpdate) {
+    return lastUpdate.empty() ? ByteVector("00") : lastUpdate.substr(0, kLongestShared);
+}
+
+// The objects that a file begins with.
+ByteVector ObjectsIn(const ByteVector& file) {
+    int end = 0;
+    while (end < file.size() && file.at(end) != 0) {
+        const int size = CBerTlv::getBerTlvSize(file, static_cast<unsigned long>(end));
+        if (size <= 0 || size > file.size() - end)
+            break;
+        end += size;
+    }
+    return file.substr(0, end);
+}
+
+ByteVector Bytes(std::uint64_t number) {
+    return ByteVector(reinterpret_cast<const unsigned char*>(&number), sizeof number);
+}
+
+} // namespace
+
+// ---- What others have done ----
+
+CardSession::Changes CardSession::Begin() {
+    const unsigned resetCount = m_terminal->resetCount();
+    const bool wasReset = resetCount != m_resetCount;
+    CheckCard();
+    m_card.onBeginTransaction();
+    m_cache->check();
+    const Use use = CurrentUse();
+    const Use last = RememberedUse();
+    const bool wasOthers = last != use;
+    if (wasReset || wasOthers)
+        m_cache->setSmState(ByteVector(0));
+    TakeOverChannel();
+    if (wasReset || wasOthers || Shared(m_lastUpdate) != m_cache->lastUpdate())
+        RefreshLastUpdate();
+    if (wasOthers) {
+        m_cache->updateMarker(TriesMarker);
+        Remember(use);
+    }
+    m_resetCount = resetCount;
+
+    // Who was killed before telling of a change has left the card to be reset.
+    const unsigned objects = std::exchange(m_objectsMarker, m_cache->marker(ObjectsMarker));
+    const unsigned authentications =
+        std::exchange(m_authenticationsMarker, m_cache->marker(AuthenticationsMarker));
+    return {wasReset || m_objectsMarker != objects,
+            wasReset || m_authenticationsMarker != authentications};
+}
+
+void CardSession::End() {
+    PublishChannel();
+}
+
+void CardSession::Announce(MarkerCounter counter) {
+    const unsigned marker = m_cache->updateMarker(counter);
+    if (counter == ObjectsMarker)
+        m_objectsMarker = marker;
+    else if (counter == AuthenticationsMarker)
+        m_authenticationsMarker = marker;
+}
+
+// Beside the terminal's own check: after a reset the card tells its number to everybody, unless it
+// wants a channel for that. No password or key goes with these commands.
+void CardSession::CheckCard() {
+    if (m_terminal->resetCount() == m_resetCount)
+        return;
+    m_deviceAuth.channel->reset();
+    bool isSame = true;
+    try {
+        CCiaCard card(*m_terminal);
+        isSame = CCiaFile(card, Path(kSerialNumber)).read() == m_serialNumber;
+    } catch (const SCU::IsoException&) {
+    }
+    Require(isSame, VC::ExcCardRemoved);
+}
+
+CardSession::Use CardSession::CurrentUse() {
+    return {Bytes(m_use.Take()), Bytes(m_terminal->insertion())};
+}
+
+CardSession::Use CardSession::RememberedUse() const {
+    const CBerTlv use = m_cache->dataObject(CCardCache::CardUseData, ByteVector("00"));
+    if (use.isNull())
+        return {};
+    const ByteVector value = use.data();
+    constexpr int kSize = sizeof(std::uint64_t);
+    return {value.substr(0, kSize), value.substr(kSize, kSize)};
+}
+
+void CardSession::Remember(const Use& use) {
+    ByteVector value = use.user;
+    value += use.insertion;
+    m_cache->setDataObject(CCardCache::CardUseData, ByteVector("00"), CBerTlv(0x04, value));
+}
+
+// ---- The record of the last change ----
+
+std::shared_ptr<CCiaFile> CardSession::LastUpdateFile() {
+    return getSharedFile(Path(kLastUpdate), false);
+}
+
+ByteVector CardSession::readLastUpdate() {
+    const std::shared_ptr<CCiaFile> file = LastUpdateFile();
+    file->clearCache();
+    return ObjectsIn(file->readTLV());
+}
+
+// What the other processes know; false when that isn't everything.
+bool CardSession::JoinLastUpdate() {
+    const ByteVector lastUpdate = m_cache->lastUpdate();
+    if (lastUpdate.empty() || lastUpdate.size() >= kLongestShared)
+        return false;
+    m_objectTable->init(lastUpdate);
+    m_lastUpdate = lastUpdate;
+    return true;
+}
+
+void CardSession::RefreshLastUpdate() {
+    const ByteVector lastUpdate = readLastUpdate();
+    const ByteVector shared = Shared(lastUpdate);
+    const ByteVector known = m_cache->lastUpdate();
+    // A cache without one has been cleared already.
+    if (shared != known && !known.empty())
+        ClearCache();
+    if (shared != known)
+        m_cache->setLastUpdate(shared);
+    m_objectTable->init(shared);
+    m_lastUpdate = lastUpdate;
+}
+
+void CardSession::LastUpdateWritten(const ByteVector& record) {
+    const ByteVector shared = Shared(record);
+    m_cache->setLastUpdate(shared);
+    m_objectTable->changeThumbprint(shared);
+    m_lastUpdate = record;
+}
+
+// Keeps what isn't read from files.
+void CardSession::ClearCache() {
+    const ByteVector aid = m_cache->aid();
+    m_cache->clear();
+    if (!aid.empty())
+        m_cache->setAid(aid);
+    m_selector->cache();
+    PublishChannel();
+}
+
+// ---- The channel ----
+
+void CardSession::secureMessaging(bool on) {
+    CIasSecureMessaging& channel = *m_deviceAuth.channel;
+    const bool wasOn = m_card.sm();
+    if (on && wasOn) {
+        // One that a password has opened doesn't tell the card who the terminal is.
+        if (channel.iasVersion() == CIasSecureMessaging::Version3 && !m_isDeviceRefused)
+            Authenticate();
+    } else if (on && channel.active()) {
+        m_card.smon();
+    } else if (on) {
+        m_card.establishSecureMessaging();
+        Require(m_card.sm());
+    } else if (wasOn) {
+        if (!channel.interruptible()) {
+            channel.reset();
+            m_card.establishSecureMessaging();
+        }
+        m_card.smoff();
+    }
+    PublishChannel();
+}
+
+void CardSession::ResetCard() {
+    m_card.reset();
+    CheckCard();
+    m_selector->selectAid(true);
+    PublishChannel();
+}
+
+// Opens the channel by this installation's keys, within the one that the card has. When that fails
+// the card keeps the other.
+void CardSession::Authenticate() {
+    CIasSecureMessaging& channel = *m_deviceAuth.channel;
+    std::unique_ptr<ResumedChannel> before;
+    if (m_card.sm()) {
+        before = std::make_unique<ResumedChannel>(m_card.secureMessageHandler()->save());
+        m_card.setSecureMessageHandler(before.get());
+    }
+    channel.reset();
+    try {
+        dynamic_cast<ISmDualAuth&>(channel).establishNoAuth(m_card);
+    } catch (...) {
+        m_isDeviceRefused = true;
+        m_card.setSecureMessageHandler(&channel);
+        m_card.smoff();
+        if (!before)
+            return;
+        channel.restore(before->save());
+        m_card.smon();
+    }
+}
+
+// Whatever opened the card's channel, it goes on as this installation's.
+void CardSession::AdoptChannel() {
+    CIasSecureMessaging& channel = *m_deviceAuth.channel;
+    CSecureMessaging* const current = m_card.secureMessageHandler();
+    if (current == &channel)
+        return;
+    if (m_card.sm() && current->active())
+        channel.restore(current->save());
+    m_card.setSecureMessageHandler(&channel);
+}
+
+// Empty when there is none.
+ByteVector CardSession::SharedChannel() const {
+    try {
+        return m_cache->smState();
+    } catch (const VC::CardFrameworkException&) {
+        return ByteVector(0);
+    }
+}
+
+void CardSession::TakeOverChannel() {
+    CIasSecureMessaging& channel = *m_deviceAuth.channel;
+    const ByteVector state = SharedChannel();
+    channel.reset();
+    if (!state.empty())
+        channel.restore(state);
+    m_card.setSecureMessageHandler(&channel);
+    if (channel.active() ? m_isContactless || !channel.interruptible() : m_needsChannel)
+        m_card.smon();
+    else
+        m_card.smoff();
+}
+
+void CardSession::PublishChannel() {
+    AdoptChannel();
+    const CIasSecureMessaging& channel = *m_deviceAuth.channel;
+    const ByteVector state = channel.active() ? channel.save() : ByteVector(0);
+    if (state != SharedChannel())
+        m_cache->setSmState(state);
+}
+
+// ---- The card ----
+
+const ByteVector& CardSession::iccSerialNumber() {
+    if (!m_iccSerialNumber.empty())
+        return m_iccSerialNumber;
+    constexpr int kSize = 8;
+    constexpr int kData = 0x2A;
+    const ByteVector answer = m_card.getData(0x9F, 0x7F, kData + 3, false);
+    const int place = answer.size() == kData ? 10 : 13;
+    Require(answer.size() >= place + kSize, VC::ExcFormatDecodingError);
+    m_iccSerialNumber = answer.substr(place, kSize);
+    return m_iccSerialNumber;
+}
+
+std::pair<int, int> CardSession::firmwareVersion() {
+    if (m_firmwareVersion.first < 0)
+        m_firmwareVersion = m_selector->getFirmwareVersion();
+    return m_firmwareVersion;
+}
+
+std::shared_ptr<CCiaFile> CardSession::getSharedFile(const CCiaPath& path, bool useCardCache) {
+    const ByteVector key = path.encode();
+    const auto known = m_files.find(key);
+    if (known != m_files.end())
+        return known->second;
+    CCiaFile::ICache* const cache = useCardCache ? m_fileCache.get() : nullptr;
+    return m_files[key] = std::make_shared<CCiaFile>(m_card, path, cache);
+}
+
+void CardSession::ForgetFile(const CCiaPath& path) {
+    const auto file = m_files.find(path.encode());
+    if (file == m_files.end())
+        return;
+    file->second->clearCache();
+    m_files.erase(file);
+}
+
+void CardSession::Reset() {
+    m_files.clear();
+    m_isDeviceRefused = false;
+}
+
+} // namespace IAS

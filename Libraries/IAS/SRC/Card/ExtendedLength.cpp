@@ -1,0 +1,77 @@
+#include "IAS/SRC/Card/ExtendedLength.h"
+
+#include "IAS/SRC/Applet/CardKeys.h"
+#include "IAS/SRC/Commands/BerTlv.h"
+#include "IAS/SRC/Commands/Card.h"
+#include "IAS/SRC/Commands/CardException.h"
+#include "IAS/SRC/Commands/Terminal.h"
+
+#include <atomic>
+
+namespace IAS {
+
+namespace {
+
+using VC::ByteVector;
+
+// Some cards want to be asked for exactly as much as they have. Other cards of the process are
+// likely to be of the same kind.
+std::atomic<unsigned char> g_answerLength{0};
+
+ByteVector AskLengths(CCard& card) {
+    const auto ask = [&] { return card.getData(0x7F, 0x66, g_answerLength, false); };
+    try {
+        return ask();
+    } catch (const SCU::IsoException& refusal) {
+        constexpr int kWrongLength = 0x6C;
+        if (refusal.sw12() >> 8 != kWrongLength)
+            throw;
+        g_answerLength = static_cast<unsigned char>(refusal.sw12());
+    }
+    return ask();
+}
+
+void SetLimits(CTerminal& terminal, const ByteVector& lengths) {
+    constexpr int kMostSent = 2;
+    constexpr int kMostReceived = 6;
+    constexpr int kIsSupported = 10;
+    if (lengths.size() <= kIsSupported)
+        return;
+    const auto number = [&](int place) { return lengths[place] << 8 | lengths[place + 1]; };
+    terminal.setExtendedLengthSupport(lengths[kIsSupported] != 0);
+    try {
+        terminal.setMaxSendSize(number(kMostSent));
+        terminal.setMaxReceiveSize(number(kMostReceived));
+    } catch (const VC::CardFrameworkException&) {
+        terminal.setExtendedLengthSupport(false);
+    }
+}
+
+// Cards take this one only in its short form, in whatever class it is sent.
+void KeepChallengesShort(CTerminal& terminal) {
+    constexpr int kGetChallenge = 0x84;
+    constexpr int kProprietary = 0x80;
+    constexpr int kChannels = 0x10; // logical and protected ones
+    for (int channel = 0; channel < kChannels; ++channel) {
+        for (const int cla : {channel, kProprietary | channel})
+            terminal.addCommandFilter(static_cast<unsigned char>(cla), kGetChallenge);
+    }
+}
+
+} // namespace
+
+void SetUpExtendedLength(CCard& card) {
+    CTerminal& terminal = card.terminal();
+    Succeeds([&] { SetLimits(terminal, CBerTlv(AskLengths(card)).data()); });
+    if (!terminal.extendedLengthSupport())
+        return;
+    try {
+        AskLengths(card);
+    } catch (const VC::CardFrameworkException&) {
+        terminal.setExtendedLengthSupport(false);
+        return;
+    }
+    KeepChallengesShort(terminal);
+}
+
+} // namespace IAS

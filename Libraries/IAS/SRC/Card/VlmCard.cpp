@@ -1,0 +1,174 @@
+#include "IAS/SRC/Card/VlmCard.h"
+
+#include "CoreLib/CardFrameworkException.h"
+#include "IAS/SRC/Applet/VlmAppletSelector.h"
+#include "IAS/SRC/Card/Switches.h"
+#include "IAS/SRC/Card/VlmCardPrivate.h"
+
+#include <algorithm>
+
+namespace IAS {
+
+VlmCard::VlmCard(SCU::PCSCWrapper& pcsc, const std::vector<VC::ByteVector>& aids,
+                 bool isContactless, bool usesTransactions, const CardServices& services)
+    : m_private(std::make_unique<Private>(*this,
+                                          std::make_shared<VlmTerminal>(pcsc, usesTransactions),
+                                          aids, isContactless, services)) {}
+
+VlmCard::VlmCard(const std::string& reader, const std::vector<VC::ByteVector>& aids,
+                 bool isContactless, bool usesTransactions, const CardServices& services)
+    : m_private(std::make_unique<Private>(*this,
+                                          std::make_shared<VlmTerminal>(reader, usesTransactions),
+                                          aids, isContactless, services)) {}
+
+VlmCard::~VlmCard() = default;
+
+void VlmCard::onBeginTransaction() const {
+    const CardSession::Changes changes = m_private->session.Begin();
+    if (changes.ofObjects) {
+        m_private->Reset();
+    } else if (changes.ofAuthentications) {
+        for (const std::unique_ptr<Cia>& cia : m_private->cias)
+            cia->ForgetAuthentications();
+    }
+}
+
+void VlmCard::onEndTransaction() const {
+    m_private->session.End();
+}
+
+CIasTerminal& VlmCard::terminal() const {
+    return m_private->session.terminal();
+}
+
+CCard& VlmCard::ciaCard() {
+    return m_private->session.card();
+}
+
+std::shared_ptr<CCardCache> VlmCard::cardCache() const {
+    return m_private->session.cache();
+}
+
+void VlmCard::registerSecurityHandler(ISecurityHandler* handler) {
+    m_private->handler = handler;
+}
+
+void VlmCard::establishSC(int cia, const CCioSecurityCondition& condition, bool force) {
+    ISecurityHandler* const handler = m_private->handler;
+    if (handler == nullptr || handler->establish(*this, cia, condition, force))
+        return;
+    setUseSignPin(false);
+    throw VC::CardFrameworkException(VC::ExcNoAccess);
+}
+
+bool VlmCard::establishAuthRef(int cia, const CCioAuthReference& reference) {
+    enum Method : int { Channel = 0x01, Terminal = 0x02 };
+    const int methods = reference.authMethod();
+    if (methods == 0 || (methods & ~(Channel | Terminal)) != 0)
+        return false;
+    if ((methods & Terminal) != 0 &&
+        !m_private->SetUp(cia).seReferencesMwDeviceAuth(reference.seIdentifier()))
+        return false;
+    secureMessaging(true);
+    return true;
+}
+
+void VlmCard::setUseSignPin(bool use) {
+    m_private->useSignPin = use;
+}
+
+bool VlmCard::isUsingSignPin() const {
+    return m_private->useSignPin;
+}
+
+bool VlmCard::isPaceWithGlobalPinAuthentication() const {
+    return m_private->session.selector().isPaceWithGlobalPinAuthentication();
+}
+
+bool VlmCard::paceActive() const {
+    return cardCache()->paceActive();
+}
+
+void VlmCard::logout() {
+    const auto isEnded = [](const std::unique_ptr<Cia>& cia) {
+        const auto& authentications = cia->authentications();
+        return std::all_of(authentications.begin(), authentications.end(),
+                           [](const auto& each) { return each.second->logout(); });
+    };
+    if (!std::all_of(m_private->cias.begin(), m_private->cias.end(), isEnded))
+        m_private->session.ResetCard();
+}
+
+int VlmCard::numCia() const {
+    return static_cast<int>(m_private->cias.size());
+}
+
+std::string VlmCard::model(int) const {
+    const auto [major, minor] = firmwareVersion();
+    if (major > 3)
+        return "Vellum V4";
+    return major == 3 && minor > 0 ? "Vellum V3" : "Vellum V2";
+}
+
+VC::ByteVector VlmCard::serialNumber() const {
+    return m_private->session.serialNumber();
+}
+
+VC::ByteVector VlmCard::iccSerialNumber() const {
+    return m_private->session.iccSerialNumber();
+}
+
+std::pair<int, int> VlmCard::hardwareVersion() const {
+    const VC::ByteVector atr = terminal().atr();
+    const auto byte = [&](int i) { return i < atr.size() ? atr[i] : 0; };
+    return {byte(0), byte(1)};
+}
+
+std::pair<int, int> VlmCard::firmwareVersion() const {
+    return m_private->session.firmwareVersion();
+}
+
+void VlmCard::autoUpdateCardCf(bool on) {
+    m_private->autoUpdateCardCf = on;
+}
+
+unsigned VlmCard::marker(MarkerCounter counter) const {
+    return cardCache()->marker(counter);
+}
+
+unsigned VlmCard::updateMarker(MarkerCounter counter) const {
+    return cardCache()->updateMarker(counter);
+}
+
+// Without an application and a path it is the master file.
+void VlmCard::selectDF(const CCiaPath& path, CFileControlParameters* fcp) const {
+    const bool isRoot = path.aid().empty() && path.efidOrPath().empty();
+    m_private->session.card().selectDF(path.aid(),
+                                       isRoot ? VC::ByteVector("3F00") : path.efidOrPath(), fcp);
+}
+
+void VlmCard::selectEF(const CCiaPath& path, CFileControlParameters* fcp) const {
+    m_private->session.card().selectEF(path.aid(), path.efidOrPath(), fcp);
+}
+
+bool VlmCard::isContactless() const {
+    return m_private->session.isContactless();
+}
+
+void VlmCard::secureMessaging(bool on) const {
+    m_private->session.secureMessaging(on);
+}
+
+bool VlmCard::getPINProtectFreeKeys() {
+    return CardSwitches::pinProtectFreeKeysCtl();
+}
+
+bool VlmCard::allowLowerSizeKeyGen() {
+    return CardSwitches::allowLowerSizeKeyGen();
+}
+
+CObjectTable& VlmCard::objectTable() {
+    return m_private->session.objectTable();
+}
+
+} // namespace IAS

@@ -1,0 +1,106 @@
+#include "IAS/SRC/Card/VlmCardFactory.h"
+
+#include "IAS/SRC/Card/Switches.h"
+#include "Platform/config_file.h"
+#include "SmartCardUtility/SRC/Readers/PCSCWrapperMicrosoft.h"
+
+namespace IAS {
+
+namespace {
+
+constexpr int kLongestName = 256;
+
+VC::ConfigHandle OpenSection(const char* name) {
+    return VC::ConfigHandle(
+        SYS_ConfigOpen((std::string(CardSwitches::kSection) + "/" + name).c_str()));
+}
+
+SCU::StringList ReadCardNames(const char* section) {
+    SCU::StringList names;
+    const VC::ConfigHandle settings = OpenSection(section);
+    char name[kLongestName];
+    int length = sizeof name;
+    int code = SYS_ConfigSearchFirstString(settings.get(), "Card", name, &length);
+    while (code == 0) {
+        names.AddString(name);
+        length = sizeof name;
+        code = SYS_ConfigSearchNextString(settings.get(), "Card", name, &length);
+    }
+    return names;
+}
+
+std::vector<VC::ByteVector> ReadAids() {
+    std::vector<VC::ByteVector> aids;
+    const VC::ConfigHandle settings = OpenSection("SupportedAIDs");
+    char name[kLongestName];
+    int length = sizeof name;
+    int code = SYS_ConfigSearchFirstChild(settings.get(), name, &length);
+    while (code == 0) {
+        aids.emplace_back(name);
+        length = sizeof name;
+        code = SYS_ConfigSearchNextChild(settings.get(), name, &length);
+    }
+    return aids;
+}
+
+bool IsExcluded(const std::string& reader) {
+    const VC::ConfigHandle readers(SYS_ConfigOpen("ExcludedReaders"));
+    char value[kLongestName];
+    int length = sizeof value;
+    return SYS_ConfigSearchString(readers.get(), reader.c_str(), value, &length) == 0;
+}
+
+} // namespace
+
+SCU::StringList VlmCardFactory::SupportedCards(bool isContactless) {
+    const std::lock_guard<std::mutex> lock(m_mutex);
+    SCU::StringList& names = m_cards[isContactless ? 1 : 0];
+    if (names.GetCount() == 0)
+        names = ReadCardNames(isContactless ? "SupportedCardsCL" : "SupportedSmartCards");
+    return names;
+}
+
+std::vector<VC::ByteVector> VlmCardFactory::SupportedAids() {
+    const std::lock_guard<std::mutex> lock(m_mutex);
+    if (m_aids.empty())
+        m_aids = ReadAids();
+    return m_aids;
+}
+
+// `card` is what the card object is to be made of: the connection, or the reader's name.
+template <typename Card>
+ICard* VlmCardFactory::Open(SCU::PCSCWrapper& pcsc, const std::string& reader, Card& card) {
+    if (IsExcluded(reader))
+        return nullptr;
+    for (const bool isContactless : {false, true}) {
+        SCU::PCSCWrapper::PCSCStatus status;
+        status.strReader = reader;
+        pcsc.LocateCards(SupportedCards(isContactless), status);
+        constexpr unsigned long kMatch = SCARD_STATE_PRESENT | SCARD_STATE_ATRMATCH;
+        if ((status.dwState & kMatch) == kMatch)
+            return new VlmCard(card, SupportedAids(), isContactless,
+                               (m_flags & UsesTransactions) != 0, m_services);
+    }
+    return nullptr;
+}
+
+ICard* VlmCardFactory::doCreate(SCU::PCSCWrapper& pcsc) {
+    try {
+        SCU::PCSCWrapper::PCSCStatus status;
+        pcsc.Status(status);
+        return Open(pcsc, status.strReader, pcsc);
+    } catch (...) {
+        return nullptr;
+    }
+}
+
+ICard* VlmCardFactory::doCreate(const std::string& reader) {
+    try {
+        SCU::PCSCWrapperMicrosoft pcsc;
+        return Open(pcsc, reader, reader);
+    } catch (...) {
+        return nullptr;
+    }
+}
+
+} // namespace IAS

@@ -1,0 +1,228 @@
+#include "IAS/SRC/Card/VlmCardPrivate.h"
+
+#include "CoreLib/CardFrameworkException.h"
+#include "IAS/SRC/Commands/CardException.h"
+
+#include <algorithm>
+#include <optional>
+
+namespace IAS {
+
+using VC::ByteVector;
+using VC::Require;
+
+namespace {
+
+constexpr unsigned short kNotFound = 0x6A82;
+constexpr ProtectionClass kUserOrAdministrator = kUserRole | kAdministratorRole;
+
+// The next class that lets more people in; nothing when there is none.
+std::optional<ProtectionClass> Wider(ProtectionClass protection) {
+    if (protection == kUserRole || protection == kAdministratorRole)
+        return kUserOrAdministrator;
+    if (protection == kUserOrAdministrator)
+        return PROT_FREE;
+    return std::nullopt;
+}
+
+int FindFile(const Cia& cia, Cia::CioType type, ProtectionClass read, ProtectionClass update) {
+    const auto matches = [](ProtectionClass wanted, ProtectionClass given) {
+        return wanted == PROT_ANY || wanted == given;
+    };
+    const auto found =
+        std::find_if(cia.files().begin(), cia.files().end(), [&](const Cia::DirectoryFile& file) {
+            return file.type == type && matches(read, file.readClass) &&
+                   matches(update, file.updateClass);
+        });
+    return found != cia.files().end() ? static_cast<int>(found - cia.files().begin()) : -1;
+}
+
+int FileForNew(Cia& cia, Cia::CioType type, ProtectionClass read, ProtectionClass update) {
+    constexpr int kReadOnly = 1;
+    Require((cia.info().cardflags() & kReadOnly) == 0, VC::ExcNoAccess);
+    for (std::optional<ProtectionClass> u = update; u; u = Wider(*u)) {
+        for (std::optional<ProtectionClass> r = read; r; r = Wider(*r)) {
+            const int file = FindFile(cia, type, *r, *u);
+            if (file >= 0)
+                return file;
+        }
+    }
+    throw VC::CardFrameworkException(VC::ExcCardFull);
+}
+
+// One attribute for the ways to use a file that are reading and changing it.
+CFileControlParameters::SecurityAttributes Attributes(unsigned char read, unsigned char update) {
+    constexpr int kDeleteActivateDeactivate = 0x40 | 0x10 | 0x08;
+    CSecurityAttributeCompact attribute;
+    attribute.setSecurityConditionByte(kDeleteActivateDeactivate | kUpdateFile, update);
+    attribute.setSecurityConditionByte(kReadFile, read);
+    return {attribute};
+}
+
+// In this process and in the others.
+void ForgetContent(CardSession& session, const CCiaPath& path) {
+    CCiaFile(session.card(), path, &session.fileCache()).clearCache();
+    session.ForgetFile(path);
+}
+
+bool HasFile(const CCioObjectValue& value) {
+    return value.type() == CCioObjectValue::Indirect &&
+           !CCiaPath(value.value()).efidOrPath().empty();
+}
+
+} // namespace
+
+int VlmCard::getFileNewCertificate(int cia, ProtectionClass read, ProtectionClass update) const {
+    return FileForNew(m_private->SetUp(cia), Cia::Certificates, read, update);
+}
+
+int VlmCard::getFileNewPublicKey(int cia, ProtectionClass read, ProtectionClass update) const {
+    return FileForNew(m_private->SetUp(cia), Cia::PublicKeys, read, update);
+}
+
+int VlmCard::getFileNewPrivateKey(int cia, ProtectionClass read, ProtectionClass update) const {
+    return FileForNew(m_private->SetUp(cia), Cia::PrivateKeys, read, update);
+}
+
+int VlmCard::getFileNewDataContainer(int cia, ProtectionClass read, ProtectionClass update) const {
+    return FileForNew(m_private->SetUp(cia), Cia::DataContainers, read, update);
+}
+
+void VlmCard::validateProt(ProtectionClass protection, int accessMode) {
+    const bool isFurther = protection >= kSignatureRole;
+    bool isValid = false;
+    if (accessMode == CCioAccessControlRule::Read || accessMode == CCioAccessControlRule::Update)
+        isValid = protection >= PROT_FREE && protection <= kUserOrAdministrator;
+    else if (accessMode == CCioAccessControlRule::Execute)
+        isValid = protection == PROT_FREE || protection == kUserRole || isFurther;
+    Require(isValid, VC::ExcIllegalParameter);
+}
+
+CCioSecurityCondition VlmCard::scFromProt(int cia, ProtectionClass protection) const {
+    return m_private->SetUp(cia).scFromProt(protection);
+}
+
+CCiaPath VlmCard::iasPath(int cia) const {
+    return m_private->At(cia).dfPath();
+}
+
+CCiaPath VlmCard::cioFilePath(int cia, int file) const {
+    return m_private->At(cia).getFile(file, false).file->path();
+}
+
+CCiaPath VlmCard::getFreeFilePath(int cia, unsigned char high) {
+    const CCiaPath folder = iasPath(cia);
+    for (int low = 0x01; low <= 0xFF; ++low) {
+        ByteVector identifier(high, 1);
+        identifier.Append(static_cast<unsigned char>(low));
+        const CCiaPath candidate = folder + CCiaPath(ByteVector(0), identifier);
+        try {
+            m_private->session.card().selectEF(candidate.aid(), candidate.efidOrPath(), nullptr);
+        } catch (const SCU::IsoException& e) {
+            if (e.sw12() == kNotFound)
+                return candidate;
+            throw;
+        }
+    }
+    throw VC::CardFrameworkException(VC::ExcCardFull);
+}
+
+VlmCard::FileConditions VlmCard::makeFileParams(int cia, ProtectionClass read, bool readByChannel,
+                                                ProtectionClass update, bool updateByChannel,
+                                                CFileControlParameters& fcp) {
+    constexpr unsigned char kNever = 0xFF;
+    Cia& application = m_private->SetUp(cia);
+    const auto isUsedBy = [&](CFileControlParameters::CommunicationMode mode) {
+        return !application.dfParameters().securityAttributesCompact(mode).empty();
+    };
+    unsigned char readByte = kNever;
+    unsigned char updateByte = kNever;
+    CFileControlParameters::SecurityAttributes contactless;
+    CFileControlParameters::SecurityAttributes contact;
+    if (isUsedBy(CFileControlParameters::Contactless)) {
+        readByte = application.scbFromProt(read, true, false);
+        updateByte = application.scbFromProt(update, true, true);
+        contactless = Attributes(readByte, updateByte);
+    }
+    if (isUsedBy(CFileControlParameters::Contact)) {
+        readByte = application.scbFromProt(read, readByChannel, false);
+        updateByte = application.scbFromProt(update, updateByChannel, updateByChannel);
+        contact = Attributes(readByte, updateByte);
+    }
+    fcp.setSecurityAttributesCompact(contact, contactless, false);
+    return {application.scbToSC(readByte), application.scbToSC(updateByte)};
+}
+
+void VlmCard::createFile(const CCiaPath& path, const ByteVector& content,
+                         const CFileControlParameters& fcp) {
+    Require(!content.empty() && content.size() <= 0xFFFF);
+    CFileControlParameters parameters = fcp;
+    parameters.setSizeInclStruct(content.size());
+    parameters.setFileIdentifier(path.fid());
+    const CCiaPath folder = path.parent();
+    CCiaCard& card = m_private->session.card();
+    card.selectDF(folder.aid(), folder.efidOrPath(), nullptr);
+    card.createFile(0x00, 0x00, parameters);
+    try {
+        ForgetContent(m_private->session, path);
+        card.selectEF(path.aid(), path.efidOrPath(), nullptr);
+        card.updateBinary(0, content);
+    } catch (...) {
+        try {
+            deleteFile(path);
+        } catch (...) { // the first failure tells more
+        }
+        throw;
+    }
+}
+
+void VlmCard::deleteFile(const CCiaPath& path) {
+    CardSession& session = m_private->session;
+    CCiaCard& card = session.card();
+    // Before: should this process be killed, nobody takes the content for that of the next file.
+    ForgetContent(session, path);
+    card.selectEF(path.aid(), path.efidOrPath(), nullptr);
+    card.deleteFile(0x00, 0x00);
+    try {
+        // The card object learns that the file isn't selected any more.
+        CFileControlParameters fcp;
+        card.selectEF(path.aid(), path.efidOrPath(), &fcp);
+    } catch (const VC::CardFrameworkException&) { // as it should be
+    }
+}
+
+std::shared_ptr<CCiaFile> VlmCard::getSharedFile(const CCiaPath& path, bool useCardCache) const {
+    CardSession& session = m_private->session;
+    // Whoever doesn't share the content may be about to change it.
+    if (!useCardCache)
+        ForgetContent(session, path);
+    return session.getSharedFile(path, useCardCache);
+}
+
+ByteVector VlmCard::getObjectValue(int cia, const CCiaPath& base, const CCioObjectValue& value,
+                                   const CCioSecurityCondition& read) {
+    if (value.type() == CCioObjectValue::Direct)
+        return value.value();
+    Require(value.type() == CCioObjectValue::Indirect, VC::ExcNotImplemented);
+    if (!HasFile(value))
+        return ByteVector(0);
+    establishSC(cia, read, false);
+    const bool isForAll = read.type() == CCioSecurityCondition::Always;
+    const auto file = m_private->session.getSharedFile(base + CCiaPath(value.value()), isForAll);
+    file->setCursor(0, file->size());
+    return file->read();
+}
+
+void VlmCard::deleteObjectValue(const CCiaPath& base, const CCioObjectValue& value) {
+    if (!HasFile(value))
+        return;
+    try {
+        deleteFile(base + CCiaPath(value.value()));
+    } catch (const SCU::IsoException& e) {
+        // A process that was killed may have left the record without its file.
+        if (e.sw12() != kNotFound)
+            throw;
+    }
+}
+
+} // namespace IAS

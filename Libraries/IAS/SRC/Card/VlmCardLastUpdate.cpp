@@ -1,0 +1,99 @@
+// The record on the card that tells everybody, also on other computers, that it was changed.
+#include "IAS/SRC/Card/VlmCardPrivate.h"
+
+#include "CoreLib/ByteVectorUtils.h"
+#include "CoreLib/CardFrameworkException.h"
+#include "CoreLib/DerUniversal.h"
+
+namespace IAS {
+
+using VC::ByteVector;
+using VC::Require;
+
+namespace {
+
+constexpr unsigned long kTime = 0x18;
+constexpr unsigned long kCardFlags = 0xC0;
+constexpr int kLeastFlags = 6; // with the counters
+
+ByteVector RecordOfNow(const ByteVector& cardFlags) {
+    ByteVector record = VC::CGeneralizedTime().Now(true).Octet();
+    if (!cardFlags.empty())
+        record += CBerTlv(kCardFlags, cardFlags).octet();
+    return record;
+}
+
+void CountLittleEndian(ByteVector& flags, int place) {
+    if (++flags[place] == 0)
+        ++flags[place + 1];
+}
+
+ByteVector Counted(ByteVector flags, MarkerCounter counter) {
+    if (flags.size() < kLeastFlags)
+        return flags;
+    if (counter == AuthenticationsMarker) {
+        ++flags[1];
+    } else if (counter == ObjectsMarker) {
+        CountLittleEndian(flags, 2);
+        CountLittleEndian(flags, 4);
+    }
+    return flags;
+}
+
+} // namespace
+
+bool VlmCard::Private::WriteLastUpdate(Cia& cia, const ByteVector& cardFlags) {
+    try {
+        const std::shared_ptr<CCiaFile> file = session.LastUpdateFile();
+        owner.establishSC(cia.index(),
+                          SetUp(cia.index()).fcpToSC(file->fileControlParameters(), kUpdateFile),
+                          false);
+        const ByteVector record = RecordOfNow(cardFlags);
+        ByteVector content = record;
+        // Ends the record where a longer one was.
+        if (content.size() < file->size())
+            content.Append(static_cast<unsigned char>(0x00));
+        file->clearCache();
+        file->setCursor(0, file->size());
+        file->write(content);
+        session.LastUpdateWritten(record);
+        return true;
+    } catch (...) {
+        return false;
+    }
+}
+
+void VlmCard::Private::Mark(Cia& cia, MarkerCounter counter) noexcept {
+    try {
+        session.Announce(counter);
+        const ByteVector flags = owner.cardCf();
+        WriteLastUpdate(cia, autoUpdateCardCf ? Counted(flags, counter) : flags);
+    } catch (...) { // the change itself is made
+    }
+}
+
+void VlmCard::Private::MarkUpdate(Cia& cia) noexcept {
+    Mark(cia, ObjectsMarker);
+}
+
+void VlmCard::Private::MarkAuthenticationUpdate(Cia& cia) noexcept {
+    Mark(cia, AuthenticationsMarker);
+}
+
+std::string VlmCard::lastUpdate() const {
+    const auto times = CBerTlv::getSubTlvs(kTime, m_private->session.lastUpdate());
+    Require(times.size() == 1);
+    return VC::AsString(times.front().data());
+}
+
+ByteVector VlmCard::cardCf() const {
+    const auto flags = CBerTlv::getSubTlvs(kCardFlags, m_private->session.lastUpdate());
+    return flags.size() == 1 ? flags.front().data() : ByteVector(0);
+}
+
+void VlmCard::setCardCf(const ByteVector& flags) {
+    Require(flags.empty() || flags.size() >= kLeastFlags, VC::ExcIllegalParameter);
+    Require(m_private->WriteLastUpdate(m_private->At(defaultCia()), flags));
+}
+
+} // namespace IAS

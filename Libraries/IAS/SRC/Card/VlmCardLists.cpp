@@ -1,0 +1,265 @@
+#include "IAS/SRC/Card/VlmCardPrivate.h"
+
+#include "SmartCardUtility/SRC/Readers/SCardCommException.h"
+
+#include <exception>
+
+namespace IAS {
+
+using VC::ByteVector;
+
+namespace {
+
+// Which object stands for a record, who makes it, and where it is listed.
+template <typename Record>
+struct Kind;
+
+template <typename ObjectType, Cia::CioType File, auto Find, auto Make, auto Lists>
+struct KindOf {
+    using Object = ObjectType;
+    static constexpr Cia::CioType file = File;
+    static constexpr auto find = Find;
+    static constexpr auto make = Make;
+    static constexpr auto lists = Lists;
+};
+
+template <>
+struct Kind<CCioCertificate> : KindOf<ICertificate, Cia::Certificates, &VlmCard::getCertificate,
+                                      &ICardObjects::certificate, &ObjectLists::certificates> {};
+template <>
+struct Kind<CCioPublicKey> : KindOf<IPublicKey, Cia::PublicKeys, &VlmCard::getPublicKey,
+                                    &ICardObjects::publicKey, &ObjectLists::publicKeys> {};
+template <>
+struct Kind<CCioPrivateKey> : KindOf<IPrivateKey, Cia::PrivateKeys, &VlmCard::getPrivateKey,
+                                     &ICardObjects::privateKey, &ObjectLists::privateKeys> {};
+template <>
+struct Kind<CCioDataContainer>
+    : KindOf<IDataObject, Cia::DataContainers, &VlmCard::getDataContainer,
+             &ICardObjects::dataObject, &ObjectLists::dataObjects> {};
+
+} // namespace
+
+// The objects that stand for the records of one kind.
+template <typename Record>
+class VlmCard::Private::Objects {
+public:
+    using Object = typename Kind<Record>::Object;
+    using List = ObjectLists::List<Object>;
+
+    explicit Objects(Private& card) : m_card(card) {}
+
+    List& Of(int cia, AccessClass access);
+    // Of all applications with a negative number.
+    List OfAll(int cia, AccessClass access);
+    // Gives the first failure that isn't the card's last word on an object.
+    std::exception_ptr Destroy(int cia, AccessClass access);
+
+private:
+    static std::vector<int> FilesFor(const Cia& cia, AccessClass access);
+    void Add(Cia& cia, int file, AccessClass access, List& objects);
+
+    Private& m_card;
+};
+
+template <typename Record>
+typename VlmCard::Private::Objects<Record>::List&
+VlmCard::Private::Objects<Record>::Of(int cia, AccessClass access) {
+    Cia& application = m_card.SetUp(cia);
+    auto& lists = m_card.lists.*Kind<Record>::lists;
+    const auto known = lists.find({cia, access});
+    if (known != lists.end())
+        return known->second;
+    // The user may be asked for something, and others change the card meanwhile.
+    for (const int file : FilesFor(application, access))
+        application.getFile(file, false);
+    List objects;
+    for (const int file : FilesFor(application, access))
+        Add(application, file, access, objects);
+    return lists[{cia, access}] = std::move(objects);
+}
+
+// Those that everybody may read, and then those of the user.
+template <typename Record>
+std::vector<int> VlmCard::Private::Objects<Record>::FilesFor(const Cia& cia, AccessClass access) {
+    const int last = access == ACCESS_PUBLIC ? PROT_FREE : kUserRole | kAdministratorRole;
+    std::vector<int> found;
+    for (const ProtectionClass readClass : {PROT_FREE, kUserRole, kUserRole | kAdministratorRole}) {
+        for (std::size_t file = 0; file < cia.files().size() && readClass <= last; ++file) {
+            if (cia.files()[file].type == Kind<Record>::file &&
+                cia.files()[file].readClass == readClass)
+                found.push_back(static_cast<int>(file));
+        }
+    }
+    return found;
+}
+
+template <typename Record>
+void VlmCard::Private::Objects<Record>::Add(Cia& cia, int file, AccessClass access, List& objects) {
+    const auto& records = ListOf<Record>(cia.getFile(file, false));
+    for (int entry = 0; entry < records.count(); ++entry) {
+        const Record* const record = records.object(entry);
+        const bool isPrivate = record != nullptr && (record->flags() & CCioObject::Private) != 0;
+        if (record == nullptr || isPrivate != (access != ACCESS_PUBLIC))
+            continue;
+        try {
+            const ObjectHandle handle{
+                cia.index(), file, m_card.session.objectTable().sharedId(cia.index(), file, entry)};
+            objects.push_back((m_card.objects.*Kind<Record>::make)(m_card.owner, handle));
+        } catch (const SCU::SCardCommException&) { // with a card that was pulled none can be made
+            throw;
+        } catch (const VC::CardFrameworkException&) { // an object of no use here
+        }
+    }
+}
+
+template <typename Record>
+typename VlmCard::Private::Objects<Record>::List
+VlmCard::Private::Objects<Record>::OfAll(int cia, AccessClass access) {
+    if (cia >= 0)
+        return Of(cia, access);
+    List all;
+    for (int each = 0; each < m_card.owner.numCia(); ++each) {
+        const List& list = Of(each, access);
+        all.insert(all.end(), list.begin(), list.end());
+    }
+    return all;
+}
+
+template <typename Record>
+std::exception_ptr VlmCard::Private::Objects<Record>::Destroy(int cia, AccessClass access) {
+    std::exception_ptr failure;
+    // A copy: each object takes itself out of the list.
+    for (const auto& object : List(Of(cia, access))) {
+        bool canBeDeleted = true;
+        try {
+            const Record* const record = (m_card.owner.*Kind<Record>::find)(object->objHandle());
+            VC::Require(record != nullptr);
+            canBeDeleted = ScOfObject(*record, CCioAccessControlRule::Delete).type() !=
+                           CCioSecurityCondition::None;
+            object->destroy();
+        } catch (...) {
+            if (canBeDeleted && !failure)
+                failure = std::current_exception();
+        }
+    }
+    return failure;
+}
+
+std::vector<std::shared_ptr<ICertificate>>& VlmCard::certificates(int cia, AccessClass access) {
+    return Private::Objects<CCioCertificate>(*m_private).Of(cia, access);
+}
+
+std::vector<std::shared_ptr<ICertificate>> VlmCard::enumCertificates(int cia,
+                                                                     AccessClass access) const {
+    return Private::Objects<CCioCertificate>(*m_private).OfAll(cia, access);
+}
+
+std::vector<std::shared_ptr<IPublicKey>>& VlmCard::publicKeys(int cia, AccessClass access) {
+    return Private::Objects<CCioPublicKey>(*m_private).Of(cia, access);
+}
+
+std::vector<std::shared_ptr<IPublicKey>> VlmCard::enumPublicKeys(int cia,
+                                                                 AccessClass access) const {
+    return Private::Objects<CCioPublicKey>(*m_private).OfAll(cia, access);
+}
+
+std::vector<std::shared_ptr<IPrivateKey>>& VlmCard::privateKeys(int cia, AccessClass access) {
+    return Private::Objects<CCioPrivateKey>(*m_private).Of(cia, access);
+}
+
+std::vector<std::shared_ptr<IPrivateKey>> VlmCard::enumPrivateKeys(int cia,
+                                                                   AccessClass access) const {
+    return Private::Objects<CCioPrivateKey>(*m_private).OfAll(cia, access);
+}
+
+std::vector<std::shared_ptr<IDataObject>>& VlmCard::dataObjects(int cia, AccessClass access) {
+    return Private::Objects<CCioDataContainer>(*m_private).Of(cia, access);
+}
+
+std::vector<std::shared_ptr<IDataObject>> VlmCard::enumDataObjects(int cia,
+                                                                   AccessClass access) const {
+    return Private::Objects<CCioDataContainer>(*m_private).OfAll(cia, access);
+}
+
+std::shared_ptr<ICertificate> VlmCard::createCertificate(int cia, ProtectionClass read,
+                                                         ProtectionClass update) const {
+    return m_private->objects.newCertificate(m_private->owner, cia, read, update);
+}
+
+std::shared_ptr<IPublicKey> VlmCard::createPublicKey(int cia, ProtectionClass read,
+                                                     ProtectionClass update,
+                                                     AsymKeyType type) const {
+    return m_private->objects.newPublicKey(m_private->owner, cia, read, update, type);
+}
+
+std::shared_ptr<IPrivateKey> VlmCard::createPrivateKey(int cia, ProtectionClass use,
+                                                       ProtectionClass update,
+                                                       AsymKeyType type) const {
+    return m_private->objects.newPrivateKey(m_private->owner, cia, use, update, type);
+}
+
+std::shared_ptr<IDataObject> VlmCard::createDataObject(int cia, ProtectionClass read,
+                                                       ProtectionClass update) const {
+    return m_private->objects.newDataObject(m_private->owner, cia, read, update);
+}
+
+void VlmCard::initCard(int cia) {
+    constexpr int kReadOnly = 1;
+    if ((m_private->SetUp(cia).info().cardflags() & kReadOnly) != 0)
+        return;
+    std::exception_ptr failure;
+    const auto note = [&](const std::exception_ptr& other) {
+        if (!failure)
+            failure = other;
+    };
+    for (const AccessClass access : {ACCESS_PUBLIC, ACCESS_PRIVATE}) {
+        note(Private::Objects<CCioCertificate>(*m_private).Destroy(cia, access));
+        note(Private::Objects<CCioDataContainer>(*m_private).Destroy(cia, access));
+        note(Private::Objects<CCioPrivateKey>(*m_private).Destroy(cia, access));
+        note(Private::Objects<CCioPublicKey>(*m_private).Destroy(cia, access));
+    }
+    if (failure)
+        std::rethrow_exception(failure);
+}
+
+std::vector<std::shared_ptr<IAuth>> VlmCard::enumAuth(int cia) const {
+    std::vector<std::shared_ptr<IAuth>> all;
+    for (const auto& [authId, authentication] : m_private->SetUp(cia).authentications())
+        all.push_back(authentication);
+    return all;
+}
+
+std::shared_ptr<IAuth> VlmCard::getAuth(int cia, const ByteVector& authId) const {
+    const auto& all = m_private->SetUp(cia).authentications();
+    const auto found = all.find(authId);
+    return found != all.end() ? found->second : nullptr;
+}
+
+std::vector<std::shared_ptr<IAuth>> VlmCard::getRoleAuth(int cia, AuthRole role) const {
+    const auto& environments = m_private->SetUp(cia).environments();
+    const auto found = environments.find(role);
+    if (found == environments.end())
+        return {};
+    return found->second.authentications;
+}
+
+bool VlmCard::hasAux0Pin(int cia) const {
+    return m_private->SetUp(cia).hasAux0Pin();
+}
+
+int VlmCard::defaultCia() const {
+    int& known = m_private->defaultCia;
+    // Setting up an application may tell.
+    for (int cia = 0; known < 0 && cia < numCia(); ++cia)
+        m_private->SetUp(cia);
+    const ByteVector defaultPin("AD00");
+    for (int cia = 0; known < 0 && cia < numCia(); ++cia) {
+        if (getAuth(cia, defaultPin))
+            known = cia;
+    }
+    if (known < 0)
+        known = 0;
+    return known;
+}
+
+} // namespace IAS

@@ -1,0 +1,360 @@
+#include "IAS/SRC/Card/ListRewriting.h"
+#include "IAS/SRC/Card/VlmCardPrivate.h"
+
+#include "CoreLib/CardFrameworkException.h"
+
+namespace IAS {
+
+using VC::ByteVector;
+using VC::Require;
+
+// The records of one kind in the card's directory files.
+template <typename Record>
+class VlmCard::Private::Records {
+public:
+    explicit Records(Private& card) : m_card(card) {}
+
+    Record* Find(const ObjectHandle& handle);
+
+    void CheckNew(int cia, int file, const Record& record);
+    void CheckChanged(const ObjectHandle& handle, const Record& record);
+
+    // `lists` gives the list that the record's object will be put into.
+    template <typename Lists>
+    ObjectHandle Append(int cia, int file, const Record& record, Lists lists);
+    Cia& Replace(const ObjectHandle& handle, const Record& record);
+    void Remove(const ObjectHandle& handle);
+
+private:
+    using List = CCryptoInfoObjectFile<Record>;
+    struct Place {
+        Cia& cia;
+        int file;
+        int entry;
+    };
+
+    Place Locate(const ObjectHandle& handle);
+    Place LocateToChange(const ObjectHandle& handle);
+    List& ListIn(Cia& cia, int file);
+    template <typename Change>
+    ByteVector Changed(Cia& cia, int file, Change change);
+
+    void Prepare(Cia& cia, int file);
+    bool IsKnown(Cia& cia, int file);
+    void RemoveAt(const Place& place);
+    template <typename Change>
+    void WriteMoving(const Place& place, bool isRemoved, Change change);
+    void Write(Cia& cia, int file, const ByteVector& list);
+    std::vector<ByteVector> TakeIdentifiers(const Place& from);
+    void GiveIdentifiers(const Place& from, const std::vector<ByteVector>& identifiers);
+
+    Private& m_card;
+};
+
+template <typename Record>
+typename VlmCard::Private::Records<Record>::Place
+VlmCard::Private::Records<Record>::Locate(const ObjectHandle& handle) {
+    m_card.SetUp(handle.cia);
+    int cia = 0;
+    int file = 0;
+    int entry = 0;
+    m_card.session.objectTable().location(handle.id, &cia, &file, &entry);
+    return {m_card.At(cia), file, entry};
+}
+
+template <typename Record>
+typename VlmCard::Private::Records<Record>::Place
+VlmCard::Private::Records<Record>::LocateToChange(const ObjectHandle& handle) {
+    const Place place = Locate(handle);
+    Prepare(place.cia, place.file);
+    return Locate(handle);
+}
+
+// The list in that file, which holds until the user is asked for something.
+template <typename Record>
+CCryptoInfoObjectFile<Record>& VlmCard::Private::Records<Record>::ListIn(Cia& cia, int file) {
+    auto* const list = dynamic_cast<List*>(cia.getFile(file, false).file.get());
+    Require(list != nullptr);
+    return *list;
+}
+
+template <typename Record>
+Record* VlmCard::Private::Records<Record>::Find(const ObjectHandle& handle) {
+    const Place place = Locate(handle);
+    return ListIn(place.cia, place.file).object(place.entry);
+}
+
+// The content of the file after the change, which must fit into it.
+template <typename Record>
+template <typename Change>
+ByteVector VlmCard::Private::Records<Record>::Changed(Cia& cia, int file, Change change) {
+    const List& list = ListIn(cia, file);
+    List changed;
+    changed.load(ByteVector(list));
+    change(changed);
+    const ByteVector bytes(changed);
+    Require(bytes.size() <= list.path().length(), VC::ExcCardFull);
+    return bytes;
+}
+
+template <typename Record>
+void VlmCard::Private::Records<Record>::CheckNew(int cia, int file, const Record& record) {
+    Changed(m_card.SetUp(cia), file, [&](List& list) { list.append(record); });
+}
+
+template <typename Record>
+void VlmCard::Private::Records<Record>::CheckChanged(const ObjectHandle& handle,
+                                                     const Record& record) {
+    const Place place = Locate(handle);
+    Changed(place.cia, place.file, [&](List& list) { list.replace(place.entry, record); });
+}
+
+// Asks the user for all that changing the file takes, and makes sure of what stands in it: others
+// may have changed the card meanwhile, and processes may have been killed.
+template <typename Record>
+void VlmCard::Private::Records<Record>::Prepare(Cia& cia, int file) {
+    const CCioSecurityCondition read = cia.getFile(file, false).readCondition;
+    m_card.owner.establishSC(cia.index(), read, false);
+    cia.getFile(file, true);
+    IsKnown(cia, file);
+    for (int entry; (entry = FindRemains(ListIn(cia, file).source())) >= 0;)
+        RemoveAt({cia, file, entry});
+}
+
+// Whether the card still has the list that is known here: not every change by another user's
+// processes is noticed. If it hasn't, everything is forgotten that came from the list.
+template <typename Record>
+bool VlmCard::Private::Records<Record>::IsKnown(Cia& cia, int file) {
+    List& known = ListIn(cia, file);
+    known.clearCache();
+    List current;
+    current.load(known.readTLV());
+    if (current.source() == known.source())
+        return true;
+    const int count = known.count();
+    cia.ForgetFile(file);
+    m_card.lists = ObjectLists();
+    CObjectTable& table = m_card.session.objectTable();
+    for (int entry = 0; entry < count; ++entry)
+        table.removeObject(table.sharedId(cia.index(), file, entry));
+    return false;
+}
+
+template <typename Record>
+void VlmCard::Private::Records<Record>::Write(Cia& cia, int file, const ByteVector& list) {
+    List& known = ListIn(cia, file);
+    // Should this process be killed now, the others still learn that there is something new.
+    m_card.session.Announce(ObjectsMarker);
+    try {
+        RewriteList(known, list);
+    } catch (...) {
+        try {
+            IsKnown(cia, file);
+        } catch (...) {
+            cia.ForgetFile(file);
+        }
+        throw;
+    }
+    known.load(list);
+}
+
+template <typename Record>
+template <typename Lists>
+ObjectHandle VlmCard::Private::Records<Record>::Append(int cia, int file, const Record& record,
+                                                       Lists lists) {
+    Cia& application = m_card.SetUp(cia);
+    Prepare(application, file);
+    // Read afterwards, it would have an object of its own for the new record.
+    (m_card.owner.*lists)(cia, (record.flags() & CCioObject::Private) != 0 ? ACCESS_PRIVATE
+                                                                           : ACCESS_PUBLIC);
+    const ByteVector changed = Changed(application, file, [&](List& list) { list.append(record); });
+    const int entry = ListIn(application, file).count();
+    const ObjectHandle handle{cia, file, m_card.session.objectTable().sharedId(cia, file, entry)};
+    Write(application, file, changed);
+    m_card.MarkUpdate(application);
+    return handle;
+}
+
+template <typename Record>
+Cia& VlmCard::Private::Records<Record>::Replace(const ObjectHandle& handle, const Record& record) {
+    const std::unique_ptr<Record> copy = record.clone(); // it may be the known one
+    const Place place = LocateToChange(handle);
+    WriteMoving(place, false, [&](List& list) { list.replace(place.entry, *copy); });
+    return place.cia;
+}
+
+template <typename Record>
+void VlmCard::Private::Records<Record>::Remove(const ObjectHandle& handle) {
+    const Place place = LocateToChange(handle);
+    Require(place.entry < ListIn(place.cia, place.file).count());
+    RemoveAt(place);
+    m_card.MarkUpdate(place.cia);
+}
+
+template <typename Record>
+void VlmCard::Private::Records<Record>::RemoveAt(const Place& place) {
+    WriteMoving(place, true, [&](List& list) { list.remove(place.entry); });
+}
+
+// Writes a change of one record, which moves those behind it.
+template <typename Record>
+template <typename Change>
+void VlmCard::Private::Records<Record>::WriteMoving(const Place& place, bool isRemoved,
+                                                    Change change) {
+    const ByteVector list = Changed(place.cia, place.file, change);
+    std::vector<ByteVector> identifiers = TakeIdentifiers(place);
+    try {
+        Write(place.cia, place.file, list);
+    } catch (...) {
+        if (place.cia.files().at(place.file).isLoaded)
+            GiveIdentifiers(place, identifiers);
+        throw;
+    }
+    if (isRemoved)
+        identifiers.erase(identifiers.begin());
+    GiveIdentifiers(place, identifiers);
+}
+
+// Those of a record and all behind it. While records move theirs name nothing, lest a process that
+// is killed then leaves identifiers that name another object.
+template <typename Record>
+std::vector<ByteVector> VlmCard::Private::Records<Record>::TakeIdentifiers(const Place& from) {
+    CObjectTable& table = m_card.session.objectTable();
+    std::vector<ByteVector> identifiers;
+    const int count = ListIn(from.cia, from.file).count();
+    for (int entry = from.entry; entry < count; ++entry) {
+        identifiers.push_back(table.sharedId(from.cia.index(), from.file, entry));
+        table.removeObject(identifiers.back());
+    }
+    return identifiers;
+}
+
+template <typename Record>
+void VlmCard::Private::Records<Record>::GiveIdentifiers(
+    const Place& from, const std::vector<ByteVector>& identifiers) {
+    int entry = from.entry;
+    try {
+        for (const ByteVector& id : identifiers)
+            m_card.session.objectTable().addObject(id, from.cia.index(), from.file, entry++);
+    } catch (const VC::CardFrameworkException&) { // the records get new ones
+    }
+}
+
+CCioCertificate* VlmCard::getCertificate(const ObjectHandle& handle) const {
+    return Private::Records<CCioCertificate>(*m_private).Find(handle);
+}
+
+void VlmCard::checkCreateCertificate(int cia, int file, const CCioCertificate& record) const {
+    Private::Records<CCioCertificate>(*m_private).CheckNew(cia, file, record);
+}
+
+ObjectHandle VlmCard::createCertificate(int cia, int file, const CCioCertificate& record) {
+    return Private::Records<CCioCertificate>(*m_private)
+        .Append(cia, file, record, &VlmCard::certificates);
+}
+
+void VlmCard::deleteCertificate(const ObjectHandle& handle) {
+    Private::Records<CCioCertificate>(*m_private).Remove(handle);
+}
+
+void VlmCard::checkUpdateCertificate(const ObjectHandle& handle,
+                                     const CCioCertificate& record) const {
+    Private::Records<CCioCertificate>(*m_private).CheckChanged(handle, record);
+}
+
+void VlmCard::updateCertificate(const ObjectHandle& handle, const CCioCertificate& record) {
+    m_private->MarkUpdate(Private::Records<CCioCertificate>(*m_private).Replace(handle, record));
+}
+
+CCioPublicKey* VlmCard::getPublicKey(const ObjectHandle& handle) const {
+    return Private::Records<CCioPublicKey>(*m_private).Find(handle);
+}
+
+void VlmCard::checkCreatePublicKey(int cia, int file, const CCioPublicKey& record) const {
+    Private::Records<CCioPublicKey>(*m_private).CheckNew(cia, file, record);
+}
+
+ObjectHandle VlmCard::createPublicKey(int cia, int file, const CCioPublicKey& record) {
+    return Private::Records<CCioPublicKey>(*m_private)
+        .Append(cia, file, record, &VlmCard::publicKeys);
+}
+
+void VlmCard::deletePublicKey(const ObjectHandle& handle) {
+    Private::Records<CCioPublicKey>(*m_private).Remove(handle);
+}
+
+void VlmCard::checkUpdatePublicKey(const ObjectHandle& handle, const CCioPublicKey& record) const {
+    Private::Records<CCioPublicKey>(*m_private).CheckChanged(handle, record);
+}
+
+void VlmCard::updatePublicKey(const ObjectHandle& handle, const CCioPublicKey& record) {
+    m_private->MarkUpdate(Private::Records<CCioPublicKey>(*m_private).Replace(handle, record));
+}
+
+CCioPrivateKey* VlmCard::getPrivateKey(const ObjectHandle& handle) const {
+    return Private::Records<CCioPrivateKey>(*m_private).Find(handle);
+}
+
+void VlmCard::checkCreatePrivateKey(int cia, int file, const CCioPrivateKey& record) const {
+    Private::Records<CCioPrivateKey>(*m_private).CheckNew(cia, file, record);
+}
+
+ObjectHandle VlmCard::createPrivateKey(int cia, int file, const CCioPrivateKey& record) {
+    return Private::Records<CCioPrivateKey>(*m_private)
+        .Append(cia, file, record, &VlmCard::privateKeys);
+}
+
+void VlmCard::deletePrivateKey(const ObjectHandle& handle) {
+    Private::Records<CCioPrivateKey>(*m_private).Remove(handle);
+}
+
+void VlmCard::checkUpdatePrivateKey(const ObjectHandle& handle,
+                                    const CCioPrivateKey& record) const {
+    Private::Records<CCioPrivateKey>(*m_private).CheckChanged(handle, record);
+}
+
+void VlmCard::updatePrivateKey(const ObjectHandle& handle, const CCioPrivateKey& record) {
+    m_private->MarkUpdate(Private::Records<CCioPrivateKey>(*m_private).Replace(handle, record));
+}
+
+CCioDataContainer* VlmCard::getDataContainer(const ObjectHandle& handle) const {
+    return Private::Records<CCioDataContainer>(*m_private).Find(handle);
+}
+
+void VlmCard::checkCreateDataContainer(int cia, int file, const CCioDataContainer& record) const {
+    Private::Records<CCioDataContainer>(*m_private).CheckNew(cia, file, record);
+}
+
+ObjectHandle VlmCard::createDataContainer(int cia, int file, const CCioDataContainer& record) {
+    return Private::Records<CCioDataContainer>(*m_private)
+        .Append(cia, file, record, &VlmCard::dataObjects);
+}
+
+void VlmCard::deleteDataContainer(const ObjectHandle& handle) {
+    Private::Records<CCioDataContainer>(*m_private).Remove(handle);
+}
+
+void VlmCard::checkUpdateDataContainer(const ObjectHandle& handle,
+                                       const CCioDataContainer& record) const {
+    Private::Records<CCioDataContainer>(*m_private).CheckChanged(handle, record);
+}
+
+void VlmCard::updateDataContainer(const ObjectHandle& handle, const CCioDataContainer& record) {
+    m_private->MarkUpdate(Private::Records<CCioDataContainer>(*m_private).Replace(handle, record));
+}
+
+CCioAuthentication* VlmCard::getAuthentication(const ObjectHandle& handle) const {
+    return Private::Records<CCioAuthentication>(*m_private).Find(handle);
+}
+
+void VlmCard::checkUpdateAuthentication(const ObjectHandle& handle,
+                                        const CCioAuthentication& record) const {
+    Private::Records<CCioAuthentication>(*m_private).CheckChanged(handle, record);
+}
+
+void VlmCard::updateAuthentication(const ObjectHandle& handle, const CCioAuthentication& record) {
+    m_private->MarkAuthenticationUpdate(
+        Private::Records<CCioAuthentication>(*m_private).Replace(handle, record));
+}
+
+} // namespace IAS

@@ -1,0 +1,475 @@
+#include "IAS/SRC/SharedState/CardCache.h"
+
+#include "CoreLib/CardFrameworkException.h"
+#include "CoreLib/Digest.h"
+#include "IAS/SRC/Scu/Random.h"
+#include "IAS/SRC/SharedState/SharedBlock.h"
+#include "SmartCardUtility/SRC/SharedState/Synchronize.h"
+
+#include <algorithm>
+#include <atomic>
+#include <cstddef>
+
+namespace IAS {
+
+namespace {
+
+using VC::ByteVector;
+using VC::Require;
+using View = VC::ByteVectorBase;
+
+constexpr std::uint32_t kDataSize = 65536;
+constexpr int kMarkers = 3;
+
+struct Block {
+    SharedNumber aidLength;
+    SharedNumber lastUpdateLength;
+    SharedNumber reserved;
+    SharedNumber smStateLength;
+    SharedNumber used; // bytes of the data
+    SharedNumber paceLength;
+    unsigned char aid[16];
+    unsigned char lastUpdate[40];
+    SharedNumber markers[kMarkers];
+    unsigned char smState[100];
+    unsigned char data[kDataSize];
+    unsigned char checksum[4];
+    unsigned char pace[100];
+    SharedNumber paceType;
+    SharedNumber paceActive;
+    unsigned char offCardSessionPin;
+    unsigned char unused[3];
+};
+static_assert(offsetof(Block, used) == 16);
+static_assert(offsetof(Block, markers) == 80);
+static_assert(offsetof(Block, data) == 192);
+static_assert(offsetof(Block, checksum) == 65728);
+static_assert(offsetof(Block, offCardSessionPin) == 65840);
+static_assert(sizeof(Block) == 65844);
+
+// Stands in the place of `used` while a block is written. Whoever finds it knows that the writer
+// was killed, without computing the checksum.
+constexpr std::uint32_t kUnfinished = 0xFFFFFFFF;
+
+constexpr int kCipherBlock = 16;
+constexpr int kLongestSecret =
+    static_cast<int>(sizeof Block::smState) / kCipherBlock * kCipherBlock - 1;
+static_assert(sizeof Block::smState == sizeof Block::pace);
+
+constexpr unsigned char kPadding = 0x80;
+constexpr unsigned char kRecord = 0x30;
+constexpr unsigned char kKey = 0x80;
+
+// The bytes of all that the checksum covers, with the length that the data are about to have.
+ByteVector Checksum(const Block& block, std::uint32_t used) {
+    constexpr std::size_t kBehindUsed = offsetof(Block, used) + sizeof(SharedNumber);
+    const auto* bytes = reinterpret_cast<const unsigned char*>(&block);
+    const SharedNumber length = used;
+    VC::CDigest digest(VC::CDigest::MD5);
+    digest.update(bytes, offsetof(Block, used));
+    digest.update(reinterpret_cast<const unsigned char*>(&length), sizeof length);
+    digest.update(bytes + kBehindUsed, offsetof(Block, data) - kBehindUsed + used);
+    return ByteVector(digest).substr(0, sizeof block.checksum);
+}
+
+const unsigned char* End(const View& bytes) {
+    return bytes.begin() + bytes.size();
+}
+
+View Between(const unsigned char* begin, const unsigned char* end) {
+    return {begin, static_cast<int>(end - begin)};
+}
+
+// Takes the first object off the bytes.
+View TakeObject(View& bytes) {
+    const int size = CBerTlv::getBerTlvSize(bytes, 0);
+    Require(size > 0 && size <= bytes.size(), VC::ExcFormatDecodingError);
+    const View object(bytes.begin(), size);
+    bytes = Between(End(object), End(bytes));
+    return object;
+}
+
+// Of an object whose tag is one byte.
+View ValueOf(const View& object) {
+    const unsigned char length = object[1];
+    const int header = 2 + (length >= 0x80 ? length & 0x7F : 0);
+    Require(header <= object.size(), VC::ExcFormatDecodingError);
+    return Between(object.begin() + header, End(object));
+}
+
+// The only container of a type; empty at the end of the data when there is none.
+View FindContainer(View data, int type) {
+    View container;
+    while (!data.empty()) {
+        const View object = TakeObject(data);
+        if (object[0] != type)
+            continue;
+        Require(container.empty(), VC::ExcFormatDecodingError);
+        container = object;
+    }
+    return container.empty() ? data : container;
+}
+
+// Where a record is, or would come: `record` is empty then, and so may be the container.
+struct Place {
+    View container;
+    View records; // all of the container
+    View record;
+    View value; // what follows the record's key
+};
+
+Place Find(const View& data, int type, const View& key) {
+    const View container = FindContainer(data, type);
+    const View records = container.empty() ? container : ValueOf(container);
+    View rest = records;
+    while (!rest.empty()) {
+        const View record = TakeObject(rest);
+        if (record[0] != kRecord)
+            continue;
+        View value = ValueOf(record);
+        const View recordKey = TakeObject(value);
+        Require(recordKey[0] == kKey, VC::ExcFormatDecodingError);
+        if (ValueOf(recordKey) == key)
+            return {container, records, record, value};
+    }
+    return {container, records, rest, rest};
+}
+
+// The bytes with a part of them replaced.
+ByteVector Replaced(const View& bytes, const View& part, const View& by) {
+    ByteVector result(bytes.size() - part.size() + by.size());
+    result += Between(bytes.begin(), part.begin());
+    result += by;
+    result += Between(End(part), End(bytes));
+    return result;
+}
+
+ByteVector WithRecord(const View& data, int type, const Place& place, const View& record) {
+    const CBerTlv container(static_cast<unsigned long>(type),
+                            Replaced(place.records, place.record, record));
+    return Replaced(data, place.container, container.octet());
+}
+
+} // namespace
+
+// All but the constructor and Open is for those who hold the lock.
+struct CCardCache::Private {
+    // Holds the lock for as long as it lives.
+    class Access {
+    public:
+        explicit Access(Private& cache) : m_lock(cache.semaphore), m_cache(cache) {
+            m_cache.Follow();
+        }
+        Private* operator->() const { return &m_cache; }
+
+    private:
+        const SCU::Lock m_lock;
+        Private& m_cache;
+    };
+
+    explicit Private(const std::string& name)
+        : semaphore("CARDCACHE_SEM_" + name), block("CARDCACHE_MAP_" + name) {}
+    ~Private();
+    Access Open() { return Access(*this); }
+
+    void Follow();
+    void Check();
+    void Clear();
+
+    template <typename Edit>
+    void Change(std::uint32_t used, Edit edit);
+    template <typename Edit>
+    void Change(Edit edit) {
+        Change(Data().size(), edit);
+    }
+
+    template <std::size_t Size>
+    ByteVector Get(SharedNumber Block::*length, unsigned char (Block::*field)[Size]);
+    template <std::size_t Size>
+    void Set(SharedNumber Block::*length, unsigned char (Block::*field)[Size], const View& value);
+
+    View Data() const;
+    void SetData(const View& data);
+    template <typename Use>
+    void UseData(Use use);
+
+    void Encrypt(ByteVector& value) const;
+    void Decrypt(ByteVector& value) const;
+
+    const SCU::Synchronize semaphore;
+    SharedBlock<Block> block;
+};
+
+CCardCache::Private::~Private() {
+    try {
+        const SCU::Lock lock(semaphore);
+        block.Leave();
+    } catch (const VC::CardFrameworkException&) {
+        // The memory is left without the lock.
+    }
+}
+
+void CCardCache::Private::Follow() {
+    if (block.Follow())
+        Check();
+    else if (block->used > kDataSize)
+        Clear();
+}
+
+void CCardCache::Private::Check() {
+    const std::uint32_t used = block->used;
+    if (used > kDataSize || Checksum(*block, used) != View(block->checksum, sizeof block->checksum))
+        Clear();
+}
+
+void CCardCache::Private::Clear() {
+    const ByteVector markers = IASSCU::GenerateNonZeroRandom(sizeof Block::markers);
+    Change(0, [&](Block& content) {
+        constexpr std::size_t kBehindUsed = offsetof(Block, used) + sizeof content.used;
+        auto* bytes = reinterpret_cast<unsigned char*>(&content);
+        std::memset(bytes, 0, offsetof(Block, used));
+        std::memset(bytes + kBehindUsed, 0, sizeof content - kBehindUsed);
+        std::memcpy(bytes + offsetof(Block, markers), markers.begin(), sizeof content.markers);
+    });
+}
+
+// `used` is the last to be written: until then the block counts as damaged.
+template <typename Edit>
+void CCardCache::Private::Change(std::uint32_t used, Edit edit) {
+    block->used = kUnfinished;
+    std::atomic_signal_fence(std::memory_order_seq_cst);
+    edit(*block);
+    const ByteVector checksum = Checksum(*block, used);
+    std::memcpy(block->checksum, checksum.begin(), sizeof block->checksum);
+    std::atomic_signal_fence(std::memory_order_seq_cst);
+    block->used = used;
+}
+
+template <std::size_t Size>
+ByteVector CCardCache::Private::Get(SharedNumber Block::*length,
+                                    unsigned char (Block::*field)[Size]) {
+    const std::uint32_t size = (*block).*length;
+    if (size <= Size)
+        return View((*block).*field, static_cast<int>(size));
+    Clear();
+    return ByteVector(0);
+}
+
+template <std::size_t Size>
+void CCardCache::Private::Set(SharedNumber Block::*length, unsigned char (Block::*field)[Size],
+                              const View& value) {
+    Change([&](Block& content) {
+        int size = Size;
+        std::memset(content.*field, 0, Size);
+        value.GetByteBuffer(content.*field, &size);
+        content.*length = static_cast<std::uint32_t>(size);
+    });
+}
+
+// Within bounds also when the lock was lost to another process that is writing.
+View CCardCache::Private::Data() const {
+    return {block->data, static_cast<int>(std::min<std::uint32_t>(block->used, kDataSize))};
+}
+
+void CCardCache::Private::SetData(const View& data) {
+    const auto size = static_cast<std::uint32_t>(data.size());
+    if (size > kDataSize)
+        return Clear();
+    Change(size, [&](Block& content) {
+        std::memset(content.data + size, 0, kDataSize - size);
+        int capacity = kDataSize;
+        data.GetByteBuffer(content.data, &capacity);
+    });
+}
+
+template <typename Use>
+void CCardCache::Private::UseData(Use use) {
+    try {
+        use(Data());
+    } catch (const VC::CardFrameworkException&) {
+        Clear();
+    }
+}
+
+void CCardCache::Private::Encrypt(ByteVector& value) const {
+    ByteVector result((value.size() / kCipherBlock + 1) * kCipherBlock);
+    result += value;
+    result.Append(kPadding);
+    result.resize(result.GetPhysicalSize(), 0);
+    Require(SYS_shm_encrypt(block.Handle(), result.begin(), result.size()) == 0);
+    value = std::move(result);
+}
+
+void CCardCache::Private::Decrypt(ByteVector& value) const {
+    Require(value.size() % kCipherBlock == 0, VC::ExcEncryptedDataInvalid);
+    if (value.empty())
+        return;
+    ByteVector result(value);
+    Require(SYS_shm_decrypt(block.Handle(), result.begin(), result.size()) == 0);
+    int end = result.size() - 1;
+    while (end > result.size() - kCipherBlock && result[end] == 0)
+        --end;
+    Require(result[end] == kPadding, VC::ExcEncryptedDataInvalid);
+    result.resize(end, 0);
+    value = std::move(result);
+}
+
+CCardCache::CCardCache(const std::string& name) : m_private(std::make_unique<Private>(name)) {
+    m_private->Open();
+}
+
+CCardCache::~CCardCache() = default;
+
+void CCardCache::check() {
+    m_private->Open()->Check();
+}
+
+void CCardCache::clear() {
+    m_private->Open()->Clear();
+}
+
+std::string CCardCache::uniqueName() const {
+    return m_private->block.Name();
+}
+
+ByteVector CCardCache::aid() const {
+    return m_private->Open()->Get(&Block::aidLength, &Block::aid);
+}
+
+void CCardCache::setAid(const ByteVector& aid) {
+    Require(!aid.empty() && aid.size() <= static_cast<int>(sizeof Block::aid));
+    m_private->Open()->Set(&Block::aidLength, &Block::aid, aid);
+}
+
+ByteVector CCardCache::lastUpdate() const {
+    return m_private->Open()->Get(&Block::lastUpdateLength, &Block::lastUpdate);
+}
+
+void CCardCache::setLastUpdate(const ByteVector& value) {
+    Require(!value.empty() && value.size() <= static_cast<int>(sizeof Block::lastUpdate));
+    m_private->Open()->Set(&Block::lastUpdateLength, &Block::lastUpdate, value);
+}
+
+unsigned CCardCache::marker(MarkerCounter counter) const {
+    Require(counter >= 0 && counter < kMarkers);
+    return m_private->Open()->block->markers[counter];
+}
+
+unsigned CCardCache::updateMarker(MarkerCounter counter) {
+    Require(counter >= 0 && counter < kMarkers);
+    const Private::Access cache = m_private->Open();
+    const unsigned next = std::max(cache->block->markers[counter] + 1U, 1U);
+    cache->Change([&](Block& block) { block.markers[counter] = next; });
+    return next;
+}
+
+ByteVector CCardCache::smState() const {
+    const Private::Access cache = m_private->Open();
+    ByteVector state = cache->Get(&Block::smStateLength, &Block::smState);
+    cache->Decrypt(state);
+    return state;
+}
+
+void CCardCache::setSmState(const ByteVector& state) {
+    Require(state.size() <= kLongestSecret);
+    const Private::Access cache = m_private->Open();
+    ByteVector encrypted(state);
+    cache->Encrypt(encrypted);
+    cache->Set(&Block::smStateLength, &Block::smState, encrypted);
+}
+
+ByteVector CCardCache::pace() const {
+    const Private::Access cache = m_private->Open();
+    ByteVector secret = cache->Get(&Block::paceLength, &Block::pace);
+    cache->Decrypt(secret);
+    return secret;
+}
+
+void CCardCache::setPace(const ByteVector& secret) {
+    Require(!secret.empty() && secret.size() <= kLongestSecret);
+    const Private::Access cache = m_private->Open();
+    ByteVector encrypted(secret);
+    cache->Encrypt(encrypted);
+    cache->Set(&Block::paceLength, &Block::pace, encrypted);
+}
+
+int CCardCache::paceType() const {
+    return static_cast<int>(m_private->Open()->block->paceType);
+}
+
+void CCardCache::setPaceType(const int& type) {
+    Require(type >= 0);
+    m_private->Open()->Change(
+        [&](Block& block) { block.paceType = static_cast<std::uint32_t>(type); });
+}
+
+bool CCardCache::paceActive() const {
+    return m_private->Open()->block->paceActive != 0;
+}
+
+void CCardCache::setPaceActive(bool active) {
+    m_private->Open()->Change([&](Block& block) { block.paceActive = active ? 1 : 0; });
+}
+
+bool CCardCache::getOffCardSessionPin() const {
+    return m_private->Open()->block->offCardSessionPin != 0;
+}
+
+void CCardCache::setOffCardSessionPin(bool on) {
+    m_private->Open()->Change([&](Block& block) { block.offCardSessionPin = on ? 1 : 0; });
+}
+
+CBerTlv CCardCache::dataObject(DataTypeTag type, const ByteVector& key) const {
+    Require(!key.empty());
+    CBerTlv found;
+    m_private->Open()->UseData([&](const View& data) {
+        View rest = Find(data, type, key).value;
+        if (rest.empty())
+            return;
+        const View value = TakeObject(rest);
+        if (rest.empty())
+            found = ByteVector(value);
+    });
+    return found;
+}
+
+void CCardCache::setDataObject(DataTypeTag type, const ByteVector& key, const CBerTlv& value) {
+    Require(!key.empty() && !value.isNull());
+    CBerTlv record(kRecord, ByteVector(0));
+    record << CBerTlv(kKey, key) << value;
+    const ByteVector encoding = record.octet();
+    const Private::Access cache = m_private->Open();
+    cache->UseData([&](const View& data) {
+        cache->SetData(WithRecord(data, type, Find(data, type, key), encoding));
+    });
+}
+
+void CCardCache::removeDataObject(DataTypeTag type, const ByteVector& key) {
+    Require(!key.empty());
+    const Private::Access cache = m_private->Open();
+    cache->UseData([&](const View& data) {
+        const Place place = Find(data, type, key);
+        if (!place.record.empty())
+            cache->SetData(WithRecord(data, type, place, View()));
+    });
+}
+
+void CCardCache::removeDataObjects(DataTypeTag type) {
+    const Private::Access cache = m_private->Open();
+    cache->UseData([&](const View& data) {
+        const View container = FindContainer(data, type);
+        if (!container.empty())
+            cache->SetData(Replaced(data, container, View()));
+    });
+}
+
+// The lock keeps other threads from replacing the memory, and with it the key, meanwhile.
+void CCardCache::encrypt(ByteVector& value) const {
+    m_private->Open()->Encrypt(value);
+}
+
+void CCardCache::decrypt(ByteVector& value) const {
+    m_private->Open()->Decrypt(value);
+}
+
+} // namespace IAS

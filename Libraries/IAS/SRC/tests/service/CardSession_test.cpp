@@ -1,0 +1,345 @@
+// Opening a card, and keeping in step with others that use it.
+#include "CoreLib/tests/FailureOf.h"
+#include "IAS/SRC/CardFiles/CiaFile.h"
+#include "IAS/SRC/Channels/SmSymmetricAuth.h"
+#include "IAS/SRC/tests/Installation.h"
+#include "IAS/SRC/tests/StatusOf.h"
+#include "IAS/SRC/tests/VectorOf.h"
+#include "OpenedCard.h"
+#include "PaceHandshake.h"
+#include "SmartCardUtility/SRC/Readers/SCardCommException.h"
+#include "SmartCardUtility/SRC/SharedState/CardUse.h"
+#include "SymmetricAuthentication.h"
+
+#include <gtest/gtest.h>
+
+#include <chrono>
+#include <thread>
+
+using IAS::CTransaction;
+using test::ChildProcess;
+using test::FailureOf;
+using test::IasCard;
+using test::OpenedCardTest;
+using test::PaceHandshake;
+using test::PcscService;
+using test::TestUser;
+using test::VectorOf;
+using VC::ByteVector;
+using Info = test::CardInformation;
+
+namespace {
+
+constexpr char kOpenFile[] = "4401";
+constexpr char kPinFile[] = "4402";
+constexpr char kChannelFile[] = "4403";
+
+// In the application, with a transaction of its own.
+ByteVector Read(IAS::VlmCard& card, const char* file) {
+    const CTransaction transaction(card);
+    const IAS::CCiaPath path(ByteVector(IasCard::kApplication), ByteVector(file));
+    return card.getSharedFile(path, file != kPinFile)->read();
+}
+
+void UseCard(const IAS::VlmCard& card) {
+    const CTransaction transaction(card);
+}
+
+void List(const IAS::VlmCard& card) {
+    const CTransaction transaction(card);
+    EXPECT_EQ(card.enumCertificates(0, IAS::ACCESS_PUBLIC).size(), 2U);
+    EXPECT_EQ(card.enumPrivateKeys(0, IAS::ACCESS_PRIVATE).size(), 2U);
+    EXPECT_EQ(card.enumDataObjects(0, IAS::ACCESS_PUBLIC).size(), 2U);
+}
+
+// As any other program can.
+void ResetCard() {
+    IAS::CScuTerminal(PcscService::kReader).reset();
+}
+
+class CardSessionTest : public OpenedCardTest {
+protected:
+    using OpenedCardTest::OpenedCardTest;
+
+    // A card of the same kind with another number and other content.
+    static std::shared_ptr<IasCard> AnotherCard() {
+        auto card = IssuedCard();
+        card->AddFile(Info::kSerialNumber, {8, 7, 6, 5, 4, 3, 2, 1});
+        card->AddFile("50154401", test::Bytes(4096, 0xEE));
+        return card;
+    }
+
+    // Of the other interface; its application takes a password.
+    static std::shared_ptr<IasCard> GuardedCard() {
+        auto card = IasCard::Issued(IasCard::Interface::Contactless);
+        Info().PutOn(*card);
+        PaceHandshake::Guard(*card, {{PaceHandshake::kCan, "123456"}});
+        return card;
+    }
+};
+
+} // namespace
+
+TEST_F(CardSessionTest, ProcessesShareOneOpening) {
+    ChildProcess other([this](const auto& parent) {
+        parent.Wait();
+        const auto card = Open();
+        List(*card);
+        parent.Report('o');
+        parent.Wait();
+        List(*card);
+        return HasFailure() ? 1 : 0;
+    });
+    const auto card = Open();
+    List(*card);
+    m_inserted->ClearLog();
+    other.Tell();
+    ASSERT_EQ(other.Next(), 'o');
+    EXPECT_EQ(Commands("b0"), 0);
+
+    m_inserted->ClearLog();
+    other.Tell();
+    EXPECT_EQ(other.Join(), 0);
+    List(*card);
+    EXPECT_EQ(Commands(), 0);
+}
+
+TEST_F(CardSessionTest, GoesOnWithTheSameCardOnly) {
+    const auto card = Open();
+    const ByteVector content = Read(*card, kOpenFile);
+    ResetCard();
+    UseCard(*card);
+    EXPECT_EQ(Read(*card, kOpenFile), content);
+
+    Exchange(AnotherCard());
+    EXPECT_THROW(UseCard(*card), SCU::PCSCException);
+    ResetCard();
+    for (int i = 0; i < 2; ++i)
+        EXPECT_EQ(FailureOf([&] { UseCard(*card); }), VC::ExcCardRemoved);
+
+    // What was known of the first card is still in the memory that all share.
+    const auto opened = Open();
+    EXPECT_EQ(opened->serialNumber(), ByteVector("0807060504030201"));
+    EXPECT_EQ(Read(*opened, kOpenFile), ByteVector(0xEE, 4096));
+}
+
+TEST_F(CardSessionTest, NoticesWhatAnotherUserHasDone) {
+    constexpr uid_t kNobody = 65534;
+    ChildProcess other(
+        [](const auto& parent) {
+            parent.Wait();
+            return SCU::CardUse(PcscService::kReader).Take() != 0 ? 0 : 1;
+        },
+        kNobody);
+    const auto card = Open();
+    Read(*card, kOpenFile);
+    const unsigned marker = card->marker(IAS::ObjectsMarker);
+    m_card->AddFile(Info::kLastUpdate, test::FromHex("18 03 313233 00"));
+    m_card->AddFile("50154401", test::Bytes(4096, 0xEE));
+    other.Tell();
+    EXPECT_EQ(other.Join(), 0);
+    EXPECT_EQ(Read(*card, kOpenFile), ByteVector(0xEE, 4096));
+    EXPECT_EQ(card->cardCache()->lastUpdate(), ByteVector("1803313233"));
+    EXPECT_NE(card->marker(IAS::ObjectsMarker), marker);
+}
+
+TEST_F(CardSessionTest, DoesWithoutKeysWhatNeedsNoChannel) {
+    const auto card = Open();
+    const CTransaction transaction(*card);
+    m_inserted->ClearLog();
+    EXPECT_EQ(FailureOf([&] { card->secureMessaging(true); }), VC::ExcNoAccess);
+    EXPECT_LE(Commands(), 1);
+    EXPECT_EQ(Read(*card, kOpenFile), VectorOf(m_card->File("50154401")));
+}
+
+TEST_F(CardSessionTest, OpensAfterAnotherProcessDiedOpening) {
+    using namespace std::chrono_literals;
+    const ByteVector content = VectorOf(m_card->File("50154401"));
+    for (int i = 0; i < 10; ++i) {
+        SCOPED_TRACE(i);
+        ChildProcess other([this](const auto& parent) {
+            parent.Report('r');
+            for (;;)
+                Read(*Open(), kOpenFile);
+            return 0;
+        });
+        EXPECT_EQ(other.Next(), 'r');
+        std::this_thread::sleep_for(i * 7ms);
+        other.Kill();
+        ChildProcess next([&](const auto&) {
+            const auto start = std::chrono::steady_clock::now();
+            const bool isRight = Read(*Open(), kOpenFile) == content;
+            return isRight && std::chrono::steady_clock::now() - start < 5s ? 0 : 1;
+        });
+        EXPECT_EQ(next.Join(), 0);
+    }
+}
+
+namespace {
+
+class ContactlessCardTest : public CardSessionTest {
+protected:
+    ContactlessCardTest() : CardSessionTest(GuardedCard()) {
+        m_user.passwords[TestUser::Verifier::Can] = ByteVector("313233343536");
+    }
+};
+
+} // namespace
+
+TEST_F(ContactlessCardTest, AsksOnceForAllProcesses) {
+    ChildProcess other([this](const auto& parent) {
+        parent.Wait();
+        const auto card = Open(true, true);
+        const bool isRight = Read(*card, kChannelFile) == ByteVector("0102030405");
+        return isRight ? m_user.timesAsked : 99;
+    });
+    const auto card = Open(true, true);
+    EXPECT_EQ(Read(*card, kChannelFile), ByteVector("0102030405"));
+    m_inserted->ClearLog();
+    other.Tell();
+    EXPECT_EQ(other.Join(), 0);
+    EXPECT_EQ(Read(*card, kOpenFile), VectorOf(m_card->File("50154401")));
+    EXPECT_EQ(Commands("86"), 0);
+    EXPECT_EQ(m_user.timesAsked, 1);
+
+    ResetCard();
+    EXPECT_EQ(Read(*card, kChannelFile), ByteVector("0102030405"));
+    EXPECT_EQ(m_user.timesAsked, 1);
+
+    // No password for another card, also in the middle of a transaction.
+    const CTransaction transaction(*card);
+    Exchange(GuardedCard());
+    ResetCard();
+    for (int i = 0; i < 2; ++i)
+        EXPECT_ANY_THROW(card->ciaCard().getChallenge(0, 8));
+    EXPECT_EQ(FailureOf([&] { card->ciaCard().getChallenge(0, 8); }), VC::ExcCardRemoved);
+    EXPECT_EQ(Commands(), 0);
+}
+
+TEST_F(ContactlessCardTest, IsResetWhenNothingElseLogsOut) {
+    class Pin : public test::RecordedAuth<IAS::IAuth, IAS::IAuth::Pin> {
+    public:
+        using RecordedAuth::RecordedAuth;
+        bool logout() override { return false; }
+    };
+    class Objects : public test::RecordedObjects {
+        std::shared_ptr<IAS::IAuth> pin(IAS::VlmCard& card,
+                                        const IAS::ObjectHandle& handle) override {
+            return std::make_shared<Pin>(card, handle);
+        }
+    };
+
+    Objects objects;
+    IAS::VlmCard card(PcscService::kReader, {ByteVector(IasCard::Applet().c_str())}, true, true,
+                      {objects, m_user});
+    const CTransaction transaction(card);
+    EXPECT_FALSE(card.enumAuth(0).empty());
+    card.ciaCard().verify(IasCard::kPin, ByteVector("31323334"));
+    EXPECT_NO_THROW(Read(card, kPinFile));
+    card.logout();
+    EXPECT_EQ(test::StatusOf([&] { Read(card, kPinFile); }), 0x6982);
+    EXPECT_EQ(Read(card, kChannelFile), ByteVector("0102030405"));
+    EXPECT_EQ(m_user.timesAsked, 1);
+}
+
+// Another process must not wait for the user of this one.
+TEST_F(ContactlessCardTest, OpensWhileAnotherProcessAsks) {
+    class SlowUser : public TestUser {
+    public:
+        explicit SlowUser(const ChildProcess& other) : m_other(other) {}
+        void verifyPassword(Verifier& verifier, Verifier::Type type) override {
+            verifier.stopTransaction();
+            m_other.Tell();
+            EXPECT_EQ(m_other.Next(), 'o');
+            verifier.startTransaction();
+            TestUser::verifyPassword(verifier, type);
+        }
+
+    private:
+        const ChildProcess& m_other;
+    };
+
+    const ChildProcess other([this](const auto& parent) {
+        parent.Wait();
+        const auto card = Open(true, true);
+        parent.Report('o');
+        parent.Wait();
+        return 0;
+    });
+    SlowUser user(other);
+    user.passwords = m_user.passwords;
+    const auto start = std::chrono::steady_clock::now();
+    IAS::VlmCard card(PcscService::kReader, {ByteVector(IasCard::Applet().c_str())}, true, true,
+                      {m_objects, user});
+    EXPECT_EQ(Read(card, kChannelFile), ByteVector("0102030405"));
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(5));
+}
+
+namespace {
+
+// Cards that know this installation's key, which is an older or a newer one.
+class KnownTerminalTest : public CardSessionTest,
+                          public testing::WithParamInterface<std::tuple<bool, bool>> {
+protected:
+    KnownTerminalTest() : CardSessionTest(Card()) {
+        m_user.passwords[TestUser::Verifier::Can] = ByteVector("313233343536");
+    }
+
+    void SetUp() override {
+        if (!test::CanSignStores())
+            GTEST_SKIP() << "the private key belongs to somebody else";
+        m_installation.AddKey(IsAes() ? "v4_aes256_1" : "v4_3des_1", test::Bytes(KeySize(), 0x31));
+    }
+
+    static bool IsContactless() { return std::get<0>(GetParam()); }
+    static bool IsAes() { return std::get<1>(GetParam()); }
+    static int KeySize() { return IsAes() ? 32 : 16; }
+
+    static std::shared_ptr<IasCard> Card() {
+        using Auth = IAS::CSmSymmetricAuth;
+        const auto card = IsContactless() ? GuardedCard() : IssuedCard();
+        ByteVector mac(0);
+        ByteVector encryption(0);
+        Auth::diverifyKeys(IsAes() ? Auth::DiversifyAes : Auth::DiversifyTripleDes,
+                           ByteVector(0x31, KeySize()), VectorOf(card->File(Info::kSerialNumber)),
+                           mac, encryption);
+        test::SymmetricAuthentication::Profile profile;
+        profile.serialNumber = test::FromHex(Info::kChipNumber);
+        profile.cipher =
+            IsAes() ? test::SecureChannel::Cipher::Aes : test::SecureChannel::Cipher::TripleDes;
+        profile.encryptionKey = test::BytesOf(encryption);
+        profile.macKey = test::BytesOf(mac);
+        card->AddHandshake(std::make_shared<test::SymmetricAuthentication>(profile));
+        return card;
+    }
+
+    static bool ReadsSecret(IAS::VlmCard& card) {
+        const CTransaction transaction(card);
+        card.secureMessaging(true);
+        const IAS::CCiaPath path(ByteVector(IasCard::kApplication), ByteVector(kChannelFile));
+        return card.getSharedFile(path, false)->read() == ByteVector("0102030405");
+    }
+
+    test::Installation m_installation;
+};
+
+} // namespace
+
+INSTANTIATE_TEST_SUITE_P(, KnownTerminalTest, testing::Combine(testing::Bool(), testing::Bool()));
+
+TEST_P(KnownTerminalTest, AuthenticatesOnceForAllProcesses) {
+    ChildProcess other([this](const auto& parent) {
+        parent.Wait();
+        const auto card = Open(true, IsContactless());
+        return ReadsSecret(*card) ? 0 : 1;
+    });
+    const auto card = Open(true, IsContactless());
+    EXPECT_TRUE(ReadsSecret(*card));
+    other.Tell();
+    EXPECT_EQ(other.Join(), 0);
+    EXPECT_TRUE(ReadsSecret(*card));
+    EXPECT_EQ(Commands("82"), 1);
+
+    ResetCard();
+    EXPECT_TRUE(ReadsSecret(*card));
+}

@@ -1,0 +1,366 @@
+// Certificates that several processes store on a card and delete, whatever the card refuses.
+#include "CoreLib/ByteVectorUtils.h"
+#include "CoreLib/tests/FailureOf.h"
+#include "IAS/SRC/CardFiles/CioFile.h"
+#include "IAS/SRC/Commands/FileControlParameters.h"
+#include "IAS/SRC/tests/ScriptedTerminal.h"
+#include "IAS/SRC/tests/StatusOf.h"
+#include "IAS/SRC/tests/VectorOf.h"
+#include "OpenedCard.h"
+#include "TestSupport.h"
+
+#include <atomic>
+#include <chrono>
+#include <random>
+#include <thread>
+
+namespace {
+
+using IAS::CCioX509Certificate;
+using IAS::CTransaction;
+using IAS::ObjectHandle;
+using IAS::VlmCard;
+using VC::ByteVector;
+using Info = test::CardInformation;
+using Texts = std::vector<std::string>;
+
+const char kRsa[] = "RSA key certificate";
+const char kEc[] = "EC key certificate";
+
+// Refuses one of the commands that change files.
+class Refusal : public test::Handshake {
+public:
+    void Refuse(int number) {
+        m_left = number;
+        m_hasRefused = false;
+    }
+    bool HasRefused() const { return m_hasRefused; }
+
+    void Reset() override {}
+    std::optional<test::FileCard::Answer> Execute(const test::FileCard::Command& command) override {
+        constexpr std::uint8_t kUpdate = 0xD6, kCreate = 0xE0, kDelete = 0xE4;
+        const bool isChange =
+            command.ins == kUpdate || command.ins == kCreate || command.ins == kDelete;
+        if (!isChange || m_left-- != 0)
+            return std::nullopt;
+        m_hasRefused = true;
+        return test::FileCard::Answer{0x6581};
+    }
+
+private:
+    std::atomic<int> m_left{-1};
+    std::atomic<bool> m_hasRefused{false};
+};
+
+class StoredObjectsTest : public test::OpenedCardTest {
+protected:
+    StoredObjectsTest() { m_card->AddHandshake(m_refusal); }
+
+    // As the certificate objects do it.
+    void Store(VlmCard& card, const std::string& label, int size = 300) {
+        const CTransaction transaction(card);
+        const int file = card.getFileNewCertificate(0, IAS::PROT_FREE, IAS::kUserRole);
+        const IAS::CCiaPath path = card.getFreeFilePath(0, 0xB0);
+        IAS::CFileControlParameters fcp(IAS::CFileControlParameters::TransparentEF);
+        const auto conditions =
+            card.makeFileParams(0, IAS::PROT_FREE, false, IAS::kUserRole, false, fcp);
+        IAS::CCioObjectValue value;
+        value.setType(IAS::CCioObjectValue::Indirect);
+        value.setValue((path - card.cioFilePath(0, file).parent()).encode());
+        CCioX509Certificate record;
+        record.setLabel(VC::AsByteVector(label));
+        record.setID(ByteVector("01"));
+        record.setFlags(IAS::CCioObject::Modifiable);
+        record.setValue(value);
+        record.setAccessControlRules({{IAS::CCioAccessControlRule::Read, conditions.read},
+                                      {IAS::CCioAccessControlRule::Update, conditions.update},
+                                      {IAS::CCioAccessControlRule::Delete, conditions.update}});
+        card.checkCreateCertificate(0, file, record);
+        card.establishSC(0, conditions.update, false);
+        card.createFile(path, ByteVector(0x30, size), fcp);
+        try {
+            const ObjectHandle handle = card.createCertificate(0, file, record);
+            card.certificates(0, IAS::ACCESS_PUBLIC).push_back(m_objects.certificate(card, handle));
+        } catch (...) {
+            card.deleteFile(path);
+            throw;
+        }
+    }
+
+    static void Delete(VlmCard& card, const std::string& label) {
+        const CTransaction transaction(card);
+        for (const auto& object : card.enumCertificates(0, IAS::ACCESS_PUBLIC)) {
+            const ObjectHandle handle = object->objHandle();
+            const auto* const record =
+                dynamic_cast<const CCioX509Certificate*>(card.getCertificate(handle));
+            if (VC::AsString(record->label()) != label)
+                continue;
+            card.establishSC(0, VlmCard::scOfObject(*record, IAS::CCioAccessControlRule::Delete),
+                             false);
+            card.deleteObjectValue(card.cioFilePath(0, handle.file).parent(), record->value());
+            object->destroy();
+        }
+    }
+
+    static std::string LabelOf(VlmCard& card, const ObjectHandle& handle) {
+        return VC::AsString(card.getCertificate(handle)->label());
+    }
+
+    static Texts Labels(VlmCard& card) {
+        const CTransaction transaction(card);
+        Texts labels;
+        for (const auto& object : card.enumCertificates(0, IAS::ACCESS_PUBLIC))
+            labels.push_back(LabelOf(card, object->objHandle()));
+        return labels;
+    }
+
+    // What stands in the file.
+    Texts LabelsOnCard() const {
+        IAS::CCryptoInfoObjectFile<IAS::CCioCertificate> list;
+        list.load(test::VectorOf(m_card->File(Info::kCertificates)));
+        Texts labels;
+        for (int i = 0; i < list.count(); ++i)
+            labels.push_back(list.object(i) != nullptr ? VC::AsString(list.object(i)->label())
+                                                       : "?");
+        return labels;
+    }
+
+    std::shared_ptr<Refusal> m_refusal = std::make_shared<Refusal>();
+};
+
+TEST_F(StoredObjectsTest, ProcessesSeeWhatOthersChange) {
+    test::ChildProcess other([this](const test::ChildProcess::Parent& parent) {
+        const auto card = Open();
+        EXPECT_EQ(Labels(*card), (Texts{kRsa, kEc}));
+        parent.Report('1');
+        parent.Wait();
+        EXPECT_EQ(Labels(*card), (Texts{kRsa, kEc, "first"}));
+        Store(*card, "second");
+        std::vector<ObjectHandle> handles;
+        for (const auto& object : card->enumCertificates(0, IAS::ACCESS_PUBLIC))
+            handles.push_back(object->objHandle());
+        parent.Report('2');
+        parent.Wait();
+        const CTransaction transaction(*card);
+        EXPECT_EQ(handles.size(), 4U);
+        EXPECT_EQ(LabelOf(*card, handles[0]), kRsa);
+        EXPECT_EQ(test::FailureOf([&] { card->getCertificate(handles[1]); }), VC::ExcFail);
+        EXPECT_EQ(LabelOf(*card, handles[2]), "first");
+        EXPECT_EQ(LabelOf(*card, handles[3]), "second");
+        return HasFailure() ? 1 : 0;
+    });
+    ASSERT_EQ(other.Next(), '1');
+    auto card = Open();
+    Store(*card, "first");
+    other.Tell();
+    ASSERT_EQ(other.Next(), '2');
+    EXPECT_EQ(Labels(*card), (Texts{kRsa, kEc, "first", "second"}));
+    Delete(*card, kEc);
+    other.Tell();
+    EXPECT_EQ(other.Join(), 0);
+
+    card.reset();
+    m_inserted->Pull();
+    m_inserted = std::make_unique<test::InsertedCard>(m_card);
+    EXPECT_EQ(Labels(*Open()), (Texts{kRsa, "first", "second"}));
+}
+
+TEST_F(StoredObjectsTest, ListsAreRightWhateverTheCardRefuses) {
+    const auto card = Open();
+    const Texts before = {kRsa, kEc};
+    const Texts after = {kRsa, kEc, "new"};
+    const auto freePath = [&] {
+        const CTransaction transaction(*card);
+        return card->getFreeFilePath(0, 0xB0);
+    };
+    const IAS::CCiaPath free = freePath();
+    const auto expect = [&](const Texts& labels) {
+        EXPECT_EQ(Labels(*card), labels);
+        EXPECT_EQ(LabelsOnCard(), labels);
+    };
+    bool hasRefused = true;
+    for (int n = 0; hasRefused; ++n) {
+        SCOPED_TRACE(testing::Message() << "command " << n);
+        m_refusal->Refuse(n);
+        const bool isStored = test::StatusOf([&] { Store(*card, "new"); }) == 0x9000;
+        hasRefused = m_refusal->HasRefused();
+        m_refusal->Refuse(-1);
+        expect(isStored ? after : before);
+        if (isStored)
+            Delete(*card, "new");
+        expect(before);
+        EXPECT_TRUE(freePath() == free);
+    }
+    hasRefused = true;
+    for (int n = 0; hasRefused; ++n) {
+        SCOPED_TRACE(testing::Message() << "command " << n << " of deleting");
+        m_refusal->Refuse(n);
+        const bool isDeleted = test::StatusOf([&] { Delete(*card, kRsa); }) == 0x9000;
+        hasRefused = m_refusal->HasRefused();
+        m_refusal->Refuse(-1);
+        expect(isDeleted ? Texts{kEc} : before);
+        if (isDeleted)
+            break;
+    }
+}
+
+TEST_F(StoredObjectsTest, KilledProcessesLoseNothing) {
+    test::ChildProcess preparing([this](const test::ChildProcess::Parent&) {
+        const auto card = Open();
+        card->initCard(0);
+        for (const char* label : {"a", "b", "c", "d"})
+            Store(*card, label);
+        return 0;
+    });
+    ASSERT_EQ(preparing.Join(), 0);
+    // Makes the first record longer and shorter, which moves the others.
+    const auto changeForEver = [this](const test::ChildProcess::Parent& parent) {
+        const auto card = Open();
+        for (int n = 0;; n = (n + 7) % 30) {
+            const CTransaction transaction(*card);
+            const auto objects = card->enumCertificates(0, IAS::ACCESS_PUBLIC);
+            if (objects.size() != 4)
+                return 1;
+            const ObjectHandle first = objects[0]->objHandle();
+            const auto record = card->getCertificate(first)->clone();
+            record->setLabel(VC::AsByteVector("a" + std::string(n, 'a')));
+            if (n == 0)
+                parent.Report('1');
+            card->updateCertificate(first, *record);
+        }
+    };
+    std::mt19937 random(1);
+    for (int i = 0; i < 15; ++i) {
+        SCOPED_TRACE(i);
+        test::ChildProcess other(changeForEver);
+        ASSERT_EQ(other.Next(), '1');
+        std::this_thread::sleep_for(std::chrono::microseconds(random() % 30000));
+        other.Kill();
+    }
+    const auto card = Open();
+    Store(*card, "e");
+    Texts found = LabelsOnCard();
+    EXPECT_EQ(found, Labels(*card));
+    found.at(0).resize(1);
+    EXPECT_EQ(found, (Texts{"a", "b", "c", "d", "e"}));
+}
+
+TEST_F(StoredObjectsTest, FullCardStaysAsItWas) {
+    const auto card = Open();
+    m_card->SetFreeMemory(200);
+    EXPECT_EQ(test::StatusOf([&] { Store(*card, "large"); }), 0x6A84);
+    EXPECT_EQ(Labels(*card), (Texts{kRsa, kEc}));
+
+    m_card->SetFreeMemory(0x7000);
+    std::string failure;
+    Texts labels = {kRsa, kEc};
+    while (failure.empty()) {
+        m_inserted->ClearLog();
+        failure = test::FailureOf([&] { Store(*card, std::to_string(labels.size())); });
+        if (failure.empty())
+            labels.push_back(std::to_string(labels.size()));
+    }
+    EXPECT_EQ(failure, VC::ExcCardFull);
+    EXPECT_EQ(Commands("e0") + Commands("d6"), 0);
+    EXPECT_GE(labels.size(), 4U);
+    EXPECT_EQ(Labels(*card), labels);
+    EXPECT_EQ(LabelsOnCard(), labels);
+}
+
+// Another user's process may have no way to tell.
+TEST_F(StoredObjectsTest, WritesOverWhatStandsOnTheCardNow) {
+    const auto card = Open();
+    std::vector<ObjectHandle> handles;
+    {
+        const CTransaction transaction(*card);
+        for (const auto& object : card->enumCertificates(0, IAS::ACCESS_PUBLIC))
+            handles.push_back(object->objHandle());
+    }
+    IAS::CCryptoInfoObjectFile<IAS::CCioCertificate> list;
+    list.load(test::VectorOf(m_card->File(Info::kCertificates)));
+    list.remove(0);
+    test::Bytes content = test::BytesOf(ByteVector(list));
+    content.resize(m_card->File(Info::kCertificates).size());
+    m_card->AddFile(Info::kCertificates, content);
+    m_card->ProtectFromChanges(Info::kCertificates, test::IasCard::kPin);
+
+    {
+        const CTransaction transaction(*card);
+        EXPECT_EQ(test::FailureOf([&] { card->deleteCertificate(handles.at(0)); }), VC::ExcFail);
+    }
+    Store(*card, "new");
+    EXPECT_EQ(LabelsOnCard(), (Texts{kEc, "new"}));
+    EXPECT_EQ(Labels(*card), (Texts{kEc, "new"}));
+}
+
+TEST_F(StoredObjectsTest, NewObjectsGetTheNearestFileAndItsConditions) {
+    const auto card = Open();
+    const CTransaction transaction(*card);
+    const int file = card->getFileNewCertificate(0, IAS::PROT_FREE, IAS::kUserRole);
+    EXPECT_EQ(card->getFileNewCertificate(0, IAS::kUserRole, IAS::kUserRole), file);
+    EXPECT_EQ(card->getFileNewCertificate(0, IAS::PROT_ANY, IAS::PROT_ANY), file);
+    EXPECT_EQ(test::FailureOf([&] { card->getFileNewCertificate(0, 1, 2); }), VC::ExcCardFull);
+
+    const struct {
+        IAS::ProtectionClass read, update;
+        bool byChannel;
+        const char* attributes;
+    } cases[] = {
+        {0, 1, false, "8C065B1111111100"},
+        {1, 1, true, "8C065BF1F1F1F111"},
+        {0, 2, true, "8C065BF2F2F2F200"},
+        {-1, 0, false, "8C065B00000000FF"},
+    };
+    for (const auto& c : cases) {
+        IAS::CFileControlParameters fcp(IAS::CFileControlParameters::TransparentEF);
+        const auto conditions = card->makeFileParams(0, c.read, false, c.update, c.byChannel, fcp);
+        const std::string bytes = test::Hex(ByteVector(fcp));
+        EXPECT_NE(bytes.find(c.attributes), std::string::npos) << bytes;
+        // This installation has no key for a channel.
+        EXPECT_EQ(card->protFromSC(0, conditions.update),
+                  c.byChannel ? IAS::PROT_FORBIDDEN : c.update);
+        EXPECT_EQ(card->protFromSC(0, conditions.read), c.read);
+    }
+}
+
+TEST_F(StoredObjectsTest, ReadsValuesWhereverTheyStand) {
+    const auto card = Open();
+    const CTransaction transaction(*card);
+    Texts values;
+    for (const IAS::AccessClass access : {IAS::ACCESS_PUBLIC, IAS::ACCESS_PRIVATE}) {
+        for (const auto& object : card->enumDataObjects(0, access)) {
+            const ObjectHandle handle = object->objHandle();
+            const auto& record =
+                dynamic_cast<const IAS::CCioOpaqueDO&>(*card->getDataContainer(handle));
+            values.push_back(test::Hex(card->getObjectValue(
+                0, card->cioFilePath(0, handle.file).parent(), record.value(),
+                VlmCard::scOfObject(record, IAS::CCioAccessControlRule::Read))));
+        }
+    }
+    EXPECT_EQ(values, (Texts{"00112233", "0403010203", "44556677"}));
+}
+
+TEST_F(StoredObjectsTest, InitialisingDeletesAllItCanAndReportsTheRest) {
+    const auto card = Open();
+    const CTransaction transaction(*card);
+    const std::size_t authentications = card->enumAuth(0).size();
+    const auto objects = [&] {
+        std::size_t count = 0;
+        for (const IAS::AccessClass access : {IAS::ACCESS_PUBLIC, IAS::ACCESS_PRIVATE})
+            count += card->enumCertificates(0, access).size() +
+                     card->enumDataObjects(-1, access).size() +
+                     card->enumPrivateKeys(0, access).size() +
+                     card->enumPublicKeys(-1, access).size();
+        return count;
+    };
+    EXPECT_GT(objects(), 6U);
+    m_refusal->Refuse(0);
+    EXPECT_EQ(test::StatusOf([&] { card->initCard(0); }), 0x6581);
+    EXPECT_EQ(Labels(*card), Texts{kRsa});
+    EXPECT_EQ(objects(), 1U);
+    card->initCard(0);
+    EXPECT_EQ(objects(), 0U);
+    EXPECT_EQ(card->enumAuth(0).size(), authentications);
+}
+
+} // namespace

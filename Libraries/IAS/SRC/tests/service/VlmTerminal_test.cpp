@@ -1,0 +1,83 @@
+#include "IAS/SRC/Applet/VlmTerminal.h"
+
+#include "FileCard.h"
+#include "IAS/SRC/Commands/Transaction.h"
+#include "PcscService.h"
+#include "SmartCardUtility/SRC/Readers/SCardCommException.h"
+
+#include <gtest/gtest.h>
+
+#include <functional>
+#include <memory>
+#include <utility>
+
+using IAS::CTransaction;
+using IAS::VlmTerminal;
+using test::InsertedCard;
+using test::PcscService;
+
+namespace {
+
+class VlmTerminalTest : public testing::Test {
+protected:
+    static void Select(IAS::CScuTerminal& terminal) {
+        VC::ByteVector answer(0);
+        unsigned short sw = 0;
+        terminal.sendAPDU(0, 0xA4, 0, 0x0C, VC::ByteVector("3F00"), 0, answer, sw);
+        EXPECT_EQ(sw, 0x9000);
+    }
+
+    // Whether other programs are kept away from the card; then they aren't any more.
+    static bool GiveUpCard(VlmTerminal& terminal) {
+        try {
+            terminal.pcsc().EndTransaction();
+        } catch (const SCU::PCSCException&) {
+            return false;
+        }
+        return true;
+    }
+
+    PcscService m_service;
+    InsertedCard m_inserted{std::make_shared<test::FileCard>()};
+};
+
+} // namespace
+
+TEST_F(VlmTerminalTest, LeavesTheCardToOthersWithinATransaction) {
+    VlmTerminal terminal(PcscService::kReader, true);
+    const std::pair<const char*, std::function<void()>> meanwhile[] = {
+        {"nothing", [] {}},
+        {"a command", [&] { Select(terminal); }},
+        {"reset by another program", [] { IAS::CScuTerminal(PcscService::kReader).reset(); }},
+        {"reset, which a command found",
+         [&] {
+             IAS::CScuTerminal(PcscService::kReader).reset();
+             EXPECT_THROW(Select(terminal), SCU::PCSCResetException);
+             Select(terminal);
+         }},
+    };
+    for (const auto& [name, happen] : meanwhile) {
+        SCOPED_TRACE(name);
+        {
+            const CTransaction transaction(terminal);
+            Select(terminal);
+            terminal.endTransaction();
+            EXPECT_FALSE(GiveUpCard(terminal));
+            happen();
+            terminal.beginTransaction();
+            Select(terminal);
+        }
+        EXPECT_FALSE(GiveUpCard(terminal)); // it was begun once
+        const CTransaction transaction(terminal);
+        EXPECT_TRUE(GiveUpCard(terminal));
+    }
+    EXPECT_EQ(terminal.resetCount(), 2U);
+}
+
+TEST_F(VlmTerminalTest, KeepsNobodyAwayWhenItIsNotToldTo) {
+    VlmTerminal terminal(PcscService::kReader, false);
+    const CTransaction transaction(terminal);
+    Select(terminal);
+    EXPECT_FALSE(GiveUpCard(terminal));
+    EXPECT_EQ(terminal.sync(), nullptr);
+}
