@@ -22,10 +22,10 @@ public:
             const CardServices& services);
 
     // An application as it is known, with what it says of itself as a whole, or with everything.
-    // The first question of the second kind reads that of all applications.
     Cia& At(int cia) const { return *cias.at(static_cast<std::size_t>(cia)); }
     Cia& WithInfo(int cia);
     Cia& SetUp(int cia);
+    int FindDefaultCia();
     // Forgets what was read, after another process has changed the card.
     void Reset();
 
