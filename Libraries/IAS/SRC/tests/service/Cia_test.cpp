@@ -374,6 +374,26 @@ TEST_F(CiaTest, ReadsNothingThatAnotherHasRead) {
     EXPECT_GT(list(*first), 0);
     EXPECT_EQ(list(*second), 0);
     EXPECT_EQ(Commands("cb"), 0);
+
+    // After a change of a PIN the rest is still known.
+    const auto pin = [](IAS::VlmCard& card) {
+        return card.authenticationFromId(0, VC::ByteVector("AD01"));
+    };
+    const auto changed = [&] {
+        const IAS::CTransaction transaction(*first);
+        auto record = first->getAuthentication(pin(*first))->clone();
+        record->setLabel(VC::ByteVector("41"));
+        first->updateAuthentication(pin(*first), *record);
+    };
+    const auto known = [&] {
+        const IAS::CTransaction transaction(*second);
+        return second->enumCertificates(0, IAS::ACCESS_PUBLIC).front();
+    };
+    const auto before = known();
+    changed();
+    EXPECT_EQ(known(), before);
+    const IAS::CTransaction transaction(*second);
+    EXPECT_EQ(second->getAuthentication(pin(*second))->label(), VC::ByteVector("41"));
 }
 
 } // namespace
