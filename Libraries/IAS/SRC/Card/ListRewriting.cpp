@@ -39,6 +39,19 @@ int SizeOf(const std::vector<ByteVector>& elements) {
     return size;
 }
 
+// Puts small objects together that can move in one command, with a filler's start.
+std::vector<ByteVector> Joined(const std::vector<ByteVector>& elements) {
+    constexpr int kMost = kOneCommand - 4;
+    std::vector<ByteVector> groups;
+    for (const ByteVector& element : elements) {
+        if (groups.empty() || groups.back().size() + element.size() > kMost)
+            groups.push_back(element);
+        else
+            groups.back() += element;
+    }
+    return groups;
+}
+
 // The start of an element of that size, at least 2, that no reader takes for a record, whatever
 // follows.
 ByteVector FillerHeader(int size) {
@@ -96,7 +109,7 @@ void Writer::Write(const ByteVector& list) {
                       std::make_reverse_iterator(newFirst));
     const int start = SizeOf({before.begin(), oldFirst});
     const int growth = list.size() - oldSize;
-    const std::vector<ByteVector> unchanged(newLast.base(), after.end());
+    const std::vector<ByteVector> unchanged = Joined({newLast.base(), after.end()});
     if (unchanged.empty() || std::abs(growth) == 1) {
         ByteVector rest = list.substr(start, list.size());
         rest.resize(std::max(oldSize, list.size()) - start, 0x00);
@@ -110,7 +123,7 @@ void Writer::Write(const ByteVector& list) {
     Put(start, changed);
 }
 
-// Moves objects towards the start, one by one, over a filler that takes the place of each.
+// Moves objects towards the start, group by group, over a filler that takes the place of each.
 void Writer::CloseGap(int start, const ByteVector& changed, const std::vector<ByteVector>& moved,
                       int gap) {
     const auto put = [&](ByteVector element) {

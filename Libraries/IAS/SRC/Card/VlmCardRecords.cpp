@@ -121,8 +121,9 @@ void VlmCard::Private::Records<Record>::Prepare(Cia& cia, int file) {
     m_card.owner.establishSC(cia.index(), read, false);
     cia.getFile(file, true);
     IsKnown(cia, file);
-    for (int entry; (entry = FindRemains(ListIn(cia, file).source())) >= 0;)
-        RemoveAt({cia, file, entry});
+    const int remains = FindRemains(ListIn(cia, file).source());
+    if (remains >= 0)
+        RemoveAt({cia, file, remains});
 }
 
 // Whether the card still has the list that is known here: not every change by another user's
