@@ -232,9 +232,13 @@ TEST_F(ContactlessCardTest, IsResetWhenNothingElseLogsOut) {
     Objects objects;
     IAS::VlmCard card(PcscService::kReader, {ByteVector(IasCard::Applet().c_str())}, true, true,
                       {objects, m_user});
+    {
+        const CTransaction transaction(card);
+        EXPECT_FALSE(card.enumAuth(0).empty());
+        card.ciaCard().verify(IasCard::kPin, ByteVector("31323334"));
+    }
+    card.cardCache()->updateMarker(IAS::ObjectsMarker); // another process has changed something
     const CTransaction transaction(card);
-    EXPECT_FALSE(card.enumAuth(0).empty());
-    card.ciaCard().verify(IasCard::kPin, ByteVector("31323334"));
     EXPECT_NO_THROW(Read(card, kPinFile));
     card.logout();
     EXPECT_EQ(test::StatusOf([&] { Read(card, kPinFile); }), 0x6982);
