@@ -39,12 +39,11 @@ int SizeOf(const std::vector<ByteVector>& elements) {
     return size;
 }
 
-// Puts small objects together that can move in one command, with a filler's start.
-std::vector<ByteVector> Joined(const std::vector<ByteVector>& elements) {
-    constexpr int kMost = kOneCommand - 4;
+// Puts small objects together, up to that size.
+std::vector<ByteVector> Joined(const std::vector<ByteVector>& elements, int most) {
     std::vector<ByteVector> groups;
     for (const ByteVector& element : elements) {
-        if (groups.empty() || groups.back().size() + element.size() > kMost)
+        if (groups.empty() || groups.back().size() + element.size() > most)
             groups.push_back(element);
         else
             groups.back() += element;
@@ -109,7 +108,10 @@ void Writer::Write(const ByteVector& list) {
                       std::make_reverse_iterator(newFirst));
     const int start = SizeOf({before.begin(), oldFirst});
     const int growth = list.size() - oldSize;
-    const std::vector<ByteVector> unchanged = Joined({newLast.base(), after.end()});
+    // What moves with one command: behind it goes the start of a filler, before it a whole one.
+    constexpr int kFillerHeader = 4;
+    const std::vector<ByteVector> unchanged =
+        Joined({newLast.base(), after.end()}, kOneCommand - std::max(growth, kFillerHeader));
     if (unchanged.empty() || std::abs(growth) == 1) {
         ByteVector rest = list.substr(start, list.size());
         rest.resize(std::max(oldSize, list.size()) - start, 0x00);
