@@ -2,6 +2,7 @@
 #pragma once
 
 #include "IAS/SRC/Commands/IasTerminal.h"
+#include "Platform/semaphore.h"
 
 #include <atomic>
 
@@ -39,11 +40,26 @@ public:
     unsigned long insertion() const { return m_insertion; }
 
 private:
+    // The service gives the card to whoever happens to ask while it is free, and a program that
+    // uses it all the time would keep it from the others. So they wait in line for their
+    // transactions. Who can't goes on all the same.
+    class Turn {
+    public:
+        explicit Turn(int semaphore) : m_semaphore(semaphore) {}
+        void lock();
+        void unlock();
+
+    private:
+        const int m_semaphore;
+        std::atomic<bool> m_isHeld{false};
+    };
+
     bool IsStillInserted() const;
     unsigned long CurrentInsertion() const;
 
     const bool m_usesTransactions;
     const unsigned long m_insertion;
+    Turn m_turn{SYS_SemaphoreInit(("IASTURN_" + name()).c_str())};
     std::atomic<bool> m_isExchanged{false};
     std::atomic<bool> m_hasTransaction{false};
     std::atomic<unsigned> m_resetCount{0};
