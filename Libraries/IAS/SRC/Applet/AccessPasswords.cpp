@@ -91,6 +91,9 @@ int AccessPasswords::PaceSupport() {
     try {
         m_pace.setFlags(kChannelFlags);
         m_pace.getPaceSupport(m_card, support);
+    } catch (const SCU::SCardCommException&) {
+        ForgetPace();
+        throw;
     } catch (...) {
         ForgetPace();
         return 0;
@@ -296,8 +299,10 @@ ByteVector AccessPasswords::Share() {
         Withdraw(PacePassword());
         ForgetPace();
     }
+    // Those of others are newer: who has a new one gives it at once.
+    const ByteVector aid = Take();
     Give();
-    return Take();
+    return aid;
 }
 
 void AccessPasswords::Give() {
@@ -323,10 +328,10 @@ ByteVector AccessPasswords::Take() {
     ByteVector aid(0);
     WithCache([&](CCardCache& cache) {
         const int type = cache.paceType();
-        if (type == kNoSecret)
-            return;
-        aid = cache.aid();
         const ByteVector secret = cache.pace();
+        if (type == kNoSecret)
+            return ForgetRefused(secret);
+        aid = cache.aid();
         if (secret.empty())
             return;
         if (type == kCsdSecret && !hasCsd())
@@ -336,6 +341,16 @@ ByteVector AccessPasswords::Take() {
             SetPacePassword(static_cast<CSmPaceAuth::PasswordType>(type), secret);
     });
     return aid;
+}
+
+// What the card has refused to another process would cost this one a try, too.
+void AccessPasswords::ForgetRefused(const ByteVector& secret) {
+    if (secret.empty())
+        return;
+    if (m_hasPacePassword && PacePassword() == secret)
+        ForgetPace();
+    if (hasCsd() && m_csd.get() == secret)
+        m_csd.clear();
 }
 
 void AccessPasswords::Withdraw(const ByteVector& refused) const {

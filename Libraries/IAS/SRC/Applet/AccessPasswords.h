@@ -59,6 +59,7 @@ private:
     void WithCache(Use use) const;
     void Give();
     VC::ByteVector Take();
+    void ForgetRefused(const VC::ByteVector& secret);
     void Withdraw(const VC::ByteVector& refused) const;
 
     CCiaCard& m_card;

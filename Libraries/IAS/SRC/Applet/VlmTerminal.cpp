@@ -3,9 +3,41 @@
 #include "CoreLib/CardFrameworkException.h"
 #include "IAS/SRC/Commands/Transaction.h"
 
+#include <reader.h>
+#include <sys/stat.h>
+#include <winscard.h>
+
+#include <cstdint>
 #include <mutex>
 
 namespace IAS {
+
+namespace {
+
+template <typename Number>
+void Append(VC::ByteVector& bytes, Number number) {
+    bytes += VC::ByteVector(reinterpret_cast<const unsigned char*>(&number), sizeof number);
+}
+
+// 0 when the service doesn't tell this program.
+std::int64_t ServiceStart() {
+    constexpr std::int64_t kNanoseconds = 1'000'000'000;
+    struct stat file {};
+    if (stat("/run/pcscd/pcscd.pid", &file) != 0)
+        return 0;
+    return file.st_mtim.tv_sec * kNanoseconds + file.st_mtim.tv_nsec;
+}
+
+// Another number whenever a USB reader is plugged in; 0 for other readers.
+std::uint32_t DeviceNumber(SCARDHANDLE card) {
+    std::uint32_t number = 0;
+    DWORD length = sizeof number;
+    const long code = SCardGetAttrib(card, SCARD_ATTR_CHANNEL_ID,
+                                     reinterpret_cast<unsigned char*>(&number), &length);
+    return code == SCARD_S_SUCCESS ? number : 0;
+}
+
+} // namespace
 
 void VlmTerminal::Turn::lock() {
     m_isHeld = SYS_SemaphoreLock(m_semaphore) == 0;
@@ -57,13 +89,23 @@ void VlmTerminal::sendAPDU(unsigned char cla, unsigned char ins, unsigned char p
 
 bool VlmTerminal::IsStillInserted() const {
     try {
-        return CurrentInsertion() == m_insertion;
+        return EventCount() == m_eventCount;
     } catch (const VC::CardFrameworkException&) {
         return false;
     }
 }
 
-unsigned long VlmTerminal::CurrentInsertion() const {
+// The service counts cards that are put into a reader, but not those that a reader brings along:
+// one token looks like the next.
+VC::ByteVector VlmTerminal::insertion() const {
+    VC::ByteVector insertion(0);
+    Append(insertion, ServiceStart());
+    Append(insertion, static_cast<std::uint64_t>(m_eventCount));
+    Append(insertion, DeviceNumber(pcsc().GetCardHandle()));
+    return insertion;
+}
+
+unsigned long VlmTerminal::EventCount() const {
     constexpr int kEventCounter = 16;
     SCU::PCSCWrapper::PCSCStatus reader;
     reader.strReader = name();

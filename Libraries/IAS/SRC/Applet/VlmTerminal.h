@@ -17,10 +17,10 @@ class VlmTerminal : public CIasTerminal {
 public:
     VlmTerminal(const std::string& readerName, bool usesTransactions)
         : CIasTerminal(readerName, false), m_usesTransactions(usesTransactions),
-          m_insertion(CurrentInsertion()) {}
+          m_eventCount(EventCount()) {}
     VlmTerminal(SCU::PCSCWrapper& pcsc, bool usesTransactions)
         : CIasTerminal(pcsc, false), m_usesTransactions(usesTransactions),
-          m_insertion(CurrentInsertion()) {}
+          m_eventCount(EventCount()) {}
 
     void sendAPDU(unsigned char cla, unsigned char ins, unsigned char p1, unsigned char p2,
                   const VC::ByteVector& data, unsigned long le, VC::ByteVector& response,
@@ -35,9 +35,9 @@ public:
     // How often the card was found reset or exchanged. After another number nothing is selected and
     // verified any more.
     unsigned resetCount() const { return m_resetCount; }
-    // Another number for each time that a card is put into the reader, as long as the PC/SC service
-    // runs.
-    unsigned long insertion() const { return m_insertion; }
+    // Another value for each time that a card is put into the reader, or a reader is plugged in
+    // with its card, or the PC/SC service is started. To be called within a transaction.
+    VC::ByteVector insertion() const;
 
 private:
     // The service gives the card to whoever happens to ask while it is free, and a program that
@@ -55,10 +55,10 @@ private:
     };
 
     bool IsStillInserted() const;
-    unsigned long CurrentInsertion() const;
+    unsigned long EventCount() const;
 
     const bool m_usesTransactions;
-    const unsigned long m_insertion;
+    const unsigned long m_eventCount; // of the reader, when the terminal got the card
     Turn m_turn{SYS_SemaphoreInit(("IASTURN_" + name()).c_str())};
     std::atomic<bool> m_isExchanged{false};
     std::atomic<bool> m_hasTransaction{false};

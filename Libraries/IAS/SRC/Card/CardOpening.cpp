@@ -82,6 +82,7 @@ void CardSession::Open(const std::vector<ByteVector>& aids) {
     m_card.onBeginTransaction();
     Reset();
     m_resetCount = m_terminal->resetCount();
+    m_insertion = m_terminal->insertion();
     const Use use = CurrentUse();
     const bool isKnown = JoinOthers(use);
 
@@ -121,11 +122,14 @@ bool CardSession::JoinOthers(const Use& use) {
     m_cache->check();
     const Use last = RememberedUse();
     const bool isKnown = !(last != use);
-    // It may hold the passwords of another card.
-    if (last.insertion != use.insertion)
+    if (last.insertion != use.insertion) {
+        // It may hold the passwords of another card. From now on they are this one's, also when it
+        // has to be opened once more.
         m_cache->clear();
-    else if (!isKnown)
+        Remember({ByteVector(0), use.insertion});
+    } else if (!isKnown) {
         m_cache->setSmState(ByteVector(0));
+    }
     return isKnown;
 }
 

@@ -101,7 +101,7 @@ void CardSession::CheckCard() {
 }
 
 CardSession::Use CardSession::CurrentUse() {
-    return {Bytes(m_use.Take()), Bytes(m_terminal->insertion())};
+    return {Bytes(m_use.Take()), m_insertion};
 }
 
 CardSession::Use CardSession::RememberedUse() const {
@@ -109,13 +109,13 @@ CardSession::Use CardSession::RememberedUse() const {
     if (use.isNull())
         return {};
     const ByteVector value = use.data();
-    constexpr int kSize = sizeof(std::uint64_t);
-    return {value.substr(0, kSize), value.substr(kSize, kSize)};
+    const int size = m_insertion.size();
+    return {value.substr(size, value.size()), value.substr(0, size)};
 }
 
 void CardSession::Remember(const Use& use) {
-    ByteVector value = use.user;
-    value += use.insertion;
+    ByteVector value = use.insertion;
+    value += use.user;
     m_cache->setDataObject(CCardCache::CardUseData, ByteVector("00"), CBerTlv(0x04, value));
 }
 
@@ -164,6 +164,7 @@ void CardSession::LastUpdateWritten(const ByteVector& record) {
 // Keeps what isn't read from files.
 void CardSession::ClearCache() {
     const ByteVector aid = m_cache->aid();
+    m_selector->cache(); // others may have newer passwords
     m_cache->clear();
     if (!aid.empty())
         m_cache->setAid(aid);
@@ -260,6 +261,10 @@ void CardSession::TakeOverChannel() {
 
 void CardSession::PublishChannel() {
     AdoptChannel();
+    // Another process may have opened the next card already.
+    const ByteVector insertion = RememberedUse().insertion;
+    if (!insertion.empty() && insertion != m_insertion)
+        return;
     const CIasSecureMessaging& channel = *m_deviceAuth.channel;
     const ByteVector state = channel.active() ? channel.save() : ByteVector(0);
     if (state != SharedChannel())

@@ -85,8 +85,8 @@ public:
     void Reset();
 
 private:
-    // What tells whether others have had the card: who used it last, and how often a card was put
-    // into the reader.
+    // What tells whether others have had the card: who used it last, and which of all cards it is
+    // that were put into the reader.
     struct Use {
         VC::ByteVector user{0};
         VC::ByteVector insertion{0};
@@ -136,6 +136,7 @@ private:
     bool m_needsChannel = false; // for all commands
 
     SCU::CardUse m_use;
+    VC::ByteVector m_insertion{0};
     unsigned m_resetCount = 0; // of the terminal, when the card was known to be this one
     unsigned m_objectsMarker = 0;
     unsigned m_authenticationsMarker = 0;

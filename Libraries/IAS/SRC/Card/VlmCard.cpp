@@ -1,6 +1,7 @@
 #include "IAS/SRC/Card/VlmCard.h"
 
 #include "CoreLib/CardFrameworkException.h"
+#include "IAS/SRC/Applet/CardKeys.h"
 #include "IAS/SRC/Applet/VlmAppletSelector.h"
 #include "IAS/SRC/Card/Switches.h"
 #include "IAS/SRC/Card/VlmCardPrivate.h"
@@ -90,12 +91,17 @@ bool VlmCard::paceActive() const {
 }
 
 void VlmCard::logout() {
-    const auto isEnded = [](const std::unique_ptr<Cia>& cia) {
-        const auto& authentications = cia->authentications();
-        return std::all_of(authentications.begin(), authentications.end(),
-                           [](const auto& each) { return each.second->logout(); });
+    // That the card has proved itself to the terminal opens nothing.
+    const auto isEnded = [](const std::shared_ptr<IAuth>& authentication) {
+        return authentication->type() == IAuth::InternalAuth || authentication->logout();
     };
-    if (!std::all_of(m_private->cias.begin(), m_private->cias.end(), isEnded))
+    const bool areEnded = Succeeds([&] {
+        for (int cia = 0; cia < numCia(); ++cia) {
+            const auto authentications = enumAuth(cia);
+            VC::Require(std::all_of(authentications.begin(), authentications.end(), isEnded));
+        }
+    });
+    if (!areEnded)
         m_private->session.ResetCard();
 }
 

@@ -198,13 +198,17 @@ public:
     static void validateProt(ProtectionClass protection, int accessMode);
 
     // Files with values.
-    CCiaPath iasPath(int cia) const;               // the folder for them
+    // The folder for them. Keys and PINs have their numbers in it, too: whoever sends a command for
+    // one selects it before, and after conditions were established. Elsewhere the same number may
+    // be another key.
+    CCiaPath iasPath(int cia) const;
     CCiaPath cioFilePath(int cia, int file) const; // of a directory file
     // Not there yet, with that first byte of its identifier. Throws "There is no more space on the
     // card.".
     CCiaPath getFreeFilePath(int cia, unsigned char high);
     // The parameters of a new file that these classes may read and change, and the conditions that
-    // they mean on the card.
+    // they mean on the card. Changes are bound to a channel with this installation's key only if
+    // the card knows that key.
     struct FileConditions {
         CCioSecurityCondition read;
         CCioSecurityCondition update;

@@ -8,11 +8,11 @@ CCioSecurityCondition VlmCard::scOfObject(const CCioObject& record, int accessMo
 
 CCioSecurityCondition VlmCard::fcpToSC(int cia, const CFileControlParameters& fcp,
                                        int access) const {
-    return m_private->At(cia).fcpToSC(fcp, access);
+    return m_private->SetUp(cia).fcpToSC(fcp, access);
 }
 
 ProtectionClass VlmCard::protFromSC(int cia, const CCioSecurityCondition& condition) const {
-    return m_private->At(cia).protFromSC(condition);
+    return m_private->SetUp(cia).protFromSC(condition);
 }
 
 VC::ByteVector VlmCard::readFile(const CCiaPath& path) {

@@ -107,7 +107,7 @@ CCiaPath VlmCard::iasPath(int cia) const {
 }
 
 CCiaPath VlmCard::cioFilePath(int cia, int file) const {
-    return m_private->At(cia).getFile(file, false).file->path();
+    return m_private->SetUp(cia).getFile(file, false).file->path();
 }
 
 CCiaPath VlmCard::getFreeFilePath(int cia, unsigned char high) {
@@ -135,18 +135,23 @@ VlmCard::FileConditions VlmCard::makeFileParams(int cia, ProtectionClass read, b
     const auto isUsedBy = [&](CFileControlParameters::CommunicationMode mode) {
         return !application.dfParameters().securityAttributesCompact(mode).empty();
     };
+    // Nobody here could change a file for which the terminal must prove what it can't.
+    const unsigned char byTerminal = application.scbFromProt(update, true, true);
+    const bool isTerminalKnown =
+        application.protFromSC(application.scbToSC(byTerminal)) != PROT_FORBIDDEN;
     unsigned char readByte = kNever;
     unsigned char updateByte = kNever;
     CFileControlParameters::SecurityAttributes contactless;
     CFileControlParameters::SecurityAttributes contact;
     if (isUsedBy(CFileControlParameters::Contactless)) {
         readByte = application.scbFromProt(read, true, false);
-        updateByte = application.scbFromProt(update, true, true);
+        updateByte = application.scbFromProt(update, true, isTerminalKnown);
         contactless = Attributes(readByte, updateByte);
     }
     if (isUsedBy(CFileControlParameters::Contact)) {
         readByte = application.scbFromProt(read, readByChannel, false);
-        updateByte = application.scbFromProt(update, updateByChannel, updateByChannel);
+        const bool needsTerminal = updateByChannel && isTerminalKnown;
+        updateByte = application.scbFromProt(update, needsTerminal, needsTerminal);
         contact = Attributes(readByte, updateByte);
     }
     fcp.setSecurityAttributesCompact(contact, contactless, false);

@@ -229,6 +229,16 @@ TEST(VlmAppletSelectorTest, AsksForWhatTheCardWants) {
     }
 }
 
+TEST(VlmAppletSelectorTest, ResetSaysNothingAboutPasswords) {
+    const Inserted reader([](IasCard& card) {
+        PaceHandshake::Guard(card, {{PaceHandshake::kCan, kCan}});
+    });
+    Process process(reader.card, {kCan});
+    process.terminal.ResetBefore(0x22);
+    EXPECT_EQ(CodeOf([&] { process.Open(); }), SCARD_W_RESET_CARD);
+    ExpectOpens(reader.card, process, {IPasswordVerifier::Can});
+}
+
 TEST(VlmAppletSelectorTest, LastTryOfThePinNeedsTheCan) {
     const Inserted reader([](IasCard& card) {
         PaceHandshake::Guard(card,
@@ -271,6 +281,9 @@ TEST(VlmAppletSelectorTest, SpendsOneTryOfAPinThatIsWrongNow) {
     inserted->Reset();
     EXPECT_EQ(FailureOf([&] { first.selector->selectAid(true); }), VC::ExcCancelledByUser);
     first.selector->cache();
+    third.selector->cache();
+    EXPECT_EQ(FailureOf([&] { third.selector->selectAid(true); }), VC::ExcCancelledByUser);
+    EXPECT_EQ(FailureOf([&] { second.selector->selectAid(true); }), VC::ExcCancelledByUser);
     Process fourth(inserted, {std::string(8, 1)});
     ExpectOpens(inserted, fourth, {IPasswordVerifier::Pin});
     EXPECT_EQ(fourth.terminal.Count("86"), 4); // one run

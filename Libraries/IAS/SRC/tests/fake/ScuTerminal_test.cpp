@@ -2,6 +2,7 @@
 
 #include "CoreLib/tests/FailureOf.h"
 #include "FakeSCard.h"
+#include "IAS/SRC/Applet/VlmTerminal.h"
 #include "IAS/SRC/Commands/Transaction.h"
 #include "OwnMachine.h"
 #include "SmartCardUtility/SRC/Readers/PCSCWrapperMicrosoft.h"
@@ -9,7 +10,9 @@
 #include "TestSupport.h"
 
 #include <gtest/gtest.h>
+#include <reader.h>
 
+#include <cstdint>
 #include <cstring>
 #include <deque>
 #include <functional>
@@ -297,6 +300,25 @@ TEST_F(TerminalTest, MendsTheConnectionWhenATransactionBeginsOrEnds) {
             EXPECT_EQ(Calls(), call + more + (more.back() == ' ' ? call : ""));
         }
     }
+}
+
+// The service doesn't count cards that come with their reader.
+TEST_F(TerminalTest, TellsTokensApart) {
+    std::uint32_t device = 0x00200105;
+    g_scard.GetStatusChange = [](SCARDCONTEXT, DWORD, SCARD_READERSTATE*, DWORD) -> LONG {
+        return 0;
+    };
+    g_scard.GetAttrib = [&](SCARDHANDLE, DWORD id, BYTE* value, DWORD* length) -> LONG {
+        if (id != SCARD_ATTR_CHANNEL_ID || *length < sizeof device)
+            return SCARD_E_INVALID_PARAMETER;
+        std::memcpy(value, &device, *length = sizeof device);
+        return 0;
+    };
+    const IAS::VlmTerminal terminal(kReader, true);
+    const ByteVector first = terminal.insertion();
+    EXPECT_EQ(terminal.insertion(), first);
+    ++device;
+    EXPECT_NE(terminal.insertion(), first);
 }
 
 TEST_F(TerminalTest, OutermostTransactionHoldsTheCard) {

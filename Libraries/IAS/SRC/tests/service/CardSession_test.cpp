@@ -123,6 +123,19 @@ TEST_F(CardSessionTest, GoesOnWithTheSameCardOnly) {
     EXPECT_EQ(Read(*opened, kOpenFile), ByteVector(0xEE, 4096));
 }
 
+// The service begins to count cards anew.
+TEST_F(CardSessionTest, TellsCardsApartAfterTheServiceWasRestarted) {
+    const auto card = Open();
+    Read(*card, kOpenFile);
+    m_service.Stop();
+    m_inserted->Pull();
+    m_service.Start();
+    m_inserted = std::make_unique<test::InsertedCard>(AnotherCard());
+    const auto opened = Open();
+    EXPECT_EQ(opened->serialNumber(), ByteVector("0807060504030201"));
+    EXPECT_EQ(Read(*opened, kOpenFile), ByteVector(0xEE, 4096));
+}
+
 TEST_F(CardSessionTest, NoticesWhatAnotherUserHasDone) {
     constexpr uid_t kNobody = 65534;
     ChildProcess other(
@@ -216,6 +229,17 @@ TEST_F(ContactlessCardTest, AsksOnceForAllProcesses) {
     EXPECT_EQ(Commands(), 0);
 }
 
+TEST_F(ContactlessCardTest, LeavesTheNextCardsChannelAlone) {
+    const auto card = Open(true, true);
+    auto transaction = std::make_unique<CTransaction>(*card);
+    Exchange(GuardedCard());
+    const auto next = Open(true, true);
+    transaction.reset();
+    m_inserted->ClearLog();
+    EXPECT_EQ(Read(*next, kChannelFile), ByteVector("0102030405"));
+    EXPECT_EQ(Commands("86"), 0);
+}
+
 TEST_F(ContactlessCardTest, IsResetWhenNothingElseLogsOut) {
     class Pin : public test::RecordedAuth<IAS::IAuth, IAS::IAuth::Pin> {
     public:
@@ -232,9 +256,13 @@ TEST_F(ContactlessCardTest, IsResetWhenNothingElseLogsOut) {
     Objects objects;
     IAS::VlmCard card(PcscService::kReader, {ByteVector(IasCard::Applet().c_str())}, true, true,
                       {objects, m_user});
+    {
+        const CTransaction transaction(card);
+        EXPECT_FALSE(card.enumAuth(0).empty());
+        card.ciaCard().verify(IasCard::kPin, ByteVector("31323334"));
+    }
+    card.cardCache()->updateMarker(IAS::ObjectsMarker); // another process has changed something
     const CTransaction transaction(card);
-    EXPECT_FALSE(card.enumAuth(0).empty());
-    card.ciaCard().verify(IasCard::kPin, ByteVector("31323334"));
     EXPECT_NO_THROW(Read(card, kPinFile));
     card.logout();
     EXPECT_EQ(test::StatusOf([&] { Read(card, kPinFile); }), 0x6982);

@@ -92,7 +92,6 @@ TEST_F(CiaTest, TranslatesConditionsOfFiles) {
     SetEnvironment(4, {1, 9});
     const auto card = Open();
     const IAS::CTransaction transaction(*card);
-    card->enumAuth(0);
     const struct {
         unsigned char scb;
         const char* condition;
@@ -298,12 +297,14 @@ protected:
 TEST_F(KnownInstallationTest, MeetsConditionsByItself) {
     const auto card = Open();
     const IAS::CTransaction transaction(*card);
-    card->enumAuth(0);
     for (const auto& [scb, protection] : std::map<int, IAS::ProtectionClass>{
              {0x21, IAS::PROT_FREE}, {0x61, IAS::PROT_FREE}, {0xe1, IAS::PROT_FREE}, {0xf1, 1}}) {
         const auto file = FileFor(static_cast<unsigned char>(scb));
         EXPECT_EQ(card->protFromSC(0, card->fcpToSC(0, file, IAS::kReadFile)), protection) << scb;
     }
+    IAS::CFileControlParameters created(IAS::CFileControlParameters::TransparentEF);
+    card->makeFileParams(0, IAS::PROT_FREE, false, IAS::kUserRole, true, created);
+    EXPECT_NE(test::Hex(VC::ByteVector(created)).find("8C065BF1F1F1F100"), std::string::npos);
 }
 
 // Environments of the same number name other PINs in the second one.

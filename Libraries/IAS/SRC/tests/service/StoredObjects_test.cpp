@@ -63,7 +63,7 @@ protected:
         const IAS::CCiaPath path = card.getFreeFilePath(0, 0xB0);
         IAS::CFileControlParameters fcp(IAS::CFileControlParameters::TransparentEF);
         const auto conditions =
-            card.makeFileParams(0, IAS::PROT_FREE, false, IAS::kUserRole, false, fcp);
+            card.makeFileParams(0, IAS::PROT_FREE, false, IAS::kUserRole, true, fcp);
         IAS::CCioObjectValue value;
         value.setType(IAS::CCioObjectValue::Indirect);
         value.setValue((path - card.cioFilePath(0, file).parent()).encode());
@@ -314,8 +314,9 @@ TEST_F(StoredObjectsTest, NewObjectsGetTheNearestFileAndItsConditions) {
         const char* attributes;
     } cases[] = {
         {0, 1, false, "8C065B1111111100"},
-        {1, 1, true, "8C065BF1F1F1F111"},
-        {0, 2, true, "8C065BF2F2F2F200"},
+        // This installation has no key for a channel.
+        {1, 1, true, "8C065B1111111111"},
+        {0, 2, true, "8C065B1212121200"},
         {-1, 0, false, "8C065B00000000FF"},
     };
     for (const auto& c : cases) {
@@ -323,9 +324,7 @@ TEST_F(StoredObjectsTest, NewObjectsGetTheNearestFileAndItsConditions) {
         const auto conditions = card->makeFileParams(0, c.read, false, c.update, c.byChannel, fcp);
         const std::string bytes = test::Hex(ByteVector(fcp));
         EXPECT_NE(bytes.find(c.attributes), std::string::npos) << bytes;
-        // This installation has no key for a channel.
-        EXPECT_EQ(card->protFromSC(0, conditions.update),
-                  c.byChannel ? IAS::PROT_FORBIDDEN : c.update);
+        EXPECT_EQ(card->protFromSC(0, conditions.update), c.update);
         EXPECT_EQ(card->protFromSC(0, conditions.read), c.read);
     }
 }
