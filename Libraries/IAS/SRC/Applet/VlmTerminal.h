@@ -5,6 +5,7 @@
 #include "Platform/semaphore.h"
 
 #include <atomic>
+#include <string>
 
 namespace IAS {
 
@@ -59,7 +60,9 @@ private:
 
     const bool m_usesTransactions;
     const unsigned long m_eventCount; // of the reader, when the terminal got the card
-    Turn m_turn{SYS_SemaphoreInit(("IASTURN_" + name()).c_str())};
+    // Not that of the next card: a turn may last until long after its card was pulled.
+    Turn m_turn{
+        SYS_SemaphoreInit(("IASTURN_" + std::to_string(m_eventCount % 10) + name()).c_str())};
     std::atomic<bool> m_isExchanged{false};
     std::atomic<bool> m_hasTransaction{false};
     std::atomic<unsigned> m_resetCount{0};
