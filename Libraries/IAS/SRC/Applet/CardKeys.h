@@ -9,9 +9,9 @@
 
 namespace IAS {
 
-// One object of the public key, or of the group for key agreement, that a reference names; the
-// second one gives the object identifier of its curve as text. Throw the card's refusal, and VC::
-// CardFrameworkExceptions for an answer without exactly one such object.
+// One object of the public key, or of the group for key agreement, that a reference names. The
+// second one gives the object identifier of its curve as text. An answer without exactly one such
+// object throws VC::CardFrameworkException.
 VC::ByteVector ReadKeyObject(CCard& card, EnvironmentTemplate use, unsigned char keyRef,
                              unsigned char tag);
 std::string ReadCurve(CCard& card, EnvironmentTemplate use, unsigned char keyRef);
