@@ -45,6 +45,13 @@ void UseCard(const IAS::VlmCard& card) {
     const CTransaction transaction(card);
 }
 
+void List(const IAS::VlmCard& card) {
+    const CTransaction transaction(card);
+    EXPECT_EQ(card.enumCertificates(0, IAS::ACCESS_PUBLIC).size(), 2U);
+    EXPECT_EQ(card.enumPrivateKeys(0, IAS::ACCESS_PRIVATE).size(), 2U);
+    EXPECT_EQ(card.enumDataObjects(0, IAS::ACCESS_PUBLIC).size(), 2U);
+}
+
 // As any other program can.
 void ResetCard() {
     IAS::CScuTerminal(PcscService::kReader).reset();
@@ -77,14 +84,14 @@ TEST_F(CardSessionTest, ProcessesShareOneOpening) {
     ChildProcess other([this](const auto& parent) {
         parent.Wait();
         const auto card = Open();
-        Read(*card, kOpenFile);
+        List(*card);
         parent.Report('o');
         parent.Wait();
-        UseCard(*card);
-        return 0;
+        List(*card);
+        return HasFailure() ? 1 : 0;
     });
     const auto card = Open();
-    Read(*card, kOpenFile);
+    List(*card);
     m_inserted->ClearLog();
     other.Tell();
     ASSERT_EQ(other.Next(), 'o');
@@ -93,7 +100,7 @@ TEST_F(CardSessionTest, ProcessesShareOneOpening) {
     m_inserted->ClearLog();
     other.Tell();
     EXPECT_EQ(other.Join(), 0);
-    UseCard(*card);
+    List(*card);
     EXPECT_EQ(Commands(), 0);
 }
 

@@ -128,7 +128,12 @@ protected:
     std::shared_ptr<Refusal> m_refusal = std::make_shared<Refusal>();
 };
 
-TEST_F(StoredObjectsTest, ProcessesSeeWhatOthersChange) {
+// Whether the card refuses to record changes.
+class SeveralProcessesTest : public StoredObjectsTest, public testing::WithParamInterface<bool> {};
+
+TEST_P(SeveralProcessesTest, SeeWhatOthersChange) {
+    if (GetParam())
+        m_card->SetAttributes(Info::kLastUpdate, test::FromHex("03 ff 00"));
     test::ChildProcess other([this](const test::ChildProcess::Parent& parent) {
         const auto card = Open();
         EXPECT_EQ(Labels(*card), (Texts{kRsa, kEc}));
@@ -164,6 +169,8 @@ TEST_F(StoredObjectsTest, ProcessesSeeWhatOthersChange) {
     m_inserted = std::make_unique<test::InsertedCard>(m_card);
     EXPECT_EQ(Labels(*Open()), (Texts{kRsa, "first", "second"}));
 }
+
+INSTANTIATE_TEST_SUITE_P(RefusedRecords, SeveralProcessesTest, testing::Bool());
 
 TEST_F(StoredObjectsTest, ListsAreRightWhateverTheCardRefuses) {
     const auto card = Open();
