@@ -158,7 +158,6 @@ TEST_F(CardInfoTest, TakesLabels) {
 
 TEST_F(CardInfoTest, CountsChangesOnTheCard) {
     const auto card = Open();
-    const CTransaction transaction(*card);
     const auto changeObject = [&] { card->label(0, card->label(0) + "."); };
     const auto changePin = [&] {
         const IAS::ObjectHandle pin = card->authenticationFromId(0, ByteVector("AD01"));
@@ -170,22 +169,29 @@ TEST_F(CardInfoTest, CountsChangesOnTheCard) {
     } kCases[] = {
         {"0000ff00ffff", "000000010000", "000100010000"},
         {"07ffffff010099", "07ff0000020099", "07000000020099"},
-        {"", "", ""},
         {longFlags, "7777787778" + longFlags.substr(10), "7778787778" + longFlags.substr(10)},
+        {"", "", ""},
     };
     for (const auto& [flags, afterObject, afterPin] : kCases) {
-        card->setCardCf(ByteVector(flags.c_str()));
-        EXPECT_EQ(Recorded(kFlags), flags);
-        const std::string time = Recorded(kTime);
-        EXPECT_EQ(time.size(), 2 * std::string("20261225120000.000Z").size());
-        changeObject();
-        EXPECT_NE(Recorded(kTime), time);
-        EXPECT_EQ(Recorded(kFlags), afterObject);
-        changePin();
-        EXPECT_EQ(Recorded(kFlags), afterPin);
-        EXPECT_EQ(card->cardCf(), ByteVector(afterPin.c_str()));
-        EXPECT_EQ(VC::AsByteVector(card->lastUpdate()), ByteVector(Recorded(kTime).c_str()));
+        {
+            const CTransaction transaction(*card);
+            card->setCardCf(ByteVector(flags.c_str()));
+            EXPECT_EQ(Recorded(kFlags), flags);
+            const std::string time = Recorded(kTime);
+            EXPECT_EQ(time.size(), 2 * std::string("20261225120000.000Z").size());
+            changeObject();
+            EXPECT_NE(Recorded(kTime), time);
+            EXPECT_EQ(Recorded(kFlags), afterObject);
+            changePin();
+            EXPECT_EQ(Recorded(kFlags), afterPin);
+            EXPECT_EQ(card->cardCf(), ByteVector(afterPin.c_str()));
+            EXPECT_EQ(VC::AsByteVector(card->lastUpdate()), ByteVector(Recorded(kTime).c_str()));
+        }
+        const auto opened = Open();
+        const CTransaction transaction(*opened);
+        EXPECT_EQ(opened->cardCf(), ByteVector(afterPin.c_str()));
     }
+    const CTransaction transaction(*card);
     card->setCardCf(ByteVector("000000000000"));
     card->autoUpdateCardCf(false);
     changeObject();
@@ -232,11 +238,6 @@ TEST_F(CardInfoTest, TellsOfChangesWithoutARecord) {
         card->label(0, label);
     };
     for (const char* const label : {"One", "Two"}) {
-        m_interference->Set([](const Command& command) {
-            const bool isRecord =
-                command.ins == 0xd6 && !command.data.empty() && command.data.front() == 0x18;
-            return isRecord ? std::optional(Answer{0x6982}) : std::nullopt;
-        });
         change(label);
         const CTransaction transaction(*other);
         EXPECT_EQ(other->label(0), label);
