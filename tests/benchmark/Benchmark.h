@@ -6,6 +6,7 @@
 namespace benchmark {
 
 using Work = std::function<void()>;
+using CountingWork = std::function<int()>;
 
 // Adds a line to the report. The function prepares what the work needs, which isn't timed; the work
 // is repeated. Either may throw, which makes the program fail. For a namespace-scope constant:
@@ -15,6 +16,8 @@ using Work = std::function<void()>;
 //     });
 struct Measurement {
     Measurement(const char* title, std::function<Work()> prepare);
+    // Also prints what the work counted the last time, with that word behind it.
+    Measurement(const char* title, const char* counted, std::function<CountingWork()> prepare);
 };
 
 } // namespace benchmark

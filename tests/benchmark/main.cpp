@@ -13,31 +13,63 @@ namespace {
 using Clock = std::chrono::steady_clock;
 using Microseconds = std::chrono::duration<double, std::micro>;
 
-std::vector<std::pair<const char*, std::function<benchmark::Work()>>>& Measurements() {
-    static std::vector<std::pair<const char*, std::function<benchmark::Work()>>> measurements;
-    return measurements;
+struct Line {
+    const char* title;
+    const char* counted; // null for works that count nothing
+    std::function<benchmark::CountingWork()> prepare;
+};
+
+std::vector<Line>& Lines() {
+    static std::vector<Line> lines;
+    return lines;
 }
 
-double MedianTime(const benchmark::Work& work, std::chrono::milliseconds duration) {
+struct Result {
+    double time;
+    int count;
+};
+
+Result Measure(const benchmark::CountingWork& work, std::chrono::milliseconds duration) {
     std::vector<double> times;
+    int count = 0;
     const auto end = Clock::now() + duration;
     for (auto start = Clock::now(); times.empty() || start < end; start = Clock::now()) {
-        work();
+        count = work();
         times.push_back(Microseconds(Clock::now() - start).count());
     }
     const auto middle = times.begin() + static_cast<std::ptrdiff_t>(times.size() / 2);
     std::nth_element(times.begin(), middle, times.end());
-    return *middle;
+    return {*middle, count};
+}
+
+void Print(const Line& line, const Result& result) {
+    constexpr double kMillisecond = 1000;
+    const bool isLong = result.time >= kMillisecond;
+    std::printf("%10.2f %s  %s", isLong ? result.time / kMillisecond : result.time,
+                isLong ? "ms" : "us", line.title);
+    if (line.counted != nullptr)
+        std::printf(": %d %s", result.count, line.counted);
+    std::printf("\n");
 }
 
 } // namespace
 
 benchmark::Measurement::Measurement(const char* title, std::function<Work()> prepare) {
-    Measurements().emplace_back(title, std::move(prepare));
+    Lines().push_back({title, nullptr, [prepare = std::move(prepare)] {
+                           return [work = prepare()] {
+                               work();
+                               return 0;
+                           };
+                       }});
+}
+
+benchmark::Measurement::Measurement(const char* title, const char* counted,
+                                    std::function<CountingWork()> prepare) {
+    Lines().push_back({title, counted, std::move(prepare)});
 }
 
 int main(int argc, char** argv) {
     const std::chrono::milliseconds duration(argc > 1 ? std::atoi(argv[1]) : 500);
-    for (const auto& [title, prepare] : Measurements())
-        std::printf("%10.2f us  %s\n", MedianTime(prepare(), duration), title);
+    for (const Line& line : Lines())
+        Print(line, Measure(line.prepare(), duration));
 }

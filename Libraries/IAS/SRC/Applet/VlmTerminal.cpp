@@ -8,6 +8,7 @@
 #include <winscard.h>
 
 #include <cstdint>
+#include <mutex>
 
 namespace IAS {
 
@@ -38,25 +39,41 @@ std::uint32_t DeviceNumber(SCARDHANDLE card) {
 
 } // namespace
 
+void VlmTerminal::Turn::lock() {
+    m_isHeld = SYS_SemaphoreLock(m_semaphore) == 0;
+    if (m_isHeld)
+        SYS_SemaphoreHandOver(m_semaphore); // to the thread that ends the transaction
+}
+
+void VlmTerminal::Turn::unlock() {
+    if (m_isHeld.exchange(false))
+        SYS_SemaphoreUnLock(m_semaphore);
+}
+
 // A reset that is found meanwhile ends what CTransaction knows of, and so does a failure: the next
 // command then begins.
 void VlmTerminal::beginTransaction() {
     if (!m_usesTransactions || m_hasTransaction)
         return;
     transactionActive(false);
+    std::unique_lock turn(m_turn);
     CIasTerminal::beginTransaction();
+    turn.release();
     m_hasTransaction = true;
     transactionActive(true);
 }
 
 void VlmTerminal::endTransaction() {
-    if (m_hasTransaction.exchange(false))
-        CIasTerminal::endTransaction();
+    if (!m_hasTransaction.exchange(false))
+        return;
+    const std::lock_guard turn(m_turn, std::adopt_lock);
+    CIasTerminal::endTransaction();
 }
 
 void VlmTerminal::onReset() {
     ++m_resetCount;
-    m_hasTransaction = false;
+    if (m_hasTransaction.exchange(false))
+        m_turn.unlock();
     m_isExchanged = !IsStillInserted();
     CIasTerminal::onReset();
 }

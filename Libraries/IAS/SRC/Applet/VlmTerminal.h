@@ -2,8 +2,10 @@
 #pragma once
 
 #include "IAS/SRC/Commands/IasTerminal.h"
+#include "Platform/semaphore.h"
 
 #include <atomic>
+#include <string>
 
 namespace IAS {
 
@@ -39,11 +41,28 @@ public:
     VC::ByteVector insertion() const;
 
 private:
+    // The service gives the card to whoever happens to ask while it is free, and a program that
+    // uses it all the time would keep it from the others. So they wait in line for their
+    // transactions. Who can't goes on all the same.
+    class Turn {
+    public:
+        explicit Turn(int semaphore) : m_semaphore(semaphore) {}
+        void lock();
+        void unlock();
+
+    private:
+        const int m_semaphore;
+        std::atomic<bool> m_isHeld{false};
+    };
+
     bool IsStillInserted() const;
     unsigned long EventCount() const;
 
     const bool m_usesTransactions;
     const unsigned long m_eventCount; // of the reader, when the terminal got the card
+    // Not that of the next card: a turn may last until long after its card was pulled.
+    Turn m_turn{
+        SYS_SemaphoreInit(("IASTURN_" + std::to_string(m_eventCount % 10) + name()).c_str())};
     std::atomic<bool> m_isExchanged{false};
     std::atomic<bool> m_hasTransaction{false};
     std::atomic<unsigned> m_resetCount{0};

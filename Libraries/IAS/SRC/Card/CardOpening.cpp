@@ -1,6 +1,7 @@
 // How a card session begins.
 #include "IAS/SRC/Applet/VlmAppletSelector.h"
 #include "IAS/SRC/Card/CardSession.h"
+#include "IAS/SRC/Card/ExtendedLength.h"
 #include "IAS/SRC/Card/ResumedChannel.h"
 #include "IAS/SRC/Card/Switches.h"
 #include "IAS/SRC/Commands/CardException.h"
@@ -103,6 +104,7 @@ void CardSession::Open(const std::vector<ByteVector>& aids) {
     m_deviceAuth = MakeDeviceAuth({m_card, m_selector, entries, CardSwitches::deviceAuthEntry(),
                                    m_serialNumber, [this] { return iccSerialNumber(); }});
     PrepareChannel(resumed != nullptr);
+    SetUpLengths();
 
     if (!isKnown || !JoinLastUpdate())
         RefreshLastUpdate();
@@ -214,6 +216,19 @@ bool CardSession::LastUpdateNeedsChannel() {
         return false;
     const int condition = attributes.front().securityConditionByte(0x01).second;
     return condition != kNever && (condition & kChannel) != 0;
+}
+
+// What is read from now on takes fewer commands then.
+void CardSession::SetUpLengths() {
+    const ByteVector key("00");
+    const CBerTlv known = m_cache->dataObject(CCardCache::LengthData, key);
+    if (!known.isNull()) {
+        SetUpExtendedLength(m_card, known.data());
+        return;
+    }
+    const ByteVector lengths = SetUpExtendedLength(m_card);
+    if (!lengths.empty())
+        m_cache->setDataObject(CCardCache::LengthData, key, CBerTlv(0x04, lengths));
 }
 
 // Passes over what can't be read.

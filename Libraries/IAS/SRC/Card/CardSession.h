@@ -103,6 +103,7 @@ private:
     void PrepareChannel(bool isResumed);
     void EndForgottenChannel();
     bool LastUpdateNeedsChannel();
+    void SetUpLengths();
     void ReadApplications();
 
     void CheckCard();

@@ -1,7 +1,6 @@
 #include "IAS/SRC/Card/Cia.h"
 
 #include "IAS/SRC/Applet/CardKeys.h"
-#include "IAS/SRC/Card/ExtendedLength.h"
 #include "IAS/SRC/Card/VlmCard.h"
 #include "IAS/SRC/CardFiles/ObjectDirectoryFile.h"
 #include "IAS/SRC/CardInformation/CioBiometricAuth.h"
@@ -68,14 +67,25 @@ void Cia::SetUpInfo() {
     if (m_info != nullptr)
         return;
     CCiaCard& card = m_session.card();
-    CFileControlParameters parameters;
-    card.selectDF(m_dfPath.aid(), m_dfPath.efidOrPath(), &parameters);
+    const CFileControlParameters parameters = ReadFolderParameters();
     auto info =
         std::make_unique<CCiaInfoFile>(card, m_appPath + m_infoPath, &m_session.fileCache());
     info->load(info->readTLV());
     m_algorithms = Algorithms(info->supportedAlgorithms());
     m_dfParameters = parameters;
     m_info = std::move(info);
+}
+
+CFileControlParameters Cia::ReadFolderParameters() {
+    CCiaFile::ICache& cache = m_session.fileCache();
+    ByteVector key = m_dfPath.aid();
+    key += m_dfPath.efidOrPath();
+    CFileControlParameters parameters;
+    if (cache.getFcp(key, parameters))
+        return parameters;
+    m_session.card().selectDF(m_dfPath.aid(), m_dfPath.efidOrPath(), &parameters);
+    cache.create(key, parameters);
+    return parameters;
 }
 
 const CCiaInfoFile& Cia::info() {
@@ -95,9 +105,6 @@ void Cia::SetInfo(std::unique_ptr<CCiaInfoFile> info) {
 void Cia::SetUp() {
     if (m_contents.isComplete)
         return;
-    if (!m_knowsLengths)
-        SetUpExtendedLength(m_session.card());
-    m_knowsLengths = true;
     SetUpInfo();
     Clear();
     ReadDirectory();

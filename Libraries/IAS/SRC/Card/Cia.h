@@ -129,6 +129,7 @@ private:
     };
 
     void Clear();
+    CFileControlParameters ReadFolderParameters();
     void ReadDirectory();
     template <typename Kind>
     std::shared_ptr<CCioFile> OpenList(const CCiaPath& path);
@@ -167,7 +168,6 @@ private:
     CCiaPath m_infoPath;
     CCiaPath m_directoryPath;
 
-    bool m_knowsLengths = false;
     std::unique_ptr<CCiaInfoFile> m_info;
     CFileControlParameters m_dfParameters;
     Algorithms m_algorithms;

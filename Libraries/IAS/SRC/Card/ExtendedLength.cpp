@@ -60,18 +60,25 @@ void KeepChallengesShort(CTerminal& terminal) {
 
 } // namespace
 
-void SetUpExtendedLength(CCard& card) {
+ByteVector SetUpExtendedLength(CCard& card, const ByteVector& known) {
     CTerminal& terminal = card.terminal();
-    Succeeds([&] { SetLimits(terminal, CBerTlv(AskLengths(card)).data()); });
+    ByteVector lengths(known);
+    Succeeds([&] {
+        if (lengths.empty())
+            lengths = CBerTlv(AskLengths(card)).data();
+        SetLimits(terminal, lengths);
+    });
     if (!terminal.extendedLengthSupport())
-        return;
+        return lengths;
     try {
-        AskLengths(card);
+        if (known.empty())
+            AskLengths(card);
     } catch (const VC::CardFrameworkException&) {
         terminal.setExtendedLengthSupport(false);
-        return;
+        return ByteVector(0);
     }
     KeepChallengesShort(terminal);
+    return lengths;
 }
 
 } // namespace IAS

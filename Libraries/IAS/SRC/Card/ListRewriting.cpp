@@ -17,6 +17,7 @@ namespace {
 // What any card takes in one command, also through a channel: it writes all of it or nothing.
 constexpr int kOneCommand = 200;
 constexpr unsigned char kFiller = 0x04; // the tag of an OCTET STRING
+constexpr int kDetour = 4;
 
 // The objects up to the first byte that begins none.
 std::vector<ByteVector> Elements(const ByteVector& list) {
@@ -115,7 +116,15 @@ void Writer::Write(const ByteVector& list) {
     if (unchanged.empty() || std::abs(growth) == 1) {
         ByteVector rest = list.substr(start, list.size());
         rest.resize(std::max(oldSize, list.size()) - start, 0x00);
-        return Put(start, rest);
+        const bool isOneCommand = Changes(start, rest).length <= kOneCommand;
+        if (unchanged.empty() || isOneCommand || oldSize + kDetour > m_image.size())
+            return Put(start, rest);
+        // No filler is as small as that gap: a larger one comes first, and goes with the change.
+        ByteVector widened = m_image.substr(0, start);
+        widened += Filler(start, kDetour);
+        widened += m_image.substr(start, oldSize - start);
+        Write(widened);
+        return Write(list);
     }
     const ByteVector changed = list.substr(start, list.size() - SizeOf(unchanged) - start);
     if (growth < 0)

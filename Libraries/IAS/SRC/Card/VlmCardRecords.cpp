@@ -132,6 +132,9 @@ template <typename Record>
 bool VlmCard::Private::Records<Record>::IsKnown(Cia& cia, int file) {
     List& known = ListIn(cia, file);
     known.clearCache();
+    // What changes the list needs all of the file, and takes it from the cache then.
+    if (cia.files().at(file).readCondition.type() == CCioSecurityCondition::Always)
+        known.read();
     List current;
     current.load(known.readTLV());
     if (current.source() == known.source())

@@ -36,6 +36,7 @@ public:
         EnvironmentData = 229,
         AuthenticationData = 230,
         CardUseData = 231,
+        LengthData = 232,
     };
 
     explicit CCardCache(const std::string& name);

@@ -117,7 +117,7 @@ struct CObjectTable::Private {
     Table Synchronise();
     Table Reset();
     void Publish(Table& table);
-    std::uint32_t NextNumber() const;
+    void StartCounter();
     void SetThumbprint(const ByteVector& value);
 
     const SCU::Synchronize semaphore;
@@ -138,6 +138,7 @@ CObjectTable::Private::~Private() {
 
 Table CObjectTable::Private::Synchronise() {
     counter.Follow();
+    StartCounter();
     shared.Follow();
     const Table table = *shared;
     const bool isGood = table.checksum == Checksum(table) && table.count <= kMaxEntries &&
@@ -151,7 +152,7 @@ Table CObjectTable::Private::Reset() {
     std::memcpy(table.identity, random.begin(), sizeof table.identity);
     table.generation = BigEndian(random.substr(sizeof table.identity, 4));
     std::memcpy(table.thumbprint, thumbprint, sizeof thumbprint);
-    table.numberBound = NextNumber();
+    table.numberBound = *counter;
     Publish(table);
     return table;
 }
@@ -162,9 +163,12 @@ void CObjectTable::Private::Publish(Table& table) {
     *shared = table;
 }
 
-// 0 is a counter that was just made.
-std::uint32_t CObjectTable::Private::NextNumber() const {
-    return std::max<std::uint32_t>(*counter, 1);
+// Callers know objects by their numbers alone. So a new counter doesn't begin where the last one
+// did: the system may have removed that while they go on.
+void CObjectTable::Private::StartCounter() {
+    constexpr std::uint32_t kLastStart = 0x3FFFFFFF; // far from the end of all numbers
+    if (*counter == 0)
+        *counter = std::max(BigEndian(IASSCU::GenerateRandom(4)) & kLastStart, 1U);
 }
 
 void CObjectTable::Private::SetThumbprint(const ByteVector& value) {
@@ -199,8 +203,7 @@ ByteVector CObjectTable::sharedId(int cia, int file, int entry) {
     if (Has(table, known, position))
         return IdOf(table, known->number);
     // Another card's table may have set the counter back, as they don't share a lock.
-    const std::uint32_t number =
-        std::max<std::uint32_t>(m_private->NextNumber(), table.numberBound);
+    const std::uint32_t number = std::max<std::uint32_t>(*m_private->counter, table.numberBound);
     Bind(table, position, number);
     table.numberBound = number + 1;
     *m_private->counter = number + 1;

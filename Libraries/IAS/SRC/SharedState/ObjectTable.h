@@ -41,8 +41,9 @@ public:
     void addObject(const VC::ByteVector& id, int cia, int file, int entry);
     void removeObject(const VC::ByteVector& id);
 
-    // The number in an identifier, different for all objects of one card. Throws "Illegal parameter
-    // in function call." for another length than 16.
+    // The number in an identifier, different for all objects of one card, and not given again when
+    // identifiers become invalid. Throws "Illegal parameter in function call." for another length
+    // than 16.
     static std::uint64_t id(const VC::ByteVector& id);
 
 private:

@@ -56,7 +56,7 @@ TEST(ExtendedLength, IsWhatTheCardTellsAndTakes) {
         LimitedTerminal terminal;
         terminal.answers = answers;
         IAS::CCard card(terminal);
-        IAS::SetUpExtendedLength(card);
+        const VC::ByteVector told = IAS::SetUpExtendedLength(card);
         Texts sent;
         for (const std::string& length : lengths)
             sent.push_back(ask + length);
@@ -66,6 +66,16 @@ TEST(ExtendedLength, IsWhatTheCardTellsAndTakes) {
         // GET CHALLENGE, whether a channel protects it or not.
         for (const unsigned char cla : {0x00, 0x0C, 0x80, 0x8C})
             EXPECT_EQ(terminal.shortCommands.count({cla, 0x84}), maxReceiveSize > 256 ? 1U : 0U);
+
+        if (told.empty())
+            continue;
+        LimitedTerminal other;
+        IAS::CCard sameCard(other);
+        IAS::SetUpExtendedLength(sameCard, told);
+        EXPECT_TRUE(other.Sent().empty());
+        EXPECT_EQ(other.maxSendSize(), maxSendSize);
+        EXPECT_EQ(other.maxReceiveSize(), maxReceiveSize);
+        EXPECT_EQ(other.shortCommands, terminal.shortCommands);
     }
 }
 

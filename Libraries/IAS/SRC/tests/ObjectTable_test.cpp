@@ -15,6 +15,7 @@
 #include <filesystem>
 #include <functional>
 #include <random>
+#include <set>
 
 namespace {
 
@@ -183,6 +184,21 @@ TEST_F(ObjectTableTest, ForeignContentWithRightChecksum) {
     m_table.init(ByteVector("CC"));
     m_other.init(ByteVector("CC"));
     EXPECT_EQ(Where(m_table.sharedId(0, 0, 0)), "0 0 0");
+}
+
+// Callers keep them, and must not get another object for one.
+TEST_F(ObjectTableTest, NumbersDontComeAgainAfterLogout) {
+    const auto list = [&] {
+        std::set<std::uint64_t> numbers;
+        for (int i = 0; i < 20; ++i)
+            numbers.insert(CObjectTable::id(m_table.sharedId(0, 0, i)));
+        return numbers;
+    };
+    std::set<std::uint64_t> numbers = list();
+    for (const std::string& file : test::SharedMemoryFiles())
+        std::filesystem::remove(file);
+    numbers.merge(list());
+    EXPECT_EQ(numbers.size(), 40U);
 }
 
 } // namespace

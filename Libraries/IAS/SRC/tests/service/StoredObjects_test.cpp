@@ -10,9 +10,9 @@
 #include "OpenedCard.h"
 #include "TestSupport.h"
 
+#include <algorithm>
 #include <atomic>
 #include <chrono>
-#include <random>
 #include <thread>
 
 namespace {
@@ -213,44 +213,80 @@ TEST_F(StoredObjectsTest, ListsAreRightWhateverTheCardRefuses) {
 }
 
 TEST_F(StoredObjectsTest, KilledProcessesLoseNothing) {
-    test::ChildProcess preparing([this](const test::ChildProcess::Parent&) {
+    using Clock = std::chrono::steady_clock;
+    constexpr int kKills = 100;
+    constexpr int kValueSize = 10;
+    // The first record gets another length, which moves the others.
+    const auto work = [this](int length) {
+        const auto card = Open();
+        {
+            const CTransaction transaction(*card);
+            const ObjectHandle first =
+                card->enumCertificates(0, IAS::ACCESS_PUBLIC).at(0)->objHandle();
+            const auto record = card->getCertificate(first)->clone();
+            record->setLabel(VC::AsByteVector(std::string(length, 'a')));
+            card->updateCertificate(first, *record);
+        }
+        Store(*card, "new", kValueSize);
+        Delete(*card, "new");
+    };
+    test::ChildProcess preparing([&](const test::ChildProcess::Parent& parent) {
         const auto card = Open();
         card->initCard(0);
         for (const char* label : {"a", "b", "c", "d"})
-            Store(*card, label);
+            Store(*card, label, kValueSize);
+        parent.Report('1');
+        work(1);
         return 0;
     });
+    ASSERT_EQ(preparing.Next(), '1');
+    const auto start = Clock::now();
     ASSERT_EQ(preparing.Join(), 0);
-    // Makes the first record longer and shorter, which moves the others.
-    const auto changeForEver = [this](const test::ChildProcess::Parent& parent) {
-        const auto card = Open();
-        for (int n = 0;; n = (n + 7) % 30) {
-            const CTransaction transaction(*card);
-            const auto objects = card->enumCertificates(0, IAS::ACCESS_PUBLIC);
-            if (objects.size() != 4)
-                return 1;
-            const ObjectHandle first = objects[0]->objHandle();
-            const auto record = card->getCertificate(first)->clone();
-            record->setLabel(VC::AsByteVector("a" + std::string(n, 'a')));
-            if (n == 0)
-                parent.Report('1');
-            card->updateCertificate(first, *record);
-        }
-    };
-    std::mt19937 random(1);
-    for (int i = 0; i < 15; ++i) {
+    const Clock::duration runTime = Clock::now() - start;
+
+    const test::ChildProcess staying([this](const test::ChildProcess::Parent& parent) {
+        for (const auto card = Open();; parent.Wait())
+            parent.Report(static_cast<char>(Labels(*card).size()));
+        return 0;
+    });
+    EXPECT_EQ(staying.Next(), 4);
+    for (int i = 0; i < kKills; ++i) {
         SCOPED_TRACE(i);
-        test::ChildProcess other(changeForEver);
-        ASSERT_EQ(other.Next(), '1');
-        std::this_thread::sleep_for(std::chrono::microseconds(random() % 30000));
-        other.Kill();
+        test::ChildProcess killed([&](const test::ChildProcess::Parent& parent) {
+            parent.Report('1');
+            for (int length = 1;; length = (length + 7) % 30)
+                work(length + i % 7);
+            return 0;
+        });
+        ASSERT_EQ(killed.Next(), '1');
+        std::this_thread::sleep_for(runTime * i / kKills);
+        killed.Kill();
+
+        const auto killTime = Clock::now();
+        test::ChildProcess next([this, i](const test::ChildProcess::Parent&) {
+            const auto card = Open();
+            const std::size_t count = Labels(*card).size();
+            // Now and then the one after it finds nothing that processes share.
+            if (i % 3 == 0)
+                card->cardCache()->clear();
+            return static_cast<int>(count);
+        });
+        const int count = next.Join();
+        EXPECT_LT(Clock::now() - killTime, std::chrono::seconds(2));
+        staying.Tell();
+        EXPECT_EQ(staying.Next(), count);
+        Texts found = LabelsOnCard();
+        // Remains of a change, which the next one removes.
+        found.erase(std::remove(found.begin(), found.end(), "?"), found.end());
+        EXPECT_EQ(found.size(), count);
+        ASSERT_GE(found.size(), 4U);
+        found.at(0).resize(1);
+        found.resize(4);
+        EXPECT_EQ(found, (Texts{"a", "b", "c", "d"}));
     }
     const auto card = Open();
     Store(*card, "e");
-    Texts found = LabelsOnCard();
-    EXPECT_EQ(found, Labels(*card));
-    found.at(0).resize(1);
-    EXPECT_EQ(found, (Texts{"a", "b", "c", "d", "e"}));
+    EXPECT_EQ(LabelsOnCard(), Labels(*card));
 }
 
 TEST_F(StoredObjectsTest, FullCardStaysAsItWas) {

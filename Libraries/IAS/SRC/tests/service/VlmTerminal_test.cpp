@@ -4,11 +4,14 @@
 #include "IAS/SRC/Commands/Transaction.h"
 #include "PcscService.h"
 #include "SmartCardUtility/SRC/Readers/SCardCommException.h"
+#include "TestSupport.h"
 
 #include <gtest/gtest.h>
 
+#include <chrono>
 #include <functional>
 #include <memory>
+#include <thread>
 #include <utility>
 
 using IAS::CTransaction;
@@ -80,4 +83,27 @@ TEST_F(VlmTerminalTest, KeepsNobodyAwayWhenItIsNotToldTo) {
     Select(terminal);
     EXPECT_FALSE(GiveUpCard(terminal));
     EXPECT_EQ(terminal.sync(), nullptr);
+}
+
+TEST_F(VlmTerminalTest, GetsItsTurnWhileAnotherProcessNeverPauses) {
+    const auto useCard = [](VlmTerminal& terminal) {
+        const CTransaction transaction(terminal);
+        Select(terminal);
+    };
+    const test::ChildProcess other([&](const test::ChildProcess::Parent& parent) {
+        VlmTerminal terminal(PcscService::kReader, true);
+        useCard(terminal);
+        parent.Report('1');
+        for (;;)
+            useCard(terminal);
+        return 0;
+    });
+    ASSERT_EQ(other.Next(), '1');
+    VlmTerminal terminal(PcscService::kReader, true);
+    for (int i = 0; i < 8; ++i) {
+        std::this_thread::sleep_for(std::chrono::milliseconds(120)); // the other has the card again
+        m_inserted.ClearLog();
+        useCard(terminal);
+        EXPECT_LT(m_inserted.Log().size(), 100U);
+    }
 }

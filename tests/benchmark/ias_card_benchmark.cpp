@@ -1,0 +1,74 @@
+// An IAS card in a reader of the machine's PC/SC service, from opening it to the list of its
+// objects. The card answers at once: on a real one each command takes some milliseconds more.
+#include "Benchmark.h"
+#include "IAS/SRC/tests/service/OpenedCard.h"
+#include "TestSupport.h"
+
+#include <memory>
+#include <stdexcept>
+
+namespace {
+
+using test::ChildProcess;
+using test::IasCard;
+
+class Reader {
+public:
+    Reader() : m_card(IasCard::Issued()) {
+        test::CardInformation().PutOn(*m_card);
+        m_inserted = std::make_unique<test::InsertedCard>(m_card);
+    }
+
+    std::unique_ptr<IAS::VlmCard> OpenAndList() {
+        auto card = std::make_unique<IAS::VlmCard>(
+            test::PcscService::kReader, std::vector{VC::ByteVector(IasCard::Applet().c_str())},
+            false, true, IAS::CardServices{m_objects, m_user});
+        const IAS::CTransaction transaction(*card);
+        if (card->enumCertificates(0, IAS::ACCESS_PUBLIC).empty())
+            throw std::runtime_error("the card's certificates aren't listed");
+        return card;
+    }
+
+    int CountCommands() {
+        m_inserted->ClearLog();
+        OpenAndList();
+        const auto log = m_inserted->Log();
+        return static_cast<int>(log.size() - std::count(log.begin(), log.end(), "reset"));
+    }
+
+private:
+    test::PcscService m_service;
+    std::shared_ptr<IasCard> m_card;
+    std::unique_ptr<test::InsertedCard> m_inserted;
+    test::RecordedObjects m_objects;
+    test::TestUser m_user;
+};
+
+// The service wants a process without other threads.
+benchmark::CountingWork Opening(bool isOpenElsewhere) {
+    const auto process = std::make_shared<ChildProcess>([=](const ChildProcess::Parent& parent) {
+        Reader reader;
+        const auto other = isOpenElsewhere ? reader.OpenAndList() : nullptr;
+        for (;; parent.Wait())
+            parent.Report(static_cast<char>(reader.CountCommands()));
+        return 0;
+    });
+    const auto next = [process] {
+        const int count = process->Next();
+        if (count == 0)
+            throw std::runtime_error("the card can't be opened");
+        return count;
+    };
+    next();
+    return [=] {
+        process->Tell();
+        return next();
+    };
+}
+
+const benchmark::Measurement cold("open an IAS card and list it", "commands",
+                                  [] { return Opening(false); });
+const benchmark::Measurement warm("the same when it is open already", "commands",
+                                  [] { return Opening(true); });
+
+} // namespace
