@@ -40,6 +40,18 @@ int SizeOf(const std::vector<ByteVector>& elements) {
     return size;
 }
 
+// Puts small objects together, up to that size.
+std::vector<ByteVector> Joined(const std::vector<ByteVector>& elements, int most) {
+    std::vector<ByteVector> groups;
+    for (const ByteVector& element : elements) {
+        if (groups.empty() || groups.back().size() + element.size() > most)
+            groups.push_back(element);
+        else
+            groups.back() += element;
+    }
+    return groups;
+}
+
 // The start of an element of that size, at least 2, that no reader takes for a record, whatever
 // follows.
 ByteVector FillerHeader(int size) {
@@ -97,7 +109,10 @@ void Writer::Write(const ByteVector& list) {
                       std::make_reverse_iterator(newFirst));
     const int start = SizeOf({before.begin(), oldFirst});
     const int growth = list.size() - oldSize;
-    const std::vector<ByteVector> unchanged(newLast.base(), after.end());
+    // What moves with one command: behind it goes the start of a filler, before it a whole one.
+    constexpr int kFillerHeader = 4;
+    const std::vector<ByteVector> unchanged =
+        Joined({newLast.base(), after.end()}, kOneCommand - std::max(growth, kFillerHeader));
     if (unchanged.empty() || std::abs(growth) == 1) {
         ByteVector rest = list.substr(start, list.size());
         rest.resize(std::max(oldSize, list.size()) - start, 0x00);
@@ -119,7 +134,7 @@ void Writer::Write(const ByteVector& list) {
     Put(start, changed);
 }
 
-// Moves objects towards the start, one by one, over a filler that takes the place of each.
+// Moves objects towards the start, group by group, over a filler that takes the place of each.
 void Writer::CloseGap(int start, const ByteVector& changed, const std::vector<ByteVector>& moved,
                       int gap) {
     const auto put = [&](ByteVector element) {

@@ -119,7 +119,7 @@ void VlmCard::label(int cia, const std::string& text) {
     m_private->session.Announce(ObjectsMarker);
     Write(*changed, before);
     application.SetInfo(std::move(changed));
-    m_private->MarkUpdate(application);
+    m_private->Mark(application, ObjectsMarker);
 }
 
 ByteVector VlmCard::serialNumber(int cia) const {

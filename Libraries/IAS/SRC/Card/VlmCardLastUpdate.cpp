@@ -72,14 +72,6 @@ void VlmCard::Private::Mark(Cia& cia, MarkerCounter counter) noexcept {
     }
 }
 
-void VlmCard::Private::MarkUpdate(Cia& cia) noexcept {
-    Mark(cia, ObjectsMarker);
-}
-
-void VlmCard::Private::MarkAuthenticationUpdate(Cia& cia) noexcept {
-    Mark(cia, AuthenticationsMarker);
-}
-
 std::string VlmCard::lastUpdate() const {
     const auto times = CBerTlv::getSubTlvs(kTime, m_private->session.lastUpdate());
     Require(times.size() == 1);

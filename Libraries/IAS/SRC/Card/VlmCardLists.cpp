@@ -249,16 +249,8 @@ bool VlmCard::hasAux0Pin(int cia) const {
 
 int VlmCard::defaultCia() const {
     int& known = m_private->defaultCia;
-    // Setting up an application may tell.
-    for (int cia = 0; known < 0 && cia < numCia(); ++cia)
-        m_private->SetUp(cia);
-    const ByteVector defaultPin("AD00");
-    for (int cia = 0; known < 0 && cia < numCia(); ++cia) {
-        if (getAuth(cia, defaultPin))
-            known = cia;
-    }
     if (known < 0)
-        known = 0;
+        known = m_private->FindDefaultCia();
     return known;
 }
 

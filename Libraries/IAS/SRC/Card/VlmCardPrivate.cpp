@@ -1,6 +1,7 @@
 #include "IAS/SRC/Card/VlmCardPrivate.h"
 
 #include "CoreLib/CardFrameworkException.h"
+#include "IAS/SRC/Card/Switches.h"
 
 namespace IAS {
 
@@ -22,15 +23,31 @@ VlmCard::Private::Private(VlmCard& card, std::shared_ptr<VlmTerminal> terminal,
 
 Cia& VlmCard::Private::WithInfo(int cia) {
     Cia& wanted = At(cia);
-    for (const std::unique_ptr<Cia>& each : cias)
-        each->SetUpInfo();
+    wanted.SetUpInfo();
     return wanted;
 }
 
 Cia& VlmCard::Private::SetUp(int cia) {
-    Cia& wanted = WithInfo(cia);
+    Cia& wanted = At(cia);
     wanted.SetUp();
     return wanted;
+}
+
+int VlmCard::Private::FindDefaultCia() {
+    const int count = owner.numCia();
+    for (int cia = 0; cia < count; ++cia)
+        SetUp(cia);
+    // Several applications may list the global PIN.
+    for (int cia = count - 1; cia >= 0 && CardSwitches::defaultCiaWithGlobalPin(); --cia) {
+        if (At(cia).hasGlobalPin())
+            return cia;
+    }
+    const VC::ByteVector defaultPin("AD00");
+    for (int cia = 0; cia < count; ++cia) {
+        if (At(cia).authentications().count(defaultPin) != 0)
+            return cia;
+    }
+    return 0;
 }
 
 void VlmCard::Private::Reset() {

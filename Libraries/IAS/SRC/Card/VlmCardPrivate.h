@@ -22,21 +22,18 @@ public:
             const CardServices& services);
 
     // An application as it is known, with what it says of itself as a whole, or with everything.
-    // The first question of the second kind reads that of all applications.
     Cia& At(int cia) const { return *cias.at(static_cast<std::size_t>(cia)); }
     Cia& WithInfo(int cia);
     Cia& SetUp(int cia);
+    int FindDefaultCia();
     // Forgets what was read, after another process has changed the card.
     void Reset();
 
-    // Tell everybody of a change of that kind. They are to be called after the change, and throw
-    // nothing.
-    void MarkUpdate(Cia& cia) noexcept;
-    void MarkAuthenticationUpdate(Cia& cia) noexcept;
+    // Tells everybody of a change of that kind, after it was made.
+    void Mark(Cia& cia, MarkerCounter counter) noexcept;
     // Writes the record of the last change, with the condition of its file established. False when
     // that can't be done.
     bool WriteLastUpdate(Cia& cia, const VC::ByteVector& cardFlags);
-    void Mark(Cia& cia, MarkerCounter counter) noexcept;
 
     // What differs between the kinds of records is only their type.
     template <typename Record>

@@ -3,6 +3,8 @@
 
 #include "CoreLib/CardFrameworkException.h"
 
+#include <type_traits>
+
 namespace IAS {
 
 using VC::ByteVector;
@@ -22,11 +24,13 @@ public:
     // `lists` gives the list that the record's object will be put into.
     template <typename Lists>
     ObjectHandle Append(int cia, int file, const Record& record, Lists lists);
-    Cia& Replace(const ObjectHandle& handle, const Record& record);
+    void Replace(const ObjectHandle& handle, const Record& record);
     void Remove(const ObjectHandle& handle);
 
 private:
     using List = CCryptoInfoObjectFile<Record>;
+    static constexpr MarkerCounter kMarker =
+        std::is_same_v<Record, CCioAuthentication> ? AuthenticationsMarker : ObjectsMarker;
     struct Place {
         Cia& cia;
         int file;
@@ -117,8 +121,9 @@ void VlmCard::Private::Records<Record>::Prepare(Cia& cia, int file) {
     m_card.owner.establishSC(cia.index(), read, false);
     cia.getFile(file, true);
     IsKnown(cia, file);
-    for (int entry; (entry = FindRemains(ListIn(cia, file).source())) >= 0;)
-        RemoveAt({cia, file, entry});
+    const int remains = FindRemains(ListIn(cia, file).source());
+    if (remains >= 0)
+        RemoveAt({cia, file, remains});
 }
 
 // Whether the card still has the list that is known here: not every change by another user's
@@ -147,7 +152,7 @@ template <typename Record>
 void VlmCard::Private::Records<Record>::Write(Cia& cia, int file, const ByteVector& list) {
     List& known = ListIn(cia, file);
     // Should this process be killed now, the others still learn that there is something new.
-    m_card.session.Announce(ObjectsMarker);
+    m_card.session.Announce(kMarker);
     try {
         RewriteList(known, list);
     } catch (...) {
@@ -174,16 +179,16 @@ ObjectHandle VlmCard::Private::Records<Record>::Append(int cia, int file, const 
     const int entry = ListIn(application, file).count();
     const ObjectHandle handle{cia, file, m_card.session.objectTable().sharedId(cia, file, entry)};
     Write(application, file, changed);
-    m_card.MarkUpdate(application);
+    m_card.Mark(application, kMarker);
     return handle;
 }
 
 template <typename Record>
-Cia& VlmCard::Private::Records<Record>::Replace(const ObjectHandle& handle, const Record& record) {
+void VlmCard::Private::Records<Record>::Replace(const ObjectHandle& handle, const Record& record) {
     const std::unique_ptr<Record> copy = record.clone(); // it may be the known one
     const Place place = LocateToChange(handle);
     WriteMoving(place, false, [&](List& list) { list.replace(place.entry, *copy); });
-    return place.cia;
+    m_card.Mark(place.cia, kMarker);
 }
 
 template <typename Record>
@@ -191,7 +196,7 @@ void VlmCard::Private::Records<Record>::Remove(const ObjectHandle& handle) {
     const Place place = LocateToChange(handle);
     Require(place.entry < ListIn(place.cia, place.file).count());
     RemoveAt(place);
-    m_card.MarkUpdate(place.cia);
+    m_card.Mark(place.cia, kMarker);
 }
 
 template <typename Record>
@@ -266,7 +271,7 @@ void VlmCard::checkUpdateCertificate(const ObjectHandle& handle,
 }
 
 void VlmCard::updateCertificate(const ObjectHandle& handle, const CCioCertificate& record) {
-    m_private->MarkUpdate(Private::Records<CCioCertificate>(*m_private).Replace(handle, record));
+    Private::Records<CCioCertificate>(*m_private).Replace(handle, record);
 }
 
 CCioPublicKey* VlmCard::getPublicKey(const ObjectHandle& handle) const {
@@ -291,7 +296,7 @@ void VlmCard::checkUpdatePublicKey(const ObjectHandle& handle, const CCioPublicK
 }
 
 void VlmCard::updatePublicKey(const ObjectHandle& handle, const CCioPublicKey& record) {
-    m_private->MarkUpdate(Private::Records<CCioPublicKey>(*m_private).Replace(handle, record));
+    Private::Records<CCioPublicKey>(*m_private).Replace(handle, record);
 }
 
 CCioPrivateKey* VlmCard::getPrivateKey(const ObjectHandle& handle) const {
@@ -317,7 +322,7 @@ void VlmCard::checkUpdatePrivateKey(const ObjectHandle& handle,
 }
 
 void VlmCard::updatePrivateKey(const ObjectHandle& handle, const CCioPrivateKey& record) {
-    m_private->MarkUpdate(Private::Records<CCioPrivateKey>(*m_private).Replace(handle, record));
+    Private::Records<CCioPrivateKey>(*m_private).Replace(handle, record);
 }
 
 CCioDataContainer* VlmCard::getDataContainer(const ObjectHandle& handle) const {
@@ -343,7 +348,7 @@ void VlmCard::checkUpdateDataContainer(const ObjectHandle& handle,
 }
 
 void VlmCard::updateDataContainer(const ObjectHandle& handle, const CCioDataContainer& record) {
-    m_private->MarkUpdate(Private::Records<CCioDataContainer>(*m_private).Replace(handle, record));
+    Private::Records<CCioDataContainer>(*m_private).Replace(handle, record);
 }
 
 CCioAuthentication* VlmCard::getAuthentication(const ObjectHandle& handle) const {
@@ -356,8 +361,7 @@ void VlmCard::checkUpdateAuthentication(const ObjectHandle& handle,
 }
 
 void VlmCard::updateAuthentication(const ObjectHandle& handle, const CCioAuthentication& record) {
-    m_private->MarkAuthenticationUpdate(
-        Private::Records<CCioAuthentication>(*m_private).Replace(handle, record));
+    Private::Records<CCioAuthentication>(*m_private).Replace(handle, record);
 }
 
 } // namespace IAS

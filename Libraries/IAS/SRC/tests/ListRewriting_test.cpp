@@ -148,6 +148,7 @@ TEST_P(ListRewritingTest, LosesNothingWhereverItEnds) {
         {{a, b, c, d}, {a, {'x', 151}, c, d}, "acd", 0},
         {{a, b, c, d}, {a, {'x', 149}, c, d}, "acd", 0},
         {{a, {'e', 20}, {'f', 20}}, {a, {'x', 21}, {'f', 20}}, "af", 0},
+        {{d, {'e', 90}, {'f', 90}, {'g', 20}}, {{'e', 90}, {'f', 90}, {'g', 20}}, "efg", 0},
     };
     for (const auto& test : cases) {
         SCOPED_TRACE(testing::Message() << "case " << &test - cases);

@@ -335,6 +335,33 @@ TEST_F(TwoApplicationsTest, HaveEnvironmentsOfTheirOwn) {
     }
 }
 
+TEST_F(TwoApplicationsTest, TheOneWithTheGlobalPinIsTheDefault) {
+    const char kAuthentication[] = "50164409";
+    const auto defaultCia = [this] {
+        const auto card = Open();
+        const IAS::CTransaction transaction(*card);
+        return card->defaultCia();
+    };
+    EXPECT_EQ(defaultCia(), 0);
+    Bytes records = m_card->File(kAuthentication);
+    const Bytes reference = {0x80, 0x01, Info::kSecondPin};
+    const auto place =
+        std::search(records.begin(), records.end(), reference.begin(), reference.end());
+    ASSERT_NE(place, records.end());
+    place[2] = 0x11;
+    m_card->AddFile(kAuthentication, records);
+    Exchange(m_card);
+    EXPECT_EQ(defaultCia(), 1);
+}
+
+TEST_F(TwoApplicationsTest, DoWithoutEachOther) {
+    m_card->AddFile("50165032", {0x30, 0x82, 0x01});
+    const auto card = Open();
+    const IAS::CTransaction transaction(*card);
+    EXPECT_EQ(card->enumCertificates(0, IAS::ACCESS_PUBLIC).size(), 2U);
+    EXPECT_THROW(card->enumCertificates(1, IAS::ACCESS_PUBLIC), VC::CardFrameworkException);
+}
+
 TEST_F(CiaTest, ReadsNothingThatAnotherHasRead) {
     const auto first = Open();
     const auto second = Open();
@@ -348,6 +375,26 @@ TEST_F(CiaTest, ReadsNothingThatAnotherHasRead) {
     EXPECT_GT(list(*first), 0);
     EXPECT_EQ(list(*second), 0);
     EXPECT_EQ(Commands("cb"), 0);
+
+    // After a change of a PIN the rest is still known.
+    const auto pin = [](IAS::VlmCard& card) {
+        return card.authenticationFromId(0, VC::ByteVector("AD01"));
+    };
+    const auto changed = [&] {
+        const IAS::CTransaction transaction(*first);
+        auto record = first->getAuthentication(pin(*first))->clone();
+        record->setLabel(VC::ByteVector("41"));
+        first->updateAuthentication(pin(*first), *record);
+    };
+    const auto known = [&] {
+        const IAS::CTransaction transaction(*second);
+        return second->enumCertificates(0, IAS::ACCESS_PUBLIC).front();
+    };
+    const auto before = known();
+    changed();
+    EXPECT_EQ(known(), before);
+    const IAS::CTransaction transaction(*second);
+    EXPECT_EQ(second->getAuthentication(pin(*second))->label(), VC::ByteVector("41"));
 }
 
 } // namespace

@@ -3,6 +3,7 @@
 #include "CoreLib/tests/FailureOf.h"
 #include "IAS/SRC/CardFiles/CioFile.h"
 #include "IAS/SRC/Commands/FileControlParameters.h"
+#include "IAS/SRC/tests/CardBytes.h"
 #include "IAS/SRC/tests/ScriptedTerminal.h"
 #include "IAS/SRC/tests/StatusOf.h"
 #include "IAS/SRC/tests/VectorOf.h"
@@ -93,7 +94,7 @@ protected:
             const ObjectHandle handle = object->objHandle();
             const auto* const record =
                 dynamic_cast<const CCioX509Certificate*>(card.getCertificate(handle));
-            if (VC::AsString(record->label()) != label)
+            if (record == nullptr || VC::AsString(record->label()) != label)
                 continue;
             card.establishSC(0, VlmCard::scOfObject(*record, IAS::CCioAccessControlRule::Delete),
                              false);
@@ -334,6 +335,58 @@ TEST_F(StoredObjectsTest, WritesOverWhatStandsOnTheCardNow) {
     Store(*card, "new");
     EXPECT_EQ(LabelsOnCard(), (Texts{kEc, "new"}));
     EXPECT_EQ(Labels(*card), (Texts{kEc, "new"}));
+}
+
+TEST_F(StoredObjectsTest, WhateverStandsOnTheCardNothingIsLost) {
+    const char* const kFiles[] = {Info::kCertificates,   Info::kObjectDirectory, Info::kCardInfo,
+                                  Info::kAuthentication, Info::kApplications,    Info::kPrivateKeys,
+                                  Info::kCertificates,   Info::kDataContainers,  Info::kLastUpdate};
+    const auto known = Open();
+    test::CardBytes random;
+    int stored = 0;
+    const auto use = [&] {
+        const auto card = Open();
+        Texts labels = Labels(*card);
+        {
+            const CTransaction transaction(*card);
+            card->enumKeyPairSDO(0);
+            card->enumDataObjects(-1, IAS::ACCESS_PRIVATE);
+        }
+        Store(*card, "new", 10);
+        labels.emplace_back("new");
+        EXPECT_EQ(Labels(*Open()), labels);
+        Delete(*card, "new");
+        labels.pop_back();
+        EXPECT_EQ(Labels(*card), labels);
+        ++stored;
+    };
+    for (int i = 0; i < 27; ++i) {
+        const char* const file = kFiles[i % std::size(kFiles)];
+        SCOPED_TRACE(testing::Message() << i << " " << file);
+        const test::Bytes before = m_card->File(file);
+        const auto end = std::find_if(before.rbegin(), before.rend(), [](int b) { return b != 0; });
+        ByteVector content = test::VectorOf({before.begin(), end.base()});
+        if (i == 0) { // as no process leaves it
+            while (content.size() < 1900)
+                content += ByteVector("0400");
+        } else {
+            content = random.Mutated(content);
+        }
+        test::Bytes changed = test::BytesOf(content);
+        changed.resize(before.size());
+        m_card->AddFile(file, changed);
+        m_card->ProtectFromChanges(file, test::IasCard::kPin);
+        known->cardCache()->clear();
+        m_inserted->ClearLog();
+        try {
+            use();
+        } catch (const VC::CardFrameworkException&) { // it can't be used
+        }
+        EXPECT_LT(Commands(), 300);
+        m_card->AddFile(file, before);
+        m_card->ProtectFromChanges(file, test::IasCard::kPin);
+    }
+    EXPECT_GT(stored, 8);
 }
 
 TEST_F(StoredObjectsTest, NewObjectsGetTheNearestFileAndItsConditions) {
