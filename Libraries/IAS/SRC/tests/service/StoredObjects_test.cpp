@@ -209,12 +209,14 @@ TEST_F(StoredObjectsTest, KilledProcessesLoseNothing) {
             Store(*card, label, kValueSize);
         parent.Report('1');
         work(1);
+        parent.Report('2');
         return 0;
     });
     ASSERT_EQ(preparing.Next(), '1');
     const auto start = Clock::now();
-    ASSERT_EQ(preparing.Join(), 0);
+    ASSERT_EQ(preparing.Next(), '2');
     const Clock::duration runTime = Clock::now() - start;
+    ASSERT_EQ(preparing.Join(), 0);
 
     const test::ChildProcess staying([this](const test::ChildProcess::Parent& parent) {
         for (const auto card = Open();; parent.Wait())
