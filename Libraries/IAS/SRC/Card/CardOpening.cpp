@@ -235,23 +235,13 @@ void CardSession::SetUpLengths() {
 void CardSession::ReadApplications() {
     const ByteVector directory = CCiaFile(m_card, File(kApplications), m_fileCache.get()).read();
     m_applications.clear();
-    int start = 0;
-    while (start < directory.size()) {
-        const int first = directory[start];
-        if (first == 0x00 || first == 0xFF) {
-            ++start;
-            continue;
-        }
-        const int size = CBerTlv::getBerTlvSize(directory, static_cast<unsigned long>(start));
-        if (size <= 0 || size > directory.size() - start)
-            break;
+    for (const ByteVector& object : CBerTlv::objectsInFile(directory)) {
         try {
-            const CApplicationTemplate application(directory.substr(start, size));
+            const CApplicationTemplate application(object);
             if (HoldsCardInformation(application))
                 m_applications.push_back(application);
         } catch (const VC::CardFrameworkException&) {
         }
-        start += size;
     }
     Require(!m_applications.empty(), VC::ExcFormatNotSupported);
 }
