@@ -286,7 +286,7 @@ void AccessPasswords::SendCsd(const ByteVector& csd) {
 template <typename Use>
 void AccessPasswords::WithCache(Use use) const {
     try {
-        CCardCache cache("IASVLM_" + reader());
+        CCardCache cache(SharedNameOf(reader()));
         use(cache);
     } catch (const VC::CardFrameworkException&) {
     }

@@ -8,6 +8,7 @@
 #include "IAS/SRC/Applet/VlmAsymmetricAuth.h"
 #include "IAS/SRC/Applet/VlmEcAsymmetricAuth.h"
 #include "IAS/SRC/Channels/SmSymmetricAuth.h"
+#include "IAS/SRC/Commands/Failures.h"
 #include "Platform/ini.h"
 #include "Platform/mkh.h"
 

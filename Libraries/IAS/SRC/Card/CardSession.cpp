@@ -280,6 +280,18 @@ std::pair<int, int> CardSession::firmwareVersion() {
     return m_firmwareVersion;
 }
 
+unsigned char CardSession::ConditionOf(const CFileControlParameters& fcp, int access) const {
+    using Parameters = CFileControlParameters;
+    auto attributes = fcp.securityAttributesCompact(m_isContactless ? Parameters::Contactless
+                                                                    : Parameters::Contact);
+    if (m_isContactless && attributes.size() != 1)
+        attributes = fcp.securityAttributesCompact(Parameters::Contact);
+    if (attributes.size() != 1)
+        return kNever;
+    const auto [isSet, condition] = attributes.front().securityConditionByte(access);
+    return isSet ? condition : kNever;
+}
+
 std::shared_ptr<CCiaFile> CardSession::getSharedFile(const CCiaPath& path, bool useCardCache) {
     const ByteVector key = path.encode();
     const auto known = m_files.find(key);
