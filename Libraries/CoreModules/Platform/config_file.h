@@ -96,9 +96,9 @@ struct ConfigCloser {
 using ConfigHandle = std::unique_ptr<SYS_ConfigHandle, ConfigCloser>;
 
 // SYS_ConfigSearchString and SYS_ConfigSearchInt for settings that may be missing: an empty text
-// and 0 then, also for a NULL handle.
+// and `otherwise` then, also for a NULL handle.
 std::string ConfigText(SYS_ConfigHandle* handle, const char* key);
-std::int32_t ConfigInt(SYS_ConfigHandle* handle, const char* key);
+std::int32_t ConfigInt(SYS_ConfigHandle* handle, const char* key, std::int32_t otherwise = 0);
 
 // SYS_ConfigOpen for a file that must pass a check first: null also when the check answers false.
 // The settings are read from the very text that was checked, whatever happens to the file.

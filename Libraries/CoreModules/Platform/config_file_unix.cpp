@@ -412,8 +412,8 @@ std::string VC::ConfigText(SYS_ConfigHandle* handle, const char* key) {
     return SYS_ConfigSearchString(handle, key, value.data(), &length) == 0 ? value.data() : "";
 }
 
-std::int32_t VC::ConfigInt(SYS_ConfigHandle* handle, const char* key) {
-    std::int32_t value = 0;
+std::int32_t VC::ConfigInt(SYS_ConfigHandle* handle, const char* key, std::int32_t otherwise) {
+    std::int32_t value = otherwise;
     SYS_ConfigSearchInt(handle, key, &value);
     return value;
 }

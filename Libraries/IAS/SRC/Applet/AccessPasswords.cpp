@@ -27,9 +27,7 @@ enum PaceSupportBit : int { kMrz = 1, kCan = 2, kPin = 4, kSuspendedPin = 8 };
 // A number from 0 to 255. Others count as not set.
 unsigned char Setting(const char* key, unsigned char otherwise) {
     const VC::ConfigHandle section(SYS_ConfigOpen("SCU/SCUIasVellumV4"));
-    std::int32_t value = otherwise;
-    if (section != nullptr)
-        SYS_ConfigSearchInt(section.get(), key, &value);
+    const std::int32_t value = VC::ConfigInt(section.get(), key, otherwise);
     return value >= 0 && value <= 0xFF ? static_cast<unsigned char>(value) : otherwise;
 }
 
@@ -288,7 +286,7 @@ void AccessPasswords::SendCsd(const ByteVector& csd) {
 template <typename Use>
 void AccessPasswords::WithCache(Use use) const {
     try {
-        CCardCache cache("IASVLM_" + reader());
+        CCardCache cache(SharedNameOf(reader()));
         use(cache);
     } catch (const VC::CardFrameworkException&) {
     }

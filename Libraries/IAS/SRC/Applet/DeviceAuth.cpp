@@ -8,6 +8,7 @@
 #include "IAS/SRC/Applet/VlmAsymmetricAuth.h"
 #include "IAS/SRC/Applet/VlmEcAsymmetricAuth.h"
 #include "IAS/SRC/Channels/SmSymmetricAuth.h"
+#include "IAS/SRC/Commands/Failures.h"
 #include "Platform/ini.h"
 #include "Platform/mkh.h"
 
@@ -156,21 +157,6 @@ DeviceAuth deviceAuthEC(const DeviceAuthCard& card, const VlmDeviceAuth::Asymmet
 
 // ---- The choice ----
 
-// Up to the first one that doesn't end within the file.
-std::vector<ByteVector> EntriesIn(const ByteVector& file) {
-    std::vector<ByteVector> entries;
-    for (int start = 0; start < file.size();) {
-        const bool isFiller = file[start] == 0x00 || file[start] == 0xFF;
-        const int size = isFiller ? 1 : CBerTlv::getBerTlvSize(file, start);
-        if (size <= 0 || size > file.size() - start)
-            break;
-        if (!isFiller)
-            entries.push_back(file.substr(start, size));
-        start += size;
-    }
-    return entries;
-}
-
 DeviceAuth FromEntry(const DeviceAuthCard& card, const ini& keys, const VlmDeviceAuth& entry) {
     const std::string oid = entry.algorithm();
     if (oid == kRsaAuthentication)
@@ -204,7 +190,7 @@ DeviceAuth FromKeyStore(const DeviceAuthCard& card, const ini& keys) {
 // Without a channel when there are no keys for the card.
 DeviceAuth deviceAuth(const DeviceAuthCard& card) {
     const ini keys = MKH_load_signed("keys.conf");
-    std::vector<ByteVector> entries = EntriesIn(card.entries);
+    std::vector<ByteVector> entries = CBerTlv::objectsInFile(card.entries);
     if (entries.empty())
         return FromKeyStore(card, keys);
     if (card.firstEntry > 0 && card.firstEntry < static_cast<int>(entries.size())) {

@@ -2,6 +2,7 @@
 
 #include "IAS/SRC/Applet/CardKeys.h"
 #include "IAS/SRC/Channels/Signature9796_2.h"
+#include "IAS/SRC/Commands/Failures.h"
 #include "IAS/SRC/Scu/RsaCrypto.h"
 
 #include <algorithm>

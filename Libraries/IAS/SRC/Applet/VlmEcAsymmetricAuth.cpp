@@ -3,6 +3,7 @@
 #include "CoreLib/ByteVectorUtils.h"
 #include "CryptLib/EcCrypto.h"
 #include "IAS/SRC/Applet/CardKeys.h"
+#include "IAS/SRC/Commands/Failures.h"
 
 #include <algorithm>
 

@@ -12,12 +12,10 @@ using VC::ByteVector;
 using VC::Require;
 using Condition = CCioSecurityCondition;
 using Conditions = std::vector<Condition>;
-using FileMode = CFileControlParameters::CommunicationMode;
 
 // A card's condition for a file: the number of a security environment, and what of it is needed.
 enum ConditionByte : int {
     kAlways = 0x00,
-    kNever = 0xFF,
     kEnvironment = 0x0F,
     kUser = 0x10,
     kTerminal = 0x20,
@@ -138,15 +136,7 @@ Condition Cia::scbToSC(unsigned char scb) {
 }
 
 Condition Cia::fcpToSC(const CFileControlParameters& fcp, int access) {
-    const bool isContactless = m_session.isContactless();
-    auto attributes =
-        fcp.securityAttributesCompact(isContactless ? FileMode::Contactless : FileMode::Contact);
-    if (isContactless && attributes.size() != 1)
-        attributes = fcp.securityAttributesCompact(FileMode::Contact);
-    if (attributes.size() != 1)
-        return scForbidden();
-    const auto [isSet, scb] = attributes.front().securityConditionByte(access);
-    return isSet ? scbToSC(scb) : scForbidden();
+    return scbToSC(m_session.ConditionOf(fcp, access));
 }
 
 // What is left of a condition for users, after what the card object does by itself.
@@ -189,7 +179,7 @@ ProtectionClass Cia::protFromSC(const Condition& condition) {
     const Condition user = UserPart(condition);
     if (user.type() == Condition::None)
         return PROT_FORBIDDEN;
-    if (user.type() == Condition::Always)
+    if (IsAlways(user))
         return PROT_FREE;
     const ByteVector encoding = user.encode();
     for (const auto& [protection, environment] : m_contents.environments) {

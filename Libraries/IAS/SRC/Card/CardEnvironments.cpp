@@ -1,7 +1,7 @@
 #include "IAS/SRC/Card/CardEnvironments.h"
 
 #include "IAS/SRC/Card/CardSession.h"
-#include "IAS/SRC/Commands/CardException.h"
+#include "IAS/SRC/Commands/Failures.h"
 
 #include <optional>
 
@@ -59,9 +59,7 @@ CardEnvironments::Environment CardEnvironments::Read(unsigned char number) {
     try {
         authentications = CBerTlv::getSubTlvs(kAuthenticationTemplate, Ask(number));
     } catch (const SCU::IsoException& refusal) {
-        // Only what it says of the environment, not of the moment.
-        constexpr int kWrongParameters = 0x6A;
-        if (refusal.sw12() >> 8 != kWrongParameters)
+        if (!IsLasting(refusal))
             throw;
         return {};
     }

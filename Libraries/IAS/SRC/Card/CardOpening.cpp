@@ -27,10 +27,6 @@ CCiaPath File(const char* path) {
     return {ByteVector(0), ByteVector(path)};
 }
 
-std::string SharedName(const CTerminal& terminal) {
-    return "IASVLM_" + terminal.name();
-}
-
 bool Is(const VC::CardFrameworkException& failure, const char* text) {
     return std::strcmp(failure.GetDebugMessage(), text) == 0;
 }
@@ -60,10 +56,10 @@ bool HoldsCardInformation(const CApplicationTemplate& application) {
 CardSession::CardSession(std::shared_ptr<VlmTerminal> terminal, const std::vector<ByteVector>& aids,
                          bool isContactless, IPasswordEntry& passwords)
     : m_terminal(std::move(terminal)), m_card(*m_terminal), m_isContactless(isContactless),
-      m_cache(std::make_shared<CCardCache>(SharedName(*m_terminal))),
-      m_openingLock(SharedName(*m_terminal)), m_passwords(passwords, m_openingLock),
+      m_cache(std::make_shared<CCardCache>(SharedNameOf(m_terminal->name()))),
+      m_openingLock(SharedNameOf(m_terminal->name())), m_passwords(passwords, m_openingLock),
       m_use(m_terminal->name()), m_fileCache(std::make_unique<CCiaFileCache>(*m_cache)),
-      m_objectTable(std::make_unique<CObjectTable>(SharedName(*m_terminal))) {
+      m_objectTable(std::make_unique<CObjectTable>(SharedNameOf(m_terminal->name()))) {
     m_terminal->setContactless(isContactless);
     try {
         Open(aids);
@@ -204,17 +200,8 @@ void CardSession::EndForgottenChannel() {
 }
 
 bool CardSession::LastUpdateNeedsChannel() {
-    constexpr int kNever = 0xFF;
     constexpr int kChannel = 0x40;
-    using Parameters = CFileControlParameters;
-    const Parameters fcp = LastUpdateFile()->fileControlParameters();
-    auto attributes = fcp.securityAttributesCompact(m_isContactless ? Parameters::Contactless
-                                                                    : Parameters::Contact);
-    if (m_isContactless && attributes.size() != 1)
-        attributes = fcp.securityAttributesCompact(Parameters::Contact);
-    if (attributes.size() != 1)
-        return false;
-    const int condition = attributes.front().securityConditionByte(0x01).second;
+    const int condition = ConditionOf(LastUpdateFile()->fileControlParameters(), kReadFile);
     return condition != kNever && (condition & kChannel) != 0;
 }
 
@@ -235,23 +222,13 @@ void CardSession::SetUpLengths() {
 void CardSession::ReadApplications() {
     const ByteVector directory = CCiaFile(m_card, File(kApplications), m_fileCache.get()).read();
     m_applications.clear();
-    int start = 0;
-    while (start < directory.size()) {
-        const int first = directory[start];
-        if (first == 0x00 || first == 0xFF) {
-            ++start;
-            continue;
-        }
-        const int size = CBerTlv::getBerTlvSize(directory, static_cast<unsigned long>(start));
-        if (size <= 0 || size > directory.size() - start)
-            break;
+    for (const ByteVector& object : CBerTlv::objectsInFile(directory)) {
         try {
-            const CApplicationTemplate application(directory.substr(start, size));
+            const CApplicationTemplate application(object);
             if (HoldsCardInformation(application))
                 m_applications.push_back(application);
         } catch (const VC::CardFrameworkException&) {
         }
-        start += size;
     }
     Require(!m_applications.empty(), VC::ExcFormatNotSupported);
 }

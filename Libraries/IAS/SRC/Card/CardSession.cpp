@@ -25,18 +25,6 @@ ByteVector Shared(const ByteVector& lastUpdate) {
     return lastUpdate.empty() ? ByteVector("00") : lastUpdate.substr(0, kLongestShared);
 }
 
-// The objects that a file begins with.
-ByteVector ObjectsIn(const ByteVector& file) {
-    int end = 0;
-    while (end < file.size() && file.at(end) != 0) {
-        const int size = CBerTlv::getBerTlvSize(file, static_cast<unsigned long>(end));
-        if (size <= 0 || size > file.size() - end)
-            break;
-        end += size;
-    }
-    return file.substr(0, end);
-}
-
 ByteVector Bytes(std::uint64_t number) {
     return ByteVector(reinterpret_cast<const unsigned char*>(&number), sizeof number);
 }
@@ -128,7 +116,8 @@ std::shared_ptr<CCiaFile> CardSession::LastUpdateFile() {
 ByteVector CardSession::readLastUpdate() {
     const std::shared_ptr<CCiaFile> file = LastUpdateFile();
     file->clearCache();
-    return ObjectsIn(file->readTLV());
+    const ByteVector content = file->readTLV();
+    return content.substr(0, CBerTlv::endOfObjects(content));
 }
 
 // What the other processes know; false when that isn't everything.
@@ -289,6 +278,18 @@ std::pair<int, int> CardSession::firmwareVersion() {
     if (m_firmwareVersion.first < 0)
         m_firmwareVersion = m_selector->getFirmwareVersion();
     return m_firmwareVersion;
+}
+
+unsigned char CardSession::ConditionOf(const CFileControlParameters& fcp, int access) const {
+    using Parameters = CFileControlParameters;
+    auto attributes = fcp.securityAttributesCompact(m_isContactless ? Parameters::Contactless
+                                                                    : Parameters::Contact);
+    if (m_isContactless && attributes.size() != 1)
+        attributes = fcp.securityAttributesCompact(Parameters::Contact);
+    if (attributes.size() != 1)
+        return kNever;
+    const auto [isSet, condition] = attributes.front().securityConditionByte(access);
+    return isSet ? condition : kNever;
 }
 
 std::shared_ptr<CCiaFile> CardSession::getSharedFile(const CCiaPath& path, bool useCardCache) {

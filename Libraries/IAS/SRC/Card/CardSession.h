@@ -5,6 +5,7 @@
 #include "IAS/SRC/Applet/DeviceAuth.h"
 #include "IAS/SRC/Applet/VlmCiaCard.h"
 #include "IAS/SRC/Applet/VlmTerminal.h"
+#include "IAS/SRC/Card/CardTypes.h"
 #include "IAS/SRC/Card/OpeningLock.h"
 #include "IAS/SRC/CardFiles/ApplicationDirectoryFile.h"
 #include "IAS/SRC/SharedState/CardCache.h"
@@ -76,6 +77,8 @@ public:
     // By which reference the card's environments name this installation's key; null without one.
     const CBerTlv& deviceAuthKeyReference() const { return m_deviceAuth.keyReference; }
 
+    // The card's condition for that access to a file over this interface; kNever when it has none.
+    unsigned char ConditionOf(const CFileControlParameters& fcp, int access) const;
     // The file objects that all of this process share, by path. With useCardCache, at the first
     // request, other processes get the file's content, too: only for what everybody may read.
     std::shared_ptr<CCiaFile> getSharedFile(const CCiaPath& path, bool useCardCache);

@@ -20,6 +20,7 @@ constexpr ProtectionClass PROT_FREE = 0;       // everybody
 using AuthRole = ProtectionClass;
 constexpr AuthRole kUserRole = 1;
 constexpr AuthRole kAdministratorRole = 2;
+constexpr AuthRole kUserOrAdministrator = 3;
 constexpr AuthRole kSignatureRole = 100;
 
 enum AccessClass : int { ACCESS_PUBLIC = 0, ACCESS_PRIVATE = 1 };
@@ -84,6 +85,9 @@ inline CCioSecurityCondition scFree() {
 inline CCioSecurityCondition scForbidden() {
     return {};
 }
+inline bool IsAlways(const CCioSecurityCondition& condition) {
+    return condition.type() == CCioSecurityCondition::Always;
+}
 
 // Ways to use an object, as bits: those of CCioAccessControlRule::AccessMode and these.
 enum FurtherAccessMode : int {
@@ -99,5 +103,6 @@ enum FurtherAccessMode : int {
 // Access to a file, as bits of its compact security attributes. For a folder the second is making a
 // file in it.
 enum FileAccess : int { kReadFile = 0x01, kUpdateFile = 0x02 };
+constexpr unsigned char kNever = 0xFF; // the condition there under which nobody has access
 
 } // namespace IAS

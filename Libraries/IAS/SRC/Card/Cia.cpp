@@ -1,12 +1,11 @@
 #include "IAS/SRC/Card/Cia.h"
 
-#include "IAS/SRC/Applet/CardKeys.h"
 #include "IAS/SRC/Card/VlmCard.h"
 #include "IAS/SRC/CardFiles/ObjectDirectoryFile.h"
 #include "IAS/SRC/CardInformation/CioBiometricAuth.h"
 #include "IAS/SRC/CardInformation/CioSecretKey.h"
 #include "IAS/SRC/CardInformation/DiscretionaryDO.h"
-#include "IAS/SRC/Commands/CardException.h"
+#include "IAS/SRC/Commands/Failures.h"
 
 #include <algorithm>
 #include <stdexcept>
@@ -26,10 +25,6 @@ constexpr int kSecretKeyList = 3;
 
 CCiaPath OrFile(const CCiaPath& path, const char* file) {
     return path.isNull() ? CCiaPath(ByteVector(0), ByteVector(file)) : path;
-}
-
-bool IsAlways(const CCioSecurityCondition& condition) {
-    return condition.type() == CCioSecurityCondition::Always;
 }
 
 // Lets go of a list without what it does otherwise: the other processes still use its content.
@@ -398,7 +393,6 @@ ProtectionClass Cia::ClassOf(std::size_t place, const SecurityEnvironment& envir
             return std::find(own.begin(), own.end(), each) != own.end();
         });
     };
-    constexpr ProtectionClass kBoth = 3;
     if (place == 0)
         return kUserRole;
     if (place == 1 && std::any_of(own.begin(), own.end(), [this](const auto& each) {
@@ -408,7 +402,7 @@ ProtectionClass Cia::ClassOf(std::size_t place, const SecurityEnvironment& envir
     if (place == 2 && known.count(kAdministratorRole) != 0 &&
         !known.at(kUserRole).authentications.empty() && includes(kUserRole) &&
         includes(kAdministratorRole))
-        return kBoth;
+        return kUserOrAdministrator;
     return PROT_OTHER;
 }
 

@@ -59,10 +59,11 @@ public:
     CCiaPath appPath() const { return m_appPath; } // that its files are relative to
     CCiaPath dfPath() const { return m_dfPath; }   // the folder of its keys and values
 
-    // The applications' files EF.CIAInfo alone, for questions about the application as a whole.
+    // The application's EF.CIAInfo alone, for questions about the application as a whole.
     void SetUpInfo();
-    const CCiaInfoFile& info(); // both need SetUpInfo
+    const CCiaInfoFile& info(); // these need SetUpInfo
     const CFileControlParameters& dfParameters();
+    bool isReadOnly() { return (info().cardflags() & 0x01) != 0; }
     // Takes the place of what was read, after it was written.
     void SetInfo(std::unique_ptr<CCiaInfoFile> info);
 
@@ -108,7 +109,7 @@ public:
     // With its list loaded; `forUpdate` with the condition established under which it may be
     // written.
     DirectoryFile& getFile(int number, bool forUpdate);
-    // After a failed write: the list is read again from the card.
+    // Its list is read again from the card when it is asked for.
     void ForgetFile(int number);
 
 private:

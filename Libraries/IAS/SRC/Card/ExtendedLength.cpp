@@ -1,9 +1,8 @@
 #include "IAS/SRC/Card/ExtendedLength.h"
 
-#include "IAS/SRC/Applet/CardKeys.h"
 #include "IAS/SRC/Commands/BerTlv.h"
 #include "IAS/SRC/Commands/Card.h"
-#include "IAS/SRC/Commands/CardException.h"
+#include "IAS/SRC/Commands/Failures.h"
 #include "IAS/SRC/Commands/Terminal.h"
 
 #include <atomic>

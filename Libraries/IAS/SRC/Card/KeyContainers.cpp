@@ -2,8 +2,7 @@
 
 #include "IAS/SRC/Card/Switches.h"
 #include "IAS/SRC/CardInformation/CioPublicKey.h"
-#include "IAS/SRC/Commands/CardException.h"
-#include "SmartCardUtility/SRC/Readers/SCardCommException.h"
+#include "IAS/SRC/Commands/Failures.h"
 
 #include <algorithm>
 #include <charconv>
@@ -20,10 +19,6 @@ using VC::ByteVector;
 using Rule = CCioAccessControlRule;
 
 constexpr char kContainerFile[] = "5034";
-
-bool IsAlways(const CCioSecurityCondition& condition) {
-    return condition.type() == CCioSecurityCondition::Always;
-}
 
 template <typename Record>
 void AddReferences(const Cia::DirectoryFile& file, std::set<int>& references) {
@@ -120,9 +115,7 @@ KeyContainers::List& KeyContainers::OfCard(Cia& cia) {
     } catch (const SCU::SCardCommException&) {
         throw;
     } catch (const SCU::IsoException& refusal) {
-        // Others may pass.
-        constexpr int kWrongParameters = 0x6A;
-        list.isComplete = refusal.sw12() >> 8 == kWrongParameters;
+        list.isComplete = IsLasting(refusal);
     } catch (const VC::CardFrameworkException&) {
     }
     return list;

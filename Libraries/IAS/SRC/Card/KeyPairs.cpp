@@ -5,8 +5,8 @@
 #include "CryptLib/EcCrypto.h"
 #include "IAS/SRC/Card/KeyContainers.h"
 #include "IAS/SRC/Card/VlmCard.h"
-#include "IAS/SRC/Commands/CardException.h"
-#include "SmartCardUtility/SRC/Readers/SCardCommException.h"
+#include "IAS/SRC/Channels/DeviceAuthentication.h"
+#include "IAS/SRC/Commands/Failures.h"
 
 #include <vector>
 
@@ -20,7 +20,6 @@ using VC::Require;
 constexpr unsigned long kPublicKey = 0x7F49;
 constexpr unsigned long kCurveName = 0x06;
 constexpr unsigned long kPoint = 0x86;
-constexpr unsigned char kUncompressed = 0x04;
 
 struct Half {
     unsigned char name;
@@ -50,13 +49,6 @@ void Generate(CCard& card, unsigned char reference, const ByteVector& data) {
     card.generateAsymmetricKeyPair(kWithoutAnswer, reference, data, false);
 }
 
-ByteVector PointOf(const ByteVector& x, const ByteVector& y) {
-    ByteVector point(kUncompressed, 1);
-    point += x;
-    point += y;
-    return point;
-}
-
 // The halves of a pair on a curve, as the card takes them.
 struct EcHalves {
     Parts privateParts;
@@ -73,7 +65,7 @@ EcHalves HalvesOf(const EcPrivateKeyBlob& key) {
     pair.GetParameters(p, a, b, generatorX, generatorY, order, cofactor);
     const Parts common = {
         {kCurveName, VC::CObjectIdentifier(curve).Data()}, {0x81, p},    {0x82, a}, {0x83, b},
-        {0x84, PointOf(generatorX, generatorY)},           {0x85, order}};
+        {0x84, PointBytes(generatorX, generatorY)},        {0x85, order}};
 
     ByteVector scalar(0x01, p.size());
     if (key.privateKeySet()) {
@@ -90,7 +82,7 @@ EcHalves HalvesOf(const EcPrivateKeyBlob& key) {
     const Part last = {0x87, ByteVector(numeric_cast<unsigned char>(cofactor), 1)};
     EcHalves halves = {common, common};
     halves.privateParts.insert(halves.privateParts.end(), {last, {0x90, scalar}});
-    halves.publicParts.insert(halves.publicParts.end(), {{kPoint, PointOf(x, y)}, last});
+    halves.publicParts.insert(halves.publicParts.end(), {{kPoint, PointBytes(x, y)}, last});
     return halves;
 }
 
@@ -246,14 +238,13 @@ CBerTlv KeyPairs::Find(Cia& cia, const Place& place, const CCioSecurityCondition
     } catch (const SCU::SCardCommException&) {
         throw;
     } catch (const SCU::IsoException& refusal) {
-        constexpr int kWrongParameters = 0x6A;
-        if (refusal.sw12() >> 8 != kWrongParameters)
+        if (!IsLasting(refusal))
             return {};
         content = Absent();
     } catch (const VC::CardFrameworkException&) {
         return {};
     }
-    if (read.type() == CCioSecurityCondition::Always || content.data().empty())
+    if (IsAlways(read) || content.data().empty())
         m_session.cache()->setDataObject(CCardCache::PublicKeyData, CacheKey(place), content);
     return content;
 }

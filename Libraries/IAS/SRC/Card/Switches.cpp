@@ -25,10 +25,7 @@ private:
 
     int Read() const {
         const VC::ConfigHandle section(SYS_ConfigOpen(CardSwitches::kSection));
-        std::int32_t value = m_isOnByDefault ? 1 : 0;
-        if (section != nullptr)
-            SYS_ConfigSearchInt(section.get(), m_key, &value);
-        return value != 0 ? 1 : 0;
+        return VC::ConfigInt(section.get(), m_key, m_isOnByDefault ? 1 : 0) != 0 ? 1 : 0;
     }
 
     const char* const m_key;
@@ -66,10 +63,7 @@ bool CardSwitches::allowLowerSizeKeyGen() {
 
 int CardSwitches::deviceAuthEntry() {
     const VC::ConfigHandle section(SYS_ConfigOpen(kSection));
-    std::int32_t number = 1;
-    if (section != nullptr)
-        SYS_ConfigSearchInt(section.get(), "DeviceAuthEntry", &number);
-    return number - 1;
+    return VC::ConfigInt(section.get(), "DeviceAuthEntry", 1) - 1;
 }
 
 } // namespace IAS

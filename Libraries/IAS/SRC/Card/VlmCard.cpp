@@ -1,10 +1,10 @@
 #include "IAS/SRC/Card/VlmCard.h"
 
 #include "CoreLib/CardFrameworkException.h"
-#include "IAS/SRC/Applet/CardKeys.h"
 #include "IAS/SRC/Applet/VlmAppletSelector.h"
 #include "IAS/SRC/Card/Switches.h"
 #include "IAS/SRC/Card/VlmCardPrivate.h"
+#include "IAS/SRC/Commands/Failures.h"
 
 #include <algorithm>
 

@@ -20,7 +20,7 @@ VC::ByteVector VlmCard::readFile(const CCiaPath& path) {
     const std::shared_ptr<CCiaFile> file = getSharedFile(path, true);
     const CCioSecurityCondition condition = fcpToSC(cia, file->fileControlParameters(), kReadFile);
     // Other processes get only what everybody may read.
-    if (condition.type() != CCioSecurityCondition::Always)
+    if (!IsAlways(condition))
         file->enableCaching(false);
     establishSC(cia, condition, false);
     return file->read();

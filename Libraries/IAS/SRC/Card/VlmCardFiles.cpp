@@ -14,7 +14,6 @@ using VC::Require;
 namespace {
 
 constexpr unsigned short kNotFound = 0x6A82;
-constexpr ProtectionClass kUserOrAdministrator = kUserRole | kAdministratorRole;
 
 // The next class that lets more people in; nothing when there is none.
 std::optional<ProtectionClass> Wider(ProtectionClass protection) {
@@ -38,8 +37,7 @@ int FindFile(const Cia& cia, Cia::CioType type, ProtectionClass read, Protection
 }
 
 int FileForNew(Cia& cia, Cia::CioType type, ProtectionClass read, ProtectionClass update) {
-    constexpr int kReadOnly = 1;
-    Require((cia.info().cardflags() & kReadOnly) == 0, VC::ExcNoAccess);
+    Require(!cia.isReadOnly(), VC::ExcNoAccess);
     for (std::optional<ProtectionClass> u = update; u; u = Wider(*u)) {
         for (std::optional<ProtectionClass> r = read; r; r = Wider(*r)) {
             const int file = FindFile(cia, type, *r, *u);
@@ -130,7 +128,6 @@ CCiaPath VlmCard::getFreeFilePath(int cia, unsigned char high) {
 VlmCard::FileConditions VlmCard::makeFileParams(int cia, ProtectionClass read, bool readByChannel,
                                                 ProtectionClass update, bool updateByChannel,
                                                 CFileControlParameters& fcp) {
-    constexpr unsigned char kNever = 0xFF;
     Cia& application = m_private->SetUp(cia);
     const auto isUsedBy = [&](CFileControlParameters::CommunicationMode mode) {
         return !application.dfParameters().securityAttributesCompact(mode).empty();
@@ -212,7 +209,7 @@ ByteVector VlmCard::getObjectValue(int cia, const CCiaPath& base, const CCioObje
     if (!HasFile(value))
         return ByteVector(0);
     establishSC(cia, read, false);
-    const bool isForAll = read.type() == CCioSecurityCondition::Always;
+    const bool isForAll = IsAlways(read);
     const auto file = m_private->session.getSharedFile(base + CCiaPath(value.value()), isForAll);
     file->setCursor(0, file->size());
     return file->read();

@@ -13,7 +13,7 @@ using VC::Require;
 
 namespace {
 
-enum CardFlag : int { ReadOnly = 1 << 0, AuthRequired = 1 << 1, RandomNumberGenerator = 1 << 2 };
+enum CardFlag : int { AuthRequired = 1 << 1, RandomNumberGenerator = 1 << 2 };
 
 bool HasFlag(const CCiaInfoFile& info, CardFlag flag) {
     return (info.cardflags() & flag) != 0;
@@ -103,8 +103,8 @@ std::string VlmCard::label(int cia) const {
 }
 
 void VlmCard::label(int cia, const std::string& text) {
+    Require(!isReadOnly(cia), VC::ExcAttributeReadOnly);
     const CCiaInfoFile& known = m_private->SetUp(cia).info();
-    Require(!HasFlag(known, ReadOnly), VC::ExcAttributeReadOnly);
     establishSC(cia, fcpToSC(cia, known.fileControlParameters(), kUpdateFile), false);
 
     // While the user was asked others may have changed it.
@@ -139,7 +139,7 @@ bool VlmCard::sessionPinSupported(unsigned char pinReference) const {
 }
 
 bool VlmCard::isReadOnly(int cia) const {
-    return HasFlag(m_private->WithInfo(cia).info(), ReadOnly);
+    return m_private->WithInfo(cia).isReadOnly();
 }
 
 bool VlmCard::isPublicReadOnly(int cia) const {

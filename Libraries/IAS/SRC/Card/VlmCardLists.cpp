@@ -1,6 +1,6 @@
 #include "IAS/SRC/Card/VlmCardPrivate.h"
 
-#include "SmartCardUtility/SRC/Readers/SCardCommException.h"
+#include "IAS/SRC/Commands/Failures.h"
 
 #include <exception>
 
@@ -81,9 +81,9 @@ VlmCard::Private::Objects<Record>::Of(int cia, AccessClass access) {
 // Those that everybody may read, and then those of the user.
 template <typename Record>
 std::vector<int> VlmCard::Private::Objects<Record>::FilesFor(const Cia& cia, AccessClass access) {
-    const int last = access == ACCESS_PUBLIC ? PROT_FREE : kUserRole | kAdministratorRole;
+    const int last = access == ACCESS_PUBLIC ? PROT_FREE : kUserOrAdministrator;
     std::vector<int> found;
-    for (const ProtectionClass readClass : {PROT_FREE, kUserRole, kUserRole | kAdministratorRole}) {
+    for (const ProtectionClass readClass : {PROT_FREE, kUserRole, kUserOrAdministrator}) {
         for (std::size_t file = 0; file < cia.files().size() && readClass <= last; ++file) {
             if (cia.files()[file].type == Kind<Record>::file &&
                 cia.files()[file].readClass == readClass)
@@ -101,14 +101,12 @@ void VlmCard::Private::Objects<Record>::Add(Cia& cia, int file, AccessClass acce
         const bool isPrivate = record != nullptr && (record->flags() & CCioObject::Private) != 0;
         if (record == nullptr || isPrivate != (access != ACCESS_PUBLIC))
             continue;
-        try {
+        // Left out when the table has no place for it, or no object can be made of it.
+        Succeeds([&] {
             const ObjectHandle handle{
                 cia.index(), file, m_card.session.objectTable().sharedId(cia.index(), file, entry)};
             objects.push_back((m_card.objects.*Kind<Record>::make)(m_card.owner, handle));
-        } catch (const SCU::SCardCommException&) { // with a card that was pulled none can be made
-            throw;
-        } catch (const VC::CardFrameworkException&) { // an object of no use here
-        }
+        });
     }
 }
 
@@ -204,8 +202,7 @@ std::shared_ptr<IDataObject> VlmCard::createDataObject(int cia, ProtectionClass 
 }
 
 void VlmCard::initCard(int cia) {
-    constexpr int kReadOnly = 1;
-    if ((m_private->SetUp(cia).info().cardflags() & kReadOnly) != 0)
+    if (isReadOnly(cia))
         return;
     std::exception_ptr failure;
     const auto note = [&](const std::exception_ptr& other) {

@@ -44,7 +44,7 @@ private:
     ByteVector Changed(Cia& cia, int file, Change change);
 
     void Prepare(Cia& cia, int file);
-    bool IsKnown(Cia& cia, int file);
+    void CheckList(Cia& cia, int file);
     void RemoveAt(const Place& place);
     template <typename Change>
     void WriteMoving(const Place& place, bool isRemoved, Change change);
@@ -120,32 +120,31 @@ void VlmCard::Private::Records<Record>::Prepare(Cia& cia, int file) {
     const CCioSecurityCondition read = cia.getFile(file, false).readCondition;
     m_card.owner.establishSC(cia.index(), read, false);
     cia.getFile(file, true);
-    IsKnown(cia, file);
+    CheckList(cia, file);
     const int remains = FindRemains(ListIn(cia, file).source());
     if (remains >= 0)
         RemoveAt({cia, file, remains});
 }
 
-// Whether the card still has the list that is known here: not every change by another user's
-// processes is noticed. If it hasn't, everything is forgotten that came from the list.
+// Not every change by another user's processes is noticed. If the card hasn't the list any more
+// that is known here, everything is forgotten that came from it.
 template <typename Record>
-bool VlmCard::Private::Records<Record>::IsKnown(Cia& cia, int file) {
+void VlmCard::Private::Records<Record>::CheckList(Cia& cia, int file) {
     List& known = ListIn(cia, file);
     known.clearCache();
     // What changes the list needs all of the file, and takes it from the cache then.
-    if (cia.files().at(file).readCondition.type() == CCioSecurityCondition::Always)
+    if (IsAlways(cia.files().at(file).readCondition))
         known.read();
     List current;
     current.load(known.readTLV());
     if (current.source() == known.source())
-        return true;
+        return;
     const int count = known.count();
     cia.ForgetFile(file);
     m_card.lists = ObjectLists();
     CObjectTable& table = m_card.session.objectTable();
     for (int entry = 0; entry < count; ++entry)
         table.removeObject(table.sharedId(cia.index(), file, entry));
-    return false;
 }
 
 template <typename Record>
@@ -157,7 +156,7 @@ void VlmCard::Private::Records<Record>::Write(Cia& cia, int file, const ByteVect
         RewriteList(known, list);
     } catch (...) {
         try {
-            IsKnown(cia, file);
+            CheckList(cia, file);
         } catch (...) {
             cia.ForgetFile(file);
         }

@@ -19,14 +19,8 @@ constexpr int kMostObjects = 0x8000; // that a card reads as such
 // Where a byte 00 ends the objects in the image, so that nothing behind it matters; -1 when none
 // does.
 int EndOfObjects(const ByteVector& image) {
-    int end = 0;
-    while (end < image.size() && image[end] != 0) {
-        const int size = CBerTlv::getBerTlvSize(image, static_cast<unsigned long>(end));
-        if (size < 0 || size > image.size() - end)
-            return -1;
-        end += size;
-    }
-    return end < image.size() ? end : -1;
+    const int end = CBerTlv::endOfObjects(image);
+    return end < image.size() && image[end] == 0 ? end : -1;
 }
 
 } // namespace

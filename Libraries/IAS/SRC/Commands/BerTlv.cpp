@@ -331,6 +331,31 @@ int CBerTlv::getBerTlvSize(const VC::ByteVectorBase& bytes, unsigned long offset
     }
 }
 
+int CBerTlv::endOfObjects(const VC::ByteVectorBase& bytes, int offset) {
+    int end = offset;
+    while (end < bytes.size() && bytes[end] != 0) {
+        const int size = getBerTlvSize(bytes, static_cast<unsigned long>(end));
+        if (size < 0 || size > bytes.size() - end)
+            break;
+        end += size;
+    }
+    return end;
+}
+
+std::vector<VC::ByteVector> CBerTlv::objectsInFile(const VC::ByteVector& file) {
+    std::vector<VC::ByteVector> objects;
+    for (int start = 0; start < file.size();) {
+        const bool isFiller = file[start] == 0x00 || file[start] == 0xFF;
+        const int size = isFiller ? 1 : getBerTlvSize(file, static_cast<unsigned long>(start));
+        if (size < 0 || size > file.size() - start)
+            break;
+        if (!isFiller)
+            objects.push_back(file.substr(start, size));
+        start += size;
+    }
+    return objects;
+}
+
 int CBerTlv::tagClass(unsigned long tag) {
     return NumberBytes(tag)[0] >> 6;
 }

@@ -92,18 +92,6 @@ private:
     std::optional<bool> m_areObjects;
 };
 
-// Where the whole objects end that lie behind `start`.
-int EndOfObjects(const VC::ByteVector& bytes, int start) {
-    int end = start;
-    while (end < bytes.size() && bytes[end] != 0) {
-        const int size = CBerTlv::getBerTlvSize(bytes, static_cast<unsigned long>(end));
-        if (size < 0 || size > bytes.size() - end)
-            break;
-        end += size;
-    }
-    return end;
-}
-
 } // namespace
 
 CCard& CCard::operator=(const CCard& other) {
@@ -450,7 +438,7 @@ VC::ByteVector CCard::readTLV(int maxLength) const {
         const int size = std::min(most, maxLength - content.size());
         const VC::ByteVector answer = Read(kCurrent, content.size(), size, !content.empty());
         content += answer;
-        end = EndOfObjects(content, end);
+        end = CBerTlv::endOfObjects(content, end);
         if (end < content.size() && content.at(end) == 0)
             return content.substr(0, std::min(end, maxLength));
         if (answer.empty())

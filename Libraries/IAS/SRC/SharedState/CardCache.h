@@ -17,6 +17,11 @@ enum MarkerCounter : int {
     ObjectsMarker = 2,         // the card's directory files
 };
 
+// The name of all that processes share about the card in a reader.
+inline std::string SharedNameOf(const std::string& reader) {
+    return "IASVLM_" + reader;
+}
+
 // Objects of the same name share everything, in one process or in several; it is gone with the last
 // of them. Any thread may call any member: each call is one step for all processes, under a lock of
 // the cache's own that no caller can hold.

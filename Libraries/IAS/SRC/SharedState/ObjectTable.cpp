@@ -4,6 +4,7 @@
 #include "CoreLib/Digest.h"
 #include "IAS/SRC/Scu/Random.h"
 #include "IAS/SRC/SharedState/SharedBlock.h"
+#include "IAS/SRC/Values/BigEndian.h"
 #include "SmartCardUtility/SRC/SharedState/Synchronize.h"
 
 #include <algorithm>
@@ -36,15 +37,15 @@ struct Table {
 static_assert(offsetof(Table, entries) == 40);
 static_assert(sizeof(Table) == 2092);
 
-std::uint32_t BigEndian(const ByteVector& bytes) {
-    return static_cast<std::uint32_t>(bytes[0]) << 24 | static_cast<std::uint32_t>(bytes[1]) << 16 |
-           static_cast<std::uint32_t>(bytes[2]) << 8 | bytes[3];
+// The first 4 bytes.
+std::uint32_t Number(const ByteVector& bytes) {
+    return VC::BigEndianToInt<std::uint32_t>(bytes.substr(0, 4));
 }
 
 std::uint32_t Checksum(const Table& table) {
     VC::CDigest digest(VC::CDigest::MD5);
     digest.update(reinterpret_cast<const unsigned char*>(&table), offsetof(Table, checksum));
-    return BigEndian(digest);
+    return Number(digest);
 }
 
 std::uint32_t Position(int cia, int file, int entry) {
@@ -150,7 +151,7 @@ Table CObjectTable::Private::Reset() {
     const ByteVector random = IASSCU::GenerateRandom(sizeof Table::identity + 4);
     Table table{};
     std::memcpy(table.identity, random.begin(), sizeof table.identity);
-    table.generation = BigEndian(random.substr(sizeof table.identity, 4));
+    table.generation = Number(random.substr(sizeof table.identity, 4));
     std::memcpy(table.thumbprint, thumbprint, sizeof thumbprint);
     table.numberBound = *counter;
     Publish(table);
@@ -168,7 +169,7 @@ void CObjectTable::Private::Publish(Table& table) {
 void CObjectTable::Private::StartCounter() {
     constexpr std::uint32_t kLastStart = 0x3FFFFFFF; // far from the end of all numbers
     if (*counter == 0)
-        *counter = std::max(BigEndian(IASSCU::GenerateRandom(4)) & kLastStart, 1U);
+        *counter = std::max(Number(IASSCU::GenerateRandom(4)) & kLastStart, 1U);
 }
 
 void CObjectTable::Private::SetThumbprint(const ByteVector& value) {
@@ -244,10 +245,7 @@ void CObjectTable::removeObject(const ByteVector& id) {
 
 std::uint64_t CObjectTable::id(const ByteVector& id) {
     Require(id.size() == kIdSize, VC::ExcIllegalParameter);
-    std::uint64_t number = 0;
-    for (int i = kIdSize / 2; i < kIdSize; ++i)
-        number = number << 8 | id[i];
-    return number;
+    return VC::BigEndianToInt<std::uint64_t>(id.substr(kIdSize / 2, kIdSize / 2));
 }
 
 namespace {
