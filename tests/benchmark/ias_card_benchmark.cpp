@@ -10,19 +10,11 @@
 namespace {
 
 using test::ChildProcess;
-using test::IasCard;
 
-class Reader {
+class Reader : test::OpenedCardTest {
 public:
-    Reader() : m_card(IasCard::Issued()) {
-        test::CardInformation().PutOn(*m_card);
-        m_inserted = std::make_unique<test::InsertedCard>(m_card);
-    }
-
     std::unique_ptr<IAS::VlmCard> OpenAndList() {
-        auto card = std::make_unique<IAS::VlmCard>(
-            test::PcscService::kReader, std::vector{VC::ByteVector(IasCard::Applet().c_str())},
-            false, true, IAS::CardServices{m_objects, m_user});
+        auto card = Open();
         const IAS::CTransaction transaction(*card);
         if (card->enumCertificates(0, IAS::ACCESS_PUBLIC).empty())
             throw std::runtime_error("the card's certificates aren't listed");
@@ -32,16 +24,11 @@ public:
     int CountCommands() {
         m_inserted->ClearLog();
         OpenAndList();
-        const auto log = m_inserted->Log();
-        return static_cast<int>(log.size() - std::count(log.begin(), log.end(), "reset"));
+        return Commands();
     }
 
 private:
-    test::PcscService m_service;
-    std::shared_ptr<IasCard> m_card;
-    std::unique_ptr<test::InsertedCard> m_inserted;
-    test::RecordedObjects m_objects;
-    test::TestUser m_user;
+    void TestBody() override {}
 };
 
 // The service wants a process without other threads.

@@ -527,8 +527,8 @@ void CardInformation::PutChipOn(IasCard& card) const {
     card.SetAttributes(kLastUpdate, FromHex(kConditions[static_cast<int>(lastUpdate)]));
     if (!deviceAuthentication.empty())
         card.AddFile(kDeviceAuthentication, deviceAuthentication);
-    card.SetData("df30", {firmware.begin(), firmware.end()});
-    card.SetData("dfa5", Encode(0xdf2a, {sessionPin}));
+    card.SetData("df30", {'3', '.', '1'});
+    card.SetData("dfa5", Encode(0x70, Encode(0xdf2a, {sessionPin})));
     card.SetData("9f7f", Joined({Bytes(10), FromHex(kChipNumber), Bytes(24)}));
 }
 
@@ -584,17 +584,6 @@ Bytes CardInformation::Environment(std::initializer_list<std::uint8_t> pins) con
     if (!terminalKey.empty())
         Append(templates, Encode(0xa4, Joined({{0x95, 1, 0x80}, terminalKey})));
     return templates;
-}
-
-Bytes CardInformation::SymmetricEntry(const std::string& algorithm, std::uint8_t key) {
-    return Sequence({Identifier(algorithm), Number(key)});
-}
-
-Bytes CardInformation::AsymmetricEntry(const std::string& algorithm, std::uint8_t agreementKey,
-                                       std::uint8_t cardKey, std::uint8_t issuerKey,
-                                       const Bytes& issuerName) {
-    return Sequence({Identifier(algorithm), Sequence({Number(agreementKey), Number(cardKey),
-                                                      Number(issuerKey), Octets(issuerName)})});
 }
 
 } // namespace test

@@ -19,20 +19,14 @@ struct CardInformation {
     // The lists of certificates and of data containers lie in one file, kCertificates. The object
     // directory tells the window of each.
     bool hasSharedFile = false;
-    std::string firmware = "3.1";
     // The PIN that can be had for a session; 0 for none. See also SymmetricAuthentication.
     std::uint8_t sessionPin = 0;
     // How the security environments name the key of terminals that open channels, as a data object:
     // "830101" for a symmetric key. Without it there is none for which a condition could ask.
     Bytes terminalKey = {};
     // The entries that tell terminals how to open a channel, one behind the other. Without any
-    // there is no file for them. Algorithms are object identifiers with dots; see the handshakes
-    // for the keys.
+    // there is no file for them.
     Bytes deviceAuthentication = {};
-    static Bytes SymmetricEntry(const std::string& algorithm, std::uint8_t key);
-    static Bytes AsymmetricEntry(const std::string& algorithm, std::uint8_t agreementKey,
-                                 std::uint8_t cardKey, std::uint8_t issuerKey,
-                                 const Bytes& issuerName);
 
     // What writing kLastUpdate takes. With a channel that is what reading takes, too.
     enum class LastUpdate { Pin, Impossible, PinAndChannel };

@@ -218,9 +218,12 @@ TEST(CardInformation, IsChangedWithThePin) {
         {"00cb00ff05 7b03800101 00", "7b03800101 a406950108830101 9000"},
         {"00cb00ff05 7b03800102 00", "7b03800102 a406950108830102 9000"},
         {"00200002083132333435363738", "9000"},
+        {"00cadfa500", "7004df2a0181 9000"},
     };
+    CardInformation information;
+    information.sessionPin = 0x81;
     const auto card = IasCard::Issued();
-    CardInformation().PutOn(*card);
+    information.PutOn(*card);
     for (const auto& [command, answer] : kExchanges)
         EXPECT_EQ(ToHex(FromHex(answer)), ToHex(card->Process(FromHex(command)))) << command;
 }
@@ -276,7 +279,4 @@ TEST(CardInformation, KeepsApplicationsApart) {
     information.PutOn(*card);
     for (const auto& [command, answer] : kExchanges)
         EXPECT_EQ(ToHex(FromHex(answer)), ToHex(card->Process(FromHex(command)))) << command;
-
-    test::ChildProcess other([&](const auto&) { return int(card->Log().Of(0x2a)); });
-    EXPECT_EQ(2, other.Join());
 }

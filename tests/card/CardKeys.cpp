@@ -131,6 +131,14 @@ Key TestEcKey() {
     return LoadKey("ec.pem");
 }
 
+Key NewRsaKey(std::size_t bits) {
+    return Key(EVP_PKEY_Q_keygen(nullptr, nullptr, "RSA", bits), EVP_PKEY_free);
+}
+
+Key NewEcKey(const char* curve) {
+    return Key(EVP_EC_gen(curve), EVP_PKEY_free);
+}
+
 CardAlgorithm::CardAlgorithm(std::uint8_t reference) : m_digest(DigestOf(reference)) {
     static constexpr Scheme kSchemes[] = {
         {0x2, EVP_PKEY_RSA, Use::Sign, RSA_PKCS1_PADDING},

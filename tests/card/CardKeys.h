@@ -5,6 +5,7 @@
 
 #include <openssl/evp.h>
 
+#include <cstddef>
 #include <cstdint>
 #include <memory>
 #include <string>
@@ -13,11 +14,14 @@ namespace test {
 
 using Key = std::shared_ptr<EVP_PKEY>;
 
-// Key pairs for test cards, always the same: RSA with 2048 bits, and on the curve P-256. For other
-// keys see EVP_PKEY_Q_keygen; making one with RSA takes long.
+// Key pairs for test cards, always the same: RSA with 2048 bits, and on the curve P-256.
 Key TestRsaKey();
 Key TestEcKey();
 Key LoadKey(const std::string& name); // one of the files in keys
+
+// New ones. Those for RSA take long.
+Key NewRsaKey(std::size_t bits = 1024);
+Key NewEcKey(const char* curve = "prime256v1");
 
 // What the algorithm reference of a security environment names: 42 is PKCS #1 signatures of SHA-256
 // digests, 1a is decryption with PKCS #1 padding. The operations throw std::invalid_argument for

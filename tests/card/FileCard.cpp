@@ -138,8 +138,6 @@ FileCard::Command FileCard::Parse(const Bytes& bytes) {
 
 Bytes FileCard::Process(const Bytes& bytes) {
     const std::lock_guard<std::mutex> lock(m_mutex);
-    if (bytes.size() > 1)
-        m_log->Add(bytes[1]);
     Answer answer;
     try {
         answer = Handle(Parse(bytes));

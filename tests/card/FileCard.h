@@ -2,11 +2,9 @@
 #pragma once
 
 #include "CardType.h"
-#include "CommandCounts.h"
 
 #include <cstdint>
 #include <map>
-#include <memory>
 #include <mutex>
 #include <optional>
 #include <string>
@@ -36,9 +34,6 @@ public:
     void Protect(const std::string& path, std::uint8_t pinReference);
     // Only changing it needs the PIN.
     void ProtectFromChanges(const std::string& path, std::uint8_t pinReference);
-
-    // Also for processes that were forked after the card was made.
-    CommandCounts& Log() const { return *m_log; }
 
     Bytes Atr() const override;
     void Reset() override;
@@ -149,7 +144,6 @@ private:
     Bytes Verify(const Command& command);
     Bytes ReplacePin(const Command& command, Secret Pin::*allowedBy);
 
-    const std::unique_ptr<CommandCounts> m_log = std::make_unique<CommandCounts>();
     const Bytes m_atr;
     std::map<std::string, Entry> m_files;
     std::map<std::uint8_t, Pin> m_pins;

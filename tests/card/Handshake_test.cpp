@@ -116,11 +116,8 @@ TEST(PaceHandshake, LetsTheCanGiveThePinItsLastTry) {
 
 // The terminal has another curve than the card, and its own digest with it.
 TEST(EcAuthentication, BelievesOnlyTerminalsOfItsIssuer) {
-    const auto newKey = [](const char* curve) {
-        return test::Key(EVP_EC_gen(curve), EVP_PKEY_free);
-    };
-    const test::Key terminal = newKey("P-384");
-    const test::Key issuer = newKey("P-256");
+    const test::Key terminal = test::NewEcKey("P-384");
+    const test::Key issuer = test::NewEcKey("P-256");
     const Bytes serialNumber = FromHex("0102030405060708");
     EcAuthentication card({FromHex("1112131415161718"), test::TestEcKey(), issuer});
     const EcCurve curve("P-256");
@@ -154,7 +151,7 @@ TEST(EcAuthentication, BelievesOnlyTerminalsOfItsIssuer) {
         Append(data, algorithm.Sign(key, algorithm.Digest(message)));
         return data;
     };
-    EXPECT_EQ(0x6300, status("00820000", proof(newKey("P-384"))));
+    EXPECT_EQ(0x6300, status("00820000", proof(test::NewEcKey("P-384"))));
     EXPECT_EQ(0x6985, status("00880000", Bytes(8)));
     EXPECT_EQ(0x9000, status("00820000", proof(terminal)));
     EXPECT_EQ(0x9000, status("002241a4", FromHex("840103 950180")));

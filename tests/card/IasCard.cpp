@@ -28,6 +28,7 @@ constexpr std::uint32_t kPinObject = 0xa0;
 constexpr std::uint32_t kPinState = 0xdf21;
 const Bytes kDataObjects = {0x70};
 const Bytes kFreeMemory = {0xdf, 0x35};
+constexpr unsigned kTemplateName = 0xdfa5; // no tag, but the name of a whole template
 
 // How commands say which data object they mean: with a template that begins with a reference.
 // Behind that, within the template or after it, stands what they want with the object.
@@ -612,10 +613,11 @@ Bytes IasCard::DataOf(const Bytes& name) const {
 }
 
 Bytes IasCard::GetData(const Command& command) const {
-    if (command.ins == 0xca)
-        return Encode(command.p1 << 8 | command.p2, DataOf(TagOf(command)));
-
     const unsigned place = command.p1 << 8 | command.p2;
+    if (command.ins == 0xca) {
+        const Bytes content = DataOf(TagOf(command));
+        return place == kTemplateName ? content : Encode(place, content);
+    }
     if (place == 0x3fff) {
         const Bytes objects = Encode(kDataObjects.front(), DataOf(kDataObjects));
         const Bytes picked = Pick(objects, ValueOf(0x4d, command.data));

@@ -250,7 +250,7 @@ TEST(IasCard, Deciphers) {
         EXPECT_EQ(secret, WithoutStatus(Ask(*card, "002a8086", cryptogram)));
     }
 
-    const Key other(EVP_PKEY_Q_keygen(nullptr, nullptr, "EC", "P-256"), EVP_PKEY_free);
+    const Key other = test::NewEcKey();
     unsigned char* point = nullptr;
     const std::size_t length = EVP_PKEY_get1_encoded_public_key(other.get(), &point);
     Bytes data(1);

@@ -8,6 +8,7 @@
 #include <arpa/inet.h>
 #include <fcntl.h>
 #include <netinet/tcp.h>
+#include <pthread.h>
 #include <signal.h>
 #include <sys/mman.h>
 #include <sys/prctl.h>
@@ -260,6 +261,14 @@ void PcscService::UnplugReader() {
     m_process->PlugReader(false);
 }
 
+// Is held while a card's thread does more than wait. A process that is forked then would have the
+// locks that the thread holds, such as the sanitizer's for the heap, and nobody there to give them
+// back.
+static std::mutex g_cardAtWork;
+
+[[maybe_unused]] static const int g_forkHandlers = pthread_atfork(
+    [] { g_cardAtWork.lock(); }, [] { g_cardAtWork.unlock(); }, [] { g_cardAtWork.unlock(); });
+
 // What the reader's driver and a card program say to each other: two bytes of length and as many of
 // data. A single byte is for the card's contacts, more are a command.
 class InsertedCard::Connection {
@@ -328,6 +337,7 @@ private:
         unsigned char length[2];
         if (!Receive(connection, length, sizeof length))
             return false;
+        const std::lock_guard<std::mutex> work(g_cardAtWork);
         Bytes message(length[0] << 8 | length[1]);
         if (!Receive(connection, message.data(), message.size()))
             return false;

@@ -5,7 +5,10 @@ set -euo pipefail
 section=$1 key=$2 certificate=${3-} holder=${4-}
 
 entry() { # name, hexadecimal digits
-    fold -w 200 <<< "$2" | awk -v name="$1" '{ print name "." NR " = " $0 }'
+    local i
+    for ((i = 0; i == 0 || i * 200 < ${#2}; ++i)); do
+        echo "$1.$((i + 1)) = ${2:i * 200:200}"
+    done
 }
 
 file_entry() { # name, file
@@ -18,10 +21,10 @@ numbers() { # of the DER on standard input, those with that type
 
 # Hides a private number by the public value, as whoever reads the section undoes it.
 masked_entry() { # name, digits, public value, length of the mask in digits
-    local start=$((16#${3: -2} % 16 * 2)) mask i result=
-    mask=$(fold -w 2 <<< "00${3:start + 2:$4 - 4}00" | tac | tr -d '\n')
+    local start=$((16#${3: -2} % 16 * 2)) i result=
+    local mask=00${3:start + 2:$4 - 4}00 # from its end on
     for ((i = 0; i < ${#2}; i += 2)); do
-        printf -v result '%s%02x' "$result" $((16#${2:i:2} ^ 16#${mask:i % $4:2}))
+        printf -v result '%s%02x' "$result" $((16#${2:i:2} ^ 16#${mask:$4 - 2 - i % $4:2}))
     done
     entry "$1" "$result"
 }

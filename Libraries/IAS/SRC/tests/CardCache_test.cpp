@@ -327,8 +327,8 @@ TEST_F(CardCacheTest, GoesOnWithTheOthersAfterLogout) {
 TEST_F(CardCacheTest, KilledWriterLeavesNothingHalfWritten) {
     const ByteVector key("01");
     std::mt19937 random(1);
-    int cleared = 0;
-    for (int round = 0; round < 100; ++round) {
+    int cleared = 0; // by a writer that was killed in the middle of a change
+    for (int round = 0; round < 100 || cleared == 0; ++round) {
         m_cache.setAid(Filled('a', 16));
         test::ChildProcess writer([&](const test::ChildProcess::Parent& parent) {
             CCardCache cache(m_name);
@@ -350,7 +350,6 @@ TEST_F(CardCacheTest, KilledWriterLeavesNothingHalfWritten) {
         m_cache.check();
         ASSERT_EQ(m_cache.aid(), aid) << "no damage is left";
     }
-    EXPECT_GT(cleared, 0);
 }
 
 TEST_F(CardCacheTest, Files) {

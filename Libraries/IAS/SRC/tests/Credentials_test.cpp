@@ -5,12 +5,10 @@
 #include "CryptLib/EcCrypto.h"
 #include "IAS/SRC/Commands/BerTlv.h"
 #include "IAS/SRC/Scu/RsaCrypto.h"
-#include "SignedStore.h"
+#include "Installation.h"
 
 #include <gtest/gtest.h>
 #include <openssl/rsa.h>
-
-#include <cstdlib>
 
 namespace {
 
@@ -23,15 +21,12 @@ std::string Text(const ByteVector& bytes) {
     return test::ToHex(bytes.begin(), static_cast<std::size_t>(bytes.size()));
 }
 
-// An installation with a key of each kind, in the files that its administrator makes by the tools
-// of the documentation. The reference of an issuer is the name of the key.
+// An installation with a key of each kind. The reference of an issuer is the name of the key.
 class Credentials : public testing::Test {
 protected:
     void SetUp() override {
         if (!test::CanSignStores())
             GTEST_SKIP() << "the private key belongs to somebody else";
-        for (const char* module : {"PKCS11_v2.01_-_PKCS15_Module", "PKCS11_v2.20_-_IAS_V4_Module"})
-            test::WriteFile(m_root / "p11mux/" + module, "Name: " + m_root / "lib/module.so\n");
     }
 
     static CBerTlv Issuer(const std::string& name) { return {0x42, VC::AsByteVector(name)}; }
@@ -53,36 +48,14 @@ protected:
         return EcBody(name) += CBerTlv(0x5F37, signature).octet();
     }
 
-    std::string Write(const std::string& name, const ByteVector& content) const {
-        test::WriteFile(m_root / name, VC::AsString(content));
-        return m_root / name;
+    void Install(const std::string& name, const test::Key& key, const ByteVector& certificate) {
+        const std::string holder = "holder of " + name;
+        m_installation.AddCredentials("terminal_" + name, key, test::BytesOf(certificate),
+                                      {holder.begin(), holder.end()});
+        m_installation.AddCredentials("card_" + name, key);
     }
 
-    void Run(const std::string& command) const {
-        ASSERT_EQ(
-            std::system(("cd " + m_root.Path() + " && { " + command + "; } 2>/dev/null").c_str()),
-            0)
-            << command;
-    }
-
-    void Install(const std::string& name, const std::string& algorithm,
-                 const ByteVector& certificate) const {
-        Write("certificate", certificate);
-        Write("holder", VC::AsByteVector("holder of " + name));
-        Run("openssl genpkey -out key.pem " + algorithm +
-            " && openssl pkey -in key.pem -pubout -out public.pem");
-        const std::string section = CREDENTIAL_SECTION;
-        Run(section + " terminal_" + name + " key.pem certificate holder >> sections && " +
-            section + " card_" + name + " public.pem >> sections");
-    }
-
-    void Sign() const {
-        test::WriteFile(m_root / "lib/credentials.conf",
-                        test::Signed(test::kSignature + test::ReadFile(m_root / "sections")));
-    }
-
-    test::TempDir m_root;
-    test::ScopedEnv m_environment{"VC_SYSTEM_PATH", m_root.Path()};
+    test::Installation m_installation;
 };
 
 TEST_F(Credentials, GiveRsaKeysByTheirIssuer) {
@@ -91,9 +64,7 @@ TEST_F(Credentials, GiveRsaKeysByTheirIssuer) {
         CDigest::Algorithm digest;
     } cases[] = {{"1024", CDigest::SHA1}, {"1536", CDigest::SHA256}, {"2048", CDigest::SHA256}};
     for (const auto& c : cases)
-        Install(c.name, std::string("-algorithm RSA -pkeyopt rsa_keygen_bits:") + c.name,
-                RsaCertificate(c.name));
-    Sign();
+        Install(c.name, test::NewRsaKey(std::stoul(c.name)), RsaCertificate(c.name));
 
     const auto trusted = IAS::iccRsaPuKeys();
     ASSERT_EQ(trusted.size(), std::size(cases));
@@ -130,7 +101,7 @@ TEST_F(Credentials, GiveRsaKeysByTheirIssuer) {
 TEST_F(Credentials, GiveEcKeysByTheirIssuer) {
     const struct {
         const char* name;
-        const char* algorithm;
+        const char* keyType;
         const char* curve;
         CDigest::Algorithm digest;
         int size;
@@ -142,12 +113,7 @@ TEST_F(Credentials, GiveEcKeysByTheirIssuer) {
     };
     const ByteVector signature(0x22, 300);
     for (const auto& c : cases)
-        Install(c.name,
-                std::string("-algorithm EC -pkeyopt ec_param_enc:named_curve "
-                            "-pkeyopt ec_paramgen_curve:") +
-                    c.algorithm,
-                EcCertificate(c.name, signature));
-    Sign();
+        Install(c.name, test::NewEcKey(c.keyType), EcCertificate(c.name, signature));
 
     const auto trusted = IAS::iccEcPuKeys();
     ASSERT_EQ(trusted.size(), std::size(cases));
@@ -178,7 +144,7 @@ TEST_F(Credentials, NeedAnIntactFile) {
     EXPECT_TRUE(IAS::iccEcPuKeys().empty());
     EXPECT_TRUE(IAS::iccRsaPuKeys().empty());
 
-    const std::string path = m_root / "lib/credentials.conf";
+    const std::string path = m_installation / "lib/credentials.conf";
     const std::string text =
         "[card_p224]\npoint.1 = 0405\npoint.2 = 06\n" + std::string(test::kSignature);
     test::WriteFile(path, test::Signed(text));
@@ -209,7 +175,7 @@ std::string Element(const std::string& tag, const std::string& contents) {
 
 TEST_F(Credentials, TakeNewSignaturesFromTheirFile) {
     const auto setFile = [&](const std::string& hex) {
-        Write("lib/.sig", ByteVector(hex.c_str()));
+        test::WriteFile(m_installation / "lib/.sig", VC::AsString(ByteVector(hex.c_str())));
     };
     const auto withDigest = [](const std::string& element) {
         return Element("04", Text(CDigest(CDigest::SHA256, ByteVector(element.c_str())))) + element;
@@ -256,9 +222,7 @@ TEST_F(Credentials, TakeNewSignaturesFromTheirFile) {
     EXPECT_EQ(Text(IAS::getSignature("p521", "ec")), "34");
     EXPECT_EQ(Text(IAS::getSignature("1536", "rsa")), "42");
 
-    Install("p256", "-algorithm EC -pkeyopt ec_paramgen_curve:prime256v1",
-            EcCertificate("p256", ByteVector(0x22, 64)));
-    Sign();
+    Install("p256", test::NewEcKey(), EcCertificate("p256", ByteVector(0x22, 64)));
     EXPECT_EQ(IAS::getEcIfdCredentials(VC::AsByteVector("p256")).certificate,
               EcCertificate("p256", ByteVector("32")));
 }

@@ -6,11 +6,9 @@
 #include "IAS/SRC/Applet/DeviceAuthEntry.h"
 #include "IAS/SRC/Applet/ISmDualAuth.h"
 #include "IAS/SRC/Channels/DeviceAuthentication.h"
-#include "IAS/SRC/Channels/SmSymmetricAuth.h"
 #include "Installation.h"
 #include "PaceHandshake.h"
 #include "RsaAuthentication.h"
-#include "SymmetricAuthentication.h"
 #include "Tlv.h"
 
 #include <gtest/gtest.h>
@@ -21,7 +19,6 @@
 namespace {
 
 using IAS::CBerTlv;
-using IAS::CSmSymmetricAuth;
 using IAS::VlmDeviceAuth;
 using test::Bytes;
 using test::EcAuthentication;
@@ -29,7 +26,6 @@ using test::FailureOf;
 using test::IasCard;
 using test::Key;
 using test::RsaAuthentication;
-using test::SymmetricAuthentication;
 using test::VectorOf;
 using VC::ByteVector;
 
@@ -37,14 +33,6 @@ const char kSerialNumber[] = "0102030405060708";
 const char kIccSerialNumber[] = "A1A2A3A4A5A6A7A8";
 const char kRsaIssuer[] = "C1C2C3C4C5C6C7C8";
 const char kEcIssuer[] = "5445535443413031"; // of all certificates that the test card makes
-
-Key NewEcKey() {
-    return Key(EVP_PKEY_Q_keygen(nullptr, nullptr, "EC", "prime256v1"), EVP_PKEY_free);
-}
-
-Key NewRsaKey() {
-    return Key(EVP_PKEY_Q_keygen(nullptr, nullptr, "RSA", std::size_t{1024}), EVP_PKEY_free);
-}
 
 // Knows the CAN.
 class User : public IAS::IPasswordEntry {
@@ -93,12 +81,12 @@ struct Everything {
         installation.AddKey("v4_3des_1", Bytes(16, 0x31));
         installation.AddKey("v4_aes256_2", Bytes(32, 0x32));
         const Bytes terminal = test::BytesOf(IAS::ifdSn());
-        const Key rsaKey = NewRsaKey();
+        const Key rsaKey = test::NewRsaKey();
         const test::RsaCertificate certificate = test::MakeRsaCertificate(
             {rsaKey, terminal, EVP_sha1()}, {rsaIssuer, test::FromHex(kRsaIssuer), EVP_sha1()});
         installation.AddCredentials("terminal_1024", rsaKey, certificate.sent, certificate.fields);
         installation.AddCredentials("card_1024", rsaCardKey);
-        const Key ecKey = NewEcKey();
+        const Key ecKey = test::NewEcKey();
         const ByteVector ecCertificate =
             VectorOf(test::MakeTerminalCertificate(ecKey, terminal, ecIssuer));
         installation.AddCredentials("terminal_p256", ecKey,
@@ -106,10 +94,10 @@ struct Everything {
         installation.AddCredentials("card_p256", ecCardKey);
     }
 
-    const Key rsaIssuer = NewRsaKey();
-    const Key rsaCardKey = NewRsaKey();
-    const Key ecIssuer = NewEcKey();
-    const Key ecCardKey = NewEcKey();
+    const Key rsaIssuer = test::NewRsaKey();
+    const Key rsaCardKey = test::NewRsaKey();
+    const Key ecIssuer = test::NewEcKey();
+    const Key ecCardKey = test::NewEcKey();
     test::Installation installation;
 };
 
@@ -144,22 +132,10 @@ struct Opened {
                                     [] { return ByteVector(kIccSerialNumber); }});
     }
 
-    // The keys that the card made of those of the installation.
     void AddSymmetric(unsigned char reference, int size, unsigned char byte) {
-        const bool isAes = size != 16;
-        ByteVector mac(0);
-        ByteVector encryption(0);
-        CSmSymmetricAuth::diverifyKeys(
-            isAes ? CSmSymmetricAuth::DiversifyAes : CSmSymmetricAuth::DiversifyTripleDes,
-            ByteVector(byte, size), ByteVector(kSerialNumber), mac, encryption);
-        SymmetricAuthentication::Profile profile;
-        profile.serialNumber = test::FromHex(kIccSerialNumber);
-        profile.cipher =
-            isAes ? test::SecureChannel::Cipher::Aes : test::SecureChannel::Cipher::TripleDes;
-        profile.encryptionKey = test::BytesOf(encryption);
-        profile.macKey = test::BytesOf(mac);
-        profile.keyReference = reference;
-        chip->AddHandshake(std::make_shared<SymmetricAuthentication>(profile));
+        chip->AddHandshake(test::CardKey(reference, Bytes(static_cast<std::size_t>(size), byte),
+                                         test::FromHex(kSerialNumber),
+                                         test::FromHex(kIccSerialNumber)));
     }
     void AddRsa(const Key& cardKey, const Key& issuer) {
         RsaAuthentication::Profile profile;
@@ -238,8 +214,8 @@ TEST_F(DeviceAuthTest, TakesTheFirstEntryWithKeys) {
 
 // The card has proved that it trusts this terminal.
 TEST_F(DeviceAuthTest, TrustsNoOtherCard) {
-    const Key foreignRsa = NewRsaKey();
-    const Key foreignEc = NewEcKey();
+    const Key foreignRsa = test::NewRsaKey();
+    const Key foreignEc = test::NewEcKey();
     const Bytes own = test::PublicKeyObjects(s_known->rsaCardKey);
     const Bytes modulus = test::Encode(0x81, test::ValueOf(0x81, own));
     const auto exponent = [&](const char* digits) {

@@ -4,8 +4,10 @@
 
 #include "CardKeys.h"
 #include "CoreLib/ByteVector.h"
+#include "IAS/SRC/Channels/SmSymmetricAuth.h"
 #include "Platform/mkh.h"
 #include "SignedStore.h"
+#include "SymmetricAuthentication.h"
 #include "VectorOf.h"
 
 #include <gtest/gtest.h>
@@ -13,6 +15,7 @@
 #include <unistd.h>
 
 #include <cstdlib>
+#include <memory>
 #include <string>
 
 namespace test {
@@ -61,10 +64,33 @@ public:
                   Signed(kSignature + ReadFile(m_root / "credentials")));
     }
 
+    // Its files: "lib/keys.conf" and "lib/credentials.conf".
+    std::string operator/(const std::string& name) const { return m_root / name; }
+
 private:
     const TempDir m_root;
     const ScopedEnv m_environment{"VC_SYSTEM_PATH", m_root.Path()};
     std::string m_keys;
 };
+
+// A card's side of a key that all cards have: it holds what was made of that for its serial number.
+// The key is one for triple DES if it has 16 bytes, else for AES.
+inline std::shared_ptr<SymmetricAuthentication> CardKey(std::uint8_t reference, const Bytes& key,
+                                                        const Bytes& serialNumber,
+                                                        const Bytes& chipNumber) {
+    using Auth = IAS::CSmSymmetricAuth;
+    const bool isAes = key.size() != 16;
+    VC::ByteVector mac(0);
+    VC::ByteVector encryption(0);
+    Auth::diverifyKeys(isAes ? Auth::DiversifyAes : Auth::DiversifyTripleDes, VectorOf(key),
+                       VectorOf(serialNumber), mac, encryption);
+    SymmetricAuthentication::Profile profile;
+    profile.serialNumber = chipNumber;
+    profile.cipher = isAes ? SecureChannel::Cipher::Aes : SecureChannel::Cipher::TripleDes;
+    profile.encryptionKey = BytesOf(encryption);
+    profile.macKey = BytesOf(mac);
+    profile.keyReference = reference;
+    return std::make_shared<SymmetricAuthentication>(profile);
+}
 
 } // namespace test

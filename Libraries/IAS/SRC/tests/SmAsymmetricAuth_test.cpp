@@ -27,10 +27,6 @@ using Fault = RsaAuthentication::Fault;
 using Version = IAS::CIasSecureMessaging::IasVersion;
 using VC::ByteVector;
 
-Key NewKey(unsigned bits) {
-    return Key(EVP_PKEY_Q_keygen(nullptr, nullptr, "RSA", std::size_t{bits}), EVP_PKEY_free);
-}
-
 class Signer : public IAS::CSignature9796_2 {
 public:
     explicit Signer(const Key& key) : CSignature9796_2(Scheme1, EVP_PKEY_get_size(key.get())) {
@@ -76,8 +72,8 @@ struct Trust {
 class Pair {
 public:
     explicit Pair(const Trust& trust = {"", 2, "dh_1024_160", EVP_sha1(), 1}) {
-        static const Key issuer = NewKey(1024);
-        static const Key keys[] = {NewKey(1024), NewKey(1024), NewKey(1024)};
+        static const Key issuer = test::NewRsaKey();
+        static const Key keys[] = {test::NewRsaKey(), test::NewRsaKey(), test::NewRsaKey()};
         RsaAuthentication::Profile profile;
         profile.serialNumber = test::FromHex("a1a2a3a4a5a6a7a8");
         profile.cardKey = test::TestRsaKey();
@@ -280,7 +276,7 @@ TEST(SmAsymmetricAuthTest, RefusesCertificates) {
 }
 
 TEST(SmAsymmetricAuthTest, EndsWhenTheCardKnowsAnotherIssuer) {
-    Pair pair({"", 2, "dh_1024_160", EVP_sha1(), 1, {}, NewKey(1024)});
+    Pair pair({"", 2, "dh_1024_160", EVP_sha1(), 1, {}, test::NewRsaKey()});
     EXPECT_NE(StatusOf([&] { pair.auth.establish(pair.card); }), 0x9000);
     test::ExpectNoChannel(pair.terminal, pair.card, pair.auth, "002A");
 }

@@ -24,10 +24,6 @@ using Auth = IAS::CSmEcAsymmetricAuth;
 using Fault = EcAuthentication::Fault;
 using VC::ByteVector;
 
-Key NewKey(const char* curve) {
-    return Key(EVP_PKEY_Q_keygen(nullptr, nullptr, "EC", curve), EVP_PKEY_free);
-}
-
 ByteVector Number(const Key& key, const char* name) {
     BIGNUM* number = nullptr;
     EXPECT_EQ(EVP_PKEY_get_bn_param(key.get(), name, &number), 1) << name;
@@ -50,13 +46,13 @@ struct Trust {
 class Pair {
 public:
     explicit Pair(const Trust& trust = {}) : m_terminalDigest(trust.terminalDigest) {
-        const Key issuer = NewKey("prime256v1");
-        const Key terminalKey = NewKey(trust.terminalCurve);
+        const Key issuer = test::NewEcKey();
+        const Key terminalKey = test::NewEcKey(trust.terminalCurve);
         const ByteVector serialNumber("B1B2B3B4B5B6B7B8");
         EcAuthentication::Profile profile;
         profile.serialNumber = test::FromHex("a1a2a3a4a5a6a7a8");
-        profile.cardKey = NewKey(trust.cardCurve);
-        profile.issuer = trust.isIssuerKnown ? issuer : NewKey("prime256v1");
+        profile.cardKey = test::NewEcKey(trust.cardCurve);
+        profile.issuer = trust.isIssuerKnown ? issuer : test::NewEcKey();
         profile.agreementCurve = trust.agreementCurve;
         handshake = std::make_shared<EcAuthentication>(profile);
         chip->AddHandshake(handshake);

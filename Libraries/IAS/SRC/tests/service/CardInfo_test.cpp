@@ -10,7 +10,6 @@
 #include <gtest/gtest.h>
 
 #include <functional>
-#include <mutex>
 
 namespace {
 
@@ -25,30 +24,8 @@ using Info = test::CardInformation;
 using Answer = test::FileCard::Answer;
 using Command = test::FileCard::Command;
 
-// Answers in the card's place what the test wants it to.
-class Interference : public test::Handshake {
-public:
-    using Reply = std::function<std::optional<Answer>(const Command&)>;
-
-    void Set(const Reply& reply) {
-        const std::lock_guard<std::mutex> lock(m_mutex);
-        m_reply = reply;
-    }
-    void Reset() override {}
-    std::optional<Answer> Execute(const Command& command) override {
-        const std::lock_guard<std::mutex> lock(m_mutex);
-        return m_reply ? m_reply(command) : std::nullopt;
-    }
-
-private:
-    std::mutex m_mutex;
-    Reply m_reply;
-};
-
 class CardInfoTest : public test::OpenedCardTest {
 protected:
-    CardInfoTest() { m_card->AddHandshake(m_interference); }
-
     // Changes what the application says of itself.
     void ChangeInfo(const std::function<void(IAS::CCiaInfoFile&)>& change) {
         IAS::CCiaInfoFile info;
@@ -70,8 +47,6 @@ protected:
         }
         return "";
     }
-
-    const std::shared_ptr<Interference> m_interference = std::make_shared<Interference>();
 };
 
 constexpr std::uint32_t kTime = 0x18;
@@ -142,10 +117,7 @@ TEST_F(CardInfoTest, TakesLabels) {
     EXPECT_EQ(set("Yours"), VC::ExcNoAccess);
     card->registerSecurityHandler(&m_handler);
     for (const int refused : {0, 1}) {
-        m_interference->Set([left = refused](const Command& command) mutable {
-            const bool isRefused = command.ins == 0xd6 && left-- == 0;
-            return isRefused ? std::optional(Answer{0x6581}) : std::nullopt;
-        });
+        m_interference->Refuse({0xd6}, refused);
         EXPECT_NE(set(longLabel), "");
         EXPECT_EQ(m_card->File(Info::kCardInfo), before);
         EXPECT_EQ(labelOf(*card), "Mine");

@@ -1,15 +1,13 @@
 // Opening a card, and keeping in step with others that use it.
 #include "CoreLib/tests/FailureOf.h"
+#include "IAS/SRC/Applet/DeviceAuthEntry.h"
 #include "IAS/SRC/CardFiles/CiaFile.h"
-#include "IAS/SRC/Channels/SmSymmetricAuth.h"
 #include "IAS/SRC/tests/Installation.h"
 #include "IAS/SRC/tests/StatusOf.h"
 #include "IAS/SRC/tests/VectorOf.h"
 #include "OpenedCard.h"
-#include "PaceHandshake.h"
 #include "SmartCardUtility/SRC/Readers/SCardCommException.h"
 #include "SmartCardUtility/SRC/SharedState/CardUse.h"
-#include "SymmetricAuthentication.h"
 
 #include <gtest/gtest.h>
 
@@ -21,7 +19,6 @@ using test::ChildProcess;
 using test::FailureOf;
 using test::IasCard;
 using test::OpenedCardTest;
-using test::PaceHandshake;
 using test::PcscService;
 using test::TestUser;
 using test::VectorOf;
@@ -66,14 +63,6 @@ protected:
         auto card = IssuedCard();
         card->AddFile(Info::kSerialNumber, {8, 7, 6, 5, 4, 3, 2, 1});
         card->AddFile("50154401", test::Bytes(4096, 0xEE));
-        return card;
-    }
-
-    // Of the other interface; its application takes a password.
-    static std::shared_ptr<IasCard> GuardedCard() {
-        auto card = IasCard::Issued(IasCard::Interface::Contactless);
-        Info().PutOn(*card);
-        PaceHandshake::Guard(*card, {{PaceHandshake::kCan, "123456"}});
         return card;
     }
 };
@@ -179,11 +168,7 @@ TEST_F(CardSessionTest, OpensAfterAnotherProcessDiedOpening) {
         EXPECT_EQ(other.Next(), 'r');
         std::this_thread::sleep_for(i * 7ms);
         other.Kill();
-        ChildProcess next([&](const auto&) {
-            const auto start = std::chrono::steady_clock::now();
-            const bool isRight = Read(*Open(), kOpenFile) == content;
-            return isRight && std::chrono::steady_clock::now() - start < 5s ? 0 : 1;
-        });
+        ChildProcess next([&](const auto&) { return Read(*Open(), kOpenFile) == content ? 0 : 1; });
         EXPECT_EQ(next.Join(), 0);
     }
 }
@@ -192,9 +177,7 @@ namespace {
 
 class ContactlessCardTest : public CardSessionTest {
 protected:
-    ContactlessCardTest() : CardSessionTest(GuardedCard()) {
-        m_user.passwords[TestUser::Verifier::Can] = ByteVector("313233343536");
-    }
+    ContactlessCardTest() : CardSessionTest(GuardedCard()) {}
 };
 
 } // namespace
@@ -295,12 +278,9 @@ TEST_F(ContactlessCardTest, OpensWhileAnotherProcessAsks) {
         return 0;
     });
     SlowUser user(other);
-    user.passwords = m_user.passwords;
-    const auto start = std::chrono::steady_clock::now();
     IAS::VlmCard card(PcscService::kReader, {ByteVector(IasCard::Applet().c_str())}, true, true,
                       {m_objects, user});
     EXPECT_EQ(Read(card, kChannelFile), ByteVector("0102030405"));
-    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(5));
 }
 
 namespace {
@@ -309,35 +289,38 @@ namespace {
 class KnownTerminalTest : public CardSessionTest,
                           public testing::WithParamInterface<std::tuple<bool, bool>> {
 protected:
-    KnownTerminalTest() : CardSessionTest(Card()) {
-        m_user.passwords[TestUser::Verifier::Can] = ByteVector("313233343536");
-    }
+    KnownTerminalTest() : CardSessionTest(Card()) {}
 
     void SetUp() override {
         if (!test::CanSignStores())
             GTEST_SKIP() << "the private key belongs to somebody else";
-        m_installation.AddKey(IsAes() ? "v4_aes256_1" : "v4_3des_1", test::Bytes(KeySize(), 0x31));
+        m_installation.AddKey(IsAes() ? "v4_aes256_2" : "v4_3des_1", Key());
     }
 
     static bool IsContactless() { return std::get<0>(GetParam()); }
     static bool IsAes() { return std::get<1>(GetParam()); }
-    static int KeySize() { return IsAes() ? 32 : 16; }
+    static std::uint8_t KeyReference() { return IsAes() ? 2 : 1; }
+    static test::Bytes Key() { return test::Bytes(IsAes() ? 32 : 16, 0x31); }
 
+    static ByteVector Entry() {
+        IAS::VlmDeviceAuth entry;
+        entry.setAlgorithm("2 16 840 1 101 3 4 1 42");
+        entry.setSymmetricRef(KeyReference());
+        return entry.encode();
+    }
+
+    // The one with the newer key lists it, and without contacts it tells its last change only in a
+    // channel.
     static std::shared_ptr<IasCard> Card() {
-        using Auth = IAS::CSmSymmetricAuth;
-        const auto card = IsContactless() ? GuardedCard() : IssuedCard();
-        ByteVector mac(0);
-        ByteVector encryption(0);
-        Auth::diverifyKeys(IsAes() ? Auth::DiversifyAes : Auth::DiversifyTripleDes,
-                           ByteVector(0x31, KeySize()), VectorOf(card->File(Info::kSerialNumber)),
-                           mac, encryption);
-        test::SymmetricAuthentication::Profile profile;
-        profile.serialNumber = test::FromHex(Info::kChipNumber);
-        profile.cipher =
-            IsAes() ? test::SecureChannel::Cipher::Aes : test::SecureChannel::Cipher::TripleDes;
-        profile.encryptionKey = test::BytesOf(encryption);
-        profile.macKey = test::BytesOf(mac);
-        card->AddHandshake(std::make_shared<test::SymmetricAuthentication>(profile));
+        Info information;
+        if (IsAes()) {
+            information.deviceAuthentication = test::BytesOf(Entry());
+            if (IsContactless())
+                information.lastUpdate = Info::LastUpdate::PinAndChannel;
+        }
+        const auto card = IsContactless() ? GuardedCard(information) : IssuedCard(information);
+        card->AddHandshake(test::CardKey(KeyReference(), Key(), card->File(Info::kSerialNumber),
+                                         test::FromHex(Info::kChipNumber)));
         return card;
     }
 

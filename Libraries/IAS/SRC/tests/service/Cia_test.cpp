@@ -275,7 +275,7 @@ TEST_F(CiaTest, DoesWithoutWhatCantBeRead) {
 // The environments name the key that this installation has.
 class KnownInstallationTest : public test::OpenedCardTest {
 protected:
-    KnownInstallationTest() : OpenedCardTest(Card()) {}
+    KnownInstallationTest() : OpenedCardTest(IssuedCard(Information())) {}
 
     void SetUp() override {
         if (!test::CanSignStores())
@@ -283,12 +283,10 @@ protected:
         m_installation.AddKey("v4_3des_1", Bytes(16, 0x31));
     }
 
-    static std::shared_ptr<test::IasCard> Card() {
-        auto card = test::IasCard::Issued();
+    static Info Information() {
         Info information;
         information.terminalKey = {0x83, 0x01, 0x01};
-        information.PutOn(*card);
-        return card;
+        return information;
     }
 
     test::Installation m_installation;
@@ -310,15 +308,7 @@ TEST_F(KnownInstallationTest, MeetsConditionsByItself) {
 // Environments of the same number name other PINs in the second one.
 class TwoApplicationsTest : public test::OpenedCardTest {
 protected:
-    TwoApplicationsTest() : OpenedCardTest(Card()) {}
-
-    static std::shared_ptr<test::IasCard> Card() {
-        auto card = test::IasCard::Issued();
-        Info information;
-        information.hasSecondApplication = true;
-        information.PutOn(*card);
-        return card;
-    }
+    TwoApplicationsTest() : OpenedCardTest(CardWithTwoApplications()) {}
 };
 
 TEST_F(TwoApplicationsTest, HaveEnvironmentsOfTheirOwn) {

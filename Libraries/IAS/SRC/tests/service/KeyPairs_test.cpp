@@ -9,13 +9,10 @@
 #include "IAS/SRC/tests/VectorOf.h"
 #include "OpenSsl.h"
 #include "OpenedCard.h"
-#include "PaceHandshake.h"
 #include "TestSupport.h"
 #include "Tlv.h"
 
 #include <openssl/core_names.h>
-
-#include <atomic>
 
 namespace {
 
@@ -105,38 +102,12 @@ bool CanSign(VlmCard& card, const EcPublicKeyBlob& key) {
     return verifier.Verify(Hash(), signature.substr(0, length), signature.substr(length, length));
 }
 
-// Answers one of the commands that write and read keys with a status of its own.
-class Refusal : public test::Handshake {
-public:
-    static constexpr std::uint8_t kPutData = 0xDB;
-    static constexpr std::uint8_t kGetData = 0xCB;
-
-    void Refuse(std::uint8_t ins, int number, std::uint16_t status) {
-        m_ins = ins;
-        m_status = status;
-        m_left = number;
-    }
-    bool HasRefused() const { return m_left < 0; }
-
-    void Reset() override {}
-    std::optional<test::FileCard::Answer> Execute(const test::FileCard::Command& command) override {
-        if (command.ins != m_ins || m_left-- != 0)
-            return std::nullopt;
-        return test::FileCard::Answer{m_status};
-    }
-
-private:
-    std::atomic<std::uint8_t> m_ins{0};
-    std::atomic<std::uint16_t> m_status{0};
-    std::atomic<int> m_left{0};
-};
+constexpr std::uint8_t kPutData = 0xDB;
+constexpr std::uint8_t kGetData = 0xCB;
 
 class KeyPairsTest : public test::OpenedCardTest {
 protected:
-    explicit KeyPairsTest(std::shared_ptr<IasCard> card = IssuedCard())
-        : OpenedCardTest(std::move(card)) {
-        m_card->AddHandshake(m_refusal);
-    }
+    using OpenedCardTest::OpenedCardTest;
 
     static bool Get(VlmCard& card, RsaPublicKeyBlob& key, int cia = 0, int place = kRsaPlace) {
         return card.getRsaPublicKey(cia, *card.getKeyContainer(cia, place), key);
@@ -149,8 +120,6 @@ protected:
         const CCioPrivateKey* const container = card.getKeyContainer(0, place);
         card.establishSC(0, VlmCard::scOfObject(*container, Rule::Update), false);
     }
-
-    std::shared_ptr<Refusal> m_refusal = std::make_shared<Refusal>();
 };
 
 TEST_F(KeyPairsTest, SignsWithWhatWasWrittenAndMade) {
@@ -192,9 +161,9 @@ TEST_F(KeyPairsTest, HalfWrittenPairsHaveNoPublicKey) {
     Establish(*card, kRsaPlace);
     const auto refuseEach = [&](auto store, auto& key) {
         for (int n = 0;; ++n) {
-            m_refusal->Refuse(Refusal::kPutData, n, 0x6581);
+            m_interference->Refuse({kPutData}, n);
             const int status = test::StatusOf(store);
-            if (!m_refusal->HasRefused())
+            if (!m_interference->HasRefused())
                 return n;
             EXPECT_EQ(status, 0x6581) << n;
             EXPECT_FALSE(Get(*card, key)) << n;
@@ -228,7 +197,7 @@ TEST_F(KeyPairsTest, ReportsWhatTheCardRefusesOfACurve) {
         {"curve", CurveBlob(), kPrivateHalf, 0x6A80, VC::ExcCurveNotSupported},
     };
     for (const auto& each : kCases) {
-        m_refusal->Refuse(Refusal::kPutData, each.command, each.status);
+        m_interference->Refuse({kPutData}, each.command, each.status);
         EXPECT_EQ(test::FailureOf([&] { card->storeEcKeyPair(0, each.key, kEcPlace); }),
                   each.failure)
             << each.name << " " << each.command;
@@ -243,7 +212,7 @@ TEST_F(KeyPairsTest, AsksOnceForAPublicKey) {
         const CCioPrivateKey* const place = card.getKeyContainer(0, kRsaPlace);
         m_inserted->ClearLog();
         if (refusal != 0)
-            m_refusal->Refuse(Refusal::kGetData, 0, refusal);
+            m_interference->Refuse({kGetData}, 0, refusal);
         RsaPublicKeyBlob key;
         EXPECT_EQ(card.getRsaPublicKey(0, *place, key), isThere);
         return Commands("cb");
@@ -367,22 +336,13 @@ TEST_F(ContainersTest, TellWhatTheyAreFor) {
 class ContactlessContainersTest : public ContainersTest {
 protected:
     ContactlessContainersTest() : ContainersTest(GuardedCard()) {
-        m_user.passwords[test::TestUser::Verifier::Can] = ByteVector("313233343536");
+        PutContainersOn(*m_card);
         test::WriteFile(m_settings / "SCU/SCUIasVellumV4/conf", "PINProtectFreeKeysCTL: 1\n"
                                                                 "EnforceAlwaysAuthenticate: 1\n"
                                                                 "AllowLowerSizeKeyGen: 1\n");
     }
 
-    static std::shared_ptr<IasCard> GuardedCard() {
-        auto card = IasCard::Issued(IasCard::Interface::Contactless);
-        Info().PutOn(*card);
-        PutContainersOn(*card);
-        test::PaceHandshake::Guard(*card, {{test::PaceHandshake::kCan, "123456"}});
-        return card;
-    }
-
-    test::TempDir m_settings;
-    test::ScopedEnv m_root{"VC_PATH", m_settings.Path()};
+    const test::ScopedEnv m_path{"VC_PATH", m_settings.Path()};
 };
 
 TEST_F(ContactlessContainersTest, CanBeProtectedByThePin) {
@@ -402,15 +362,7 @@ TEST_F(ContactlessContainersTest, CanBeProtectedByThePin) {
 
 class KeysOfTwoApplicationsTest : public KeyPairsTest {
 protected:
-    KeysOfTwoApplicationsTest() : KeyPairsTest(Card()) {}
-
-    static std::shared_ptr<IasCard> Card() {
-        auto card = IasCard::Issued();
-        Info information;
-        information.hasSecondApplication = true;
-        information.PutOn(*card);
-        return card;
-    }
+    KeysOfTwoApplicationsTest() : KeyPairsTest(CardWithTwoApplications()) {}
 };
 
 // Their references are those of keys of the other kind.

@@ -7,14 +7,22 @@
 #include "IAS/SRC/CardInformation/CioBiometricAuth.h"
 #include "IAS/SRC/Commands/Card.h"
 #include "IAS/SRC/Commands/Transaction.h"
+#include "PaceHandshake.h"
 #include "PcscService.h"
+#include "TestSupport.h"
 
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <atomic>
+#include <cstdint>
+#include <functional>
 #include <map>
 #include <memory>
+#include <mutex>
+#include <optional>
 #include <string>
+#include <utility>
 #include <vector>
 
 namespace test {
@@ -138,7 +146,8 @@ class TestUser : public IAS::IPasswordEntry {
 public:
     using Verifier = IAS::IPasswordVerifier;
 
-    std::map<Verifier::Type, VC::ByteVector> passwords;
+    std::map<Verifier::Type, VC::ByteVector> passwords = {
+        {Verifier::Can, VC::ByteVector("313233343536")}};
     int timesAsked = 0;
 
     void verifyPassword(Verifier& verifier, Verifier::Type type) override {
@@ -158,16 +167,69 @@ public:
     }
 };
 
+// Answers in the card's place what the test wants it to.
+class Interference : public Handshake {
+public:
+    using Answer = FileCard::Answer;
+    using Command = FileCard::Command;
+    using Reply = std::function<std::optional<Answer>(const Command&)>;
+
+    void Set(const Reply& reply) {
+        const std::lock_guard<std::mutex> lock(m_mutex);
+        m_reply = reply;
+    }
+    void Stop() { Set(nullptr); }
+
+    // Only the n-th command from now on, from 0, of those with these instructions.
+    void Refuse(const Bytes& instructions, int n, std::uint16_t status = 0x6581) {
+        m_left = n;
+        Set([=](const Command& command) {
+            const bool isCounted =
+                std::count(instructions.begin(), instructions.end(), command.ins) != 0;
+            return isCounted && m_left-- == 0 ? std::optional(Answer{status}) : std::nullopt;
+        });
+    }
+    bool HasRefused() const { return m_left < 0; }
+
+    void Reset() override {}
+    std::optional<Answer> Execute(const Command& command) override {
+        const std::lock_guard<std::mutex> lock(m_mutex);
+        return m_reply ? m_reply(command) : std::nullopt;
+    }
+
+private:
+    std::mutex m_mutex;
+    Reply m_reply;
+    std::atomic<int> m_left{0};
+};
+
 // The machine's service with the issued card and all its information. Other processes are made by
-// ChildProcess, before this one opens a card; they open it anew.
+// ChildProcess, before this one opens a card; they open it anew. Who has to wait for a lock that
+// isn't given back waits for good, and the test runs into its time limit.
 class OpenedCardTest : public testing::Test {
 protected:
-    explicit OpenedCardTest(std::shared_ptr<IasCard> card = IssuedCard())
-        : m_card(std::move(card)), m_inserted(std::make_unique<InsertedCard>(m_card)) {}
+    OpenedCardTest() : OpenedCardTest(IssuedCard()) {}
+    explicit OpenedCardTest(std::shared_ptr<IasCard> card)
+        : m_card(std::move(card)), m_inserted(std::make_unique<InsertedCard>(m_card)) {
+        m_card->AddHandshake(m_interference);
+        WriteFile(m_settings / "sem.cnf", "TimeOutDelay : 100000\n");
+    }
 
-    static std::shared_ptr<IasCard> IssuedCard() {
+    static std::shared_ptr<IasCard> IssuedCard(const CardInformation& information = {}) {
         auto card = IasCard::Issued();
-        CardInformation().PutOn(*card);
+        information.PutOn(*card);
+        return card;
+    }
+    static std::shared_ptr<IasCard> CardWithTwoApplications() {
+        CardInformation information;
+        information.hasSecondApplication = true;
+        return IssuedCard(information);
+    }
+    // Of the other interface; its application takes the password that the user knows.
+    static std::shared_ptr<IasCard> GuardedCard(const CardInformation& information = {}) {
+        auto card = IasCard::Issued(IasCard::Interface::Contactless);
+        information.PutOn(*card);
+        PaceHandshake::Guard(*card, {{PaceHandshake::kCan, "123456"}});
         return card;
     }
 
@@ -197,8 +259,11 @@ protected:
         }));
     }
 
+    const TempDir m_settings;
+    const ScopedEnv m_systemPath{"VC_SYSTEM_PATH", m_settings.Path()};
     PcscService m_service;
     std::shared_ptr<IasCard> m_card;
+    const std::shared_ptr<Interference> m_interference = std::make_shared<Interference>();
     std::unique_ptr<InsertedCard> m_inserted;
     RecordedObjects m_objects;
     TestUser m_user;

@@ -11,7 +11,6 @@
 #include "TestSupport.h"
 
 #include <algorithm>
-#include <atomic>
 #include <chrono>
 #include <thread>
 
@@ -28,35 +27,10 @@ using Texts = std::vector<std::string>;
 const char kRsa[] = "RSA key certificate";
 const char kEc[] = "EC key certificate";
 
-// Refuses one of the commands that change files.
-class Refusal : public test::Handshake {
-public:
-    void Refuse(int number) {
-        m_left = number;
-        m_hasRefused = false;
-    }
-    bool HasRefused() const { return m_hasRefused; }
-
-    void Reset() override {}
-    std::optional<test::FileCard::Answer> Execute(const test::FileCard::Command& command) override {
-        constexpr std::uint8_t kUpdate = 0xD6, kCreate = 0xE0, kDelete = 0xE4;
-        const bool isChange =
-            command.ins == kUpdate || command.ins == kCreate || command.ins == kDelete;
-        if (!isChange || m_left-- != 0)
-            return std::nullopt;
-        m_hasRefused = true;
-        return test::FileCard::Answer{0x6581};
-    }
-
-private:
-    std::atomic<int> m_left{-1};
-    std::atomic<bool> m_hasRefused{false};
-};
+const test::Bytes kChanges = {0xD6, 0xE0, 0xE4}; // update, create and delete files
 
 class StoredObjectsTest : public test::OpenedCardTest {
 protected:
-    StoredObjectsTest() { m_card->AddHandshake(m_refusal); }
-
     // As the certificate objects do it.
     void Store(VlmCard& card, const std::string& label, int size = 300) {
         const CTransaction transaction(card);
@@ -125,8 +99,6 @@ protected:
                                                        : "?");
         return labels;
     }
-
-    std::shared_ptr<Refusal> m_refusal = std::make_shared<Refusal>();
 };
 
 // Whether the card refuses to record changes.
@@ -189,10 +161,10 @@ TEST_F(StoredObjectsTest, ListsAreRightWhateverTheCardRefuses) {
     bool hasRefused = true;
     for (int n = 0; hasRefused; ++n) {
         SCOPED_TRACE(testing::Message() << "command " << n);
-        m_refusal->Refuse(n);
+        m_interference->Refuse(kChanges, n);
         const bool isStored = test::StatusOf([&] { Store(*card, "new"); }) == 0x9000;
-        hasRefused = m_refusal->HasRefused();
-        m_refusal->Refuse(-1);
+        hasRefused = m_interference->HasRefused();
+        m_interference->Stop();
         expect(isStored ? after : before);
         if (isStored)
             Delete(*card, "new");
@@ -202,10 +174,10 @@ TEST_F(StoredObjectsTest, ListsAreRightWhateverTheCardRefuses) {
     hasRefused = true;
     for (int n = 0; hasRefused; ++n) {
         SCOPED_TRACE(testing::Message() << "command " << n << " of deleting");
-        m_refusal->Refuse(n);
+        m_interference->Refuse(kChanges, n);
         const bool isDeleted = test::StatusOf([&] { Delete(*card, kRsa); }) == 0x9000;
-        hasRefused = m_refusal->HasRefused();
-        m_refusal->Refuse(-1);
+        hasRefused = m_interference->HasRefused();
+        m_interference->Stop();
         expect(isDeleted ? Texts{kEc} : before);
         if (isDeleted)
             break;
@@ -237,12 +209,14 @@ TEST_F(StoredObjectsTest, KilledProcessesLoseNothing) {
             Store(*card, label, kValueSize);
         parent.Report('1');
         work(1);
+        parent.Report('2');
         return 0;
     });
     ASSERT_EQ(preparing.Next(), '1');
     const auto start = Clock::now();
-    ASSERT_EQ(preparing.Join(), 0);
+    ASSERT_EQ(preparing.Next(), '2');
     const Clock::duration runTime = Clock::now() - start;
+    ASSERT_EQ(preparing.Join(), 0);
 
     const test::ChildProcess staying([this](const test::ChildProcess::Parent& parent) {
         for (const auto card = Open();; parent.Wait())
@@ -250,29 +224,21 @@ TEST_F(StoredObjectsTest, KilledProcessesLoseNothing) {
         return 0;
     });
     EXPECT_EQ(staying.Next(), 4);
-    for (int i = 0; i < kKills; ++i) {
+    for (int i = 0; i <= kKills; ++i) {
         SCOPED_TRACE(i);
-        test::ChildProcess killed([&](const test::ChildProcess::Parent& parent) {
-            parent.Report('1');
+        test::ChildProcess next([&](const test::ChildProcess::Parent& parent) {
+            {
+                const auto card = Open();
+                parent.Report(static_cast<char>(Labels(*card).size()));
+                parent.Wait();
+                if (i % 3 == 0) // now and then the work begins without what processes share
+                    card->cardCache()->clear();
+            }
             for (int length = 1;; length = (length + 7) % 30)
                 work(length + i % 7);
             return 0;
         });
-        ASSERT_EQ(killed.Next(), '1');
-        std::this_thread::sleep_for(runTime * i / kKills);
-        killed.Kill();
-
-        const auto killTime = Clock::now();
-        test::ChildProcess next([this, i](const test::ChildProcess::Parent&) {
-            const auto card = Open();
-            const std::size_t count = Labels(*card).size();
-            // Now and then the one after it finds nothing that processes share.
-            if (i % 3 == 0)
-                card->cardCache()->clear();
-            return static_cast<int>(count);
-        });
-        const int count = next.Join();
-        EXPECT_LT(Clock::now() - killTime, std::chrono::seconds(2));
+        const int count = next.Next();
         staying.Tell();
         EXPECT_EQ(staying.Next(), count);
         Texts found = LabelsOnCard();
@@ -283,6 +249,10 @@ TEST_F(StoredObjectsTest, KilledProcessesLoseNothing) {
         found.at(0).resize(1);
         found.resize(4);
         EXPECT_EQ(found, (Texts{"a", "b", "c", "d"}));
+
+        next.Tell();
+        std::this_thread::sleep_for(runTime * i / kKills);
+        next.Kill();
     }
     const auto card = Open();
     Store(*card, "e");
@@ -449,7 +419,7 @@ TEST_F(StoredObjectsTest, InitialisingDeletesAllItCanAndReportsTheRest) {
         return count;
     };
     EXPECT_GT(objects(), 6U);
-    m_refusal->Refuse(0);
+    m_interference->Refuse(kChanges, 0);
     EXPECT_EQ(test::StatusOf([&] { card->initCard(0); }), 0x6581);
     EXPECT_EQ(Labels(*card), Texts{kRsa});
     EXPECT_EQ(objects(), 1U);

@@ -17,24 +17,25 @@ class VlmCardFactoryTest : public test::OpenedCardTest {
 protected:
     VlmCardFactoryTest() {
         const std::string atr = IasCard::kContactAtr;
-        test::WriteFile(m_root / "atr.cnf", "Card: Known\nATR: " + atr + "\nATRMASK: " +
-                                                std::string(atr.size(), 'F') + "\n");
-        test::WriteFile(m_root / (kSection + "/SupportedAIDs/conf"), "");
-        test::WriteFile(m_root / (kSection + "/SupportedAIDs/" + IasCard::Applet() + "/conf"), "");
+        test::WriteFile(m_settings / "atr.cnf", "Card: Known\nATR: " + atr + "\nATRMASK: " +
+                                                    std::string(atr.size(), 'F') + "\n");
+        test::WriteFile(m_settings / (kSection + "/SupportedAIDs/conf"), "");
+        test::WriteFile(m_settings / (kSection + "/SupportedAIDs/" + IasCard::Applet() + "/conf"),
+                        "");
     }
 
     void Configure(const char* contactCard, const char* contactlessCard, const char* reader) const {
         const auto write = [&](const std::string& interface, const char* card) {
-            test::WriteFile(m_root / (kSection + interface), std::string("Card: ") + card + "\n");
+            test::WriteFile(m_settings / (kSection + interface),
+                            std::string("Card: ") + card + "\n");
         };
         write("/SupportedSmartCards/conf", contactCard);
         write("/SupportedCardsCL/conf", contactlessCard);
-        test::WriteFile(m_root / "ExcludedReaders", std::string(reader) + ": 1\n");
+        test::WriteFile(m_settings / "ExcludedReaders", std::string(reader) + ": 1\n");
     }
 
     const std::string kSection = "SCU/SCUIasVellumV4";
-    test::TempDir m_root;
-    test::ScopedEnv m_environment{"VC_PATH", m_root.Path()};
+    const test::ScopedEnv m_path{"VC_PATH", m_settings.Path()};
 };
 
 std::string Describe(IAS::ICard* created) {

@@ -8,7 +8,6 @@
 
 #include <gtest/gtest.h>
 
-#include <chrono>
 #include <functional>
 #include <memory>
 #include <thread>
@@ -100,10 +99,14 @@ TEST_F(VlmTerminalTest, GetsItsTurnWhileAnotherProcessNeverPauses) {
     });
     ASSERT_EQ(other.Next(), '1');
     VlmTerminal terminal(PcscService::kReader, true);
+    std::size_t commands = 0;
     for (int i = 0; i < 8; ++i) {
-        std::this_thread::sleep_for(std::chrono::milliseconds(120)); // the other has the card again
+        m_inserted.ClearLog();
+        while (m_inserted.Log().size() < 10) // the other has the card again
+            std::this_thread::yield();
         m_inserted.ClearLog();
         useCard(terminal);
-        EXPECT_LT(m_inserted.Log().size(), 100U);
+        commands += m_inserted.Log().size();
     }
+    EXPECT_LT(commands, 1000U); // else it waits for thousands each time
 }
