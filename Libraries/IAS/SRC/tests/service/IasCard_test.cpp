@@ -10,6 +10,7 @@
 #include "IAS/SRC/tests/VectorOf.h"
 #include "PaceHandshake.h"
 #include "PcscService.h"
+#include "SmartCardUtility/SRC/Readers/SCardCommException.h"
 
 #include <gtest/gtest.h>
 #include <openssl/evp.h>
@@ -335,7 +336,12 @@ TEST_P(SharedChannelTest, GoesOnWhenTheProcessWithTheCardDies) {
         OpenChannel();
     };
     CIasTerminal terminal(PcscService::kReader, GetParam());
+    try {
+        Read(terminal);
+    } catch (const SCU::PCSCResetException&) {
+        // The service resets the card of the dead process a moment after it has given it away.
+        Read(terminal);
+    }
+    EXPECT_GT(lost, 0);
     Read(terminal);
-    Read(terminal);
-    EXPECT_EQ(lost, 1);
 }
