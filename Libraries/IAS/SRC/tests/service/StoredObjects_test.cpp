@@ -8,6 +8,7 @@
 #include "IAS/SRC/tests/StatusOf.h"
 #include "IAS/SRC/tests/VectorOf.h"
 #include "OpenedCard.h"
+#include "SmartCardUtility/SRC/Readers/SCardCommException.h"
 #include "TestSupport.h"
 
 #include <algorithm>
@@ -255,7 +256,12 @@ TEST_F(StoredObjectsTest, KilledProcessesLoseNothing) {
         next.Kill();
     }
     const auto card = Open();
-    Store(*card, "e");
+    try {
+        Store(*card, "e");
+    } catch (const SCU::PCSCResetException&) {
+        // The service resets the card of the dead process a moment after it has given it away.
+        Store(*card, "e");
+    }
     EXPECT_EQ(LabelsOnCard(), Labels(*card));
 }
 
