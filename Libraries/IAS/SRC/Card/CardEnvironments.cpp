@@ -76,11 +76,7 @@ CardEnvironments::Environment CardEnvironments::Read(unsigned char number) {
 }
 
 ByteVector CardEnvironments::Ask(unsigned char number) {
-    // Applications may have different environments of the same number.
-    ByteVector key(0);
-    if (m_cia != 0)
-        key.Append(static_cast<unsigned char>(m_cia));
-    key.Append(number);
+    const ByteVector key = CCardCache::keyOf(m_cia, number);
     CCardCache& cache = *m_session.cache();
     const CBerTlv known = cache.dataObject(CCardCache::EnvironmentData, key);
     if (!known.isNull())

@@ -20,12 +20,7 @@ using VC::Require;
 namespace {
 
 constexpr char kApplications[] = "2F00";
-constexpr char kSerialNumber[] = "3F000001";
 constexpr char kDeviceAuthEntries[] = "3F000003";
-
-CCiaPath File(const char* path) {
-    return {ByteVector(0), ByteVector(path)};
-}
 
 bool Is(const VC::CardFrameworkException& failure, const char* text) {
     return std::strcmp(failure.GetDebugMessage(), text) == 0;
@@ -88,13 +83,13 @@ void CardSession::Open(const std::vector<ByteVector>& aids) {
     const std::unique_ptr<ResumedChannel> resumed = SelectApplication(aids);
     m_selector->checkTransportPIN();
     m_firmwareVersion = m_selector->getFirmwareVersion();
-    m_serialNumber = CCiaFile(m_card, File(kSerialNumber), m_fileCache.get()).read();
+    m_serialNumber = CCiaFile(m_card, CCiaPath::ofFile(kSerialNumber), m_fileCache.get()).read();
     const ByteVector aid = m_cache->aid();
     Require(aid.empty() || aid == m_selector->aid());
 
     ByteVector entries(0);
     try {
-        entries = getSharedFile(File(kDeviceAuthEntries), true)->read();
+        entries = getSharedFile(CCiaPath::ofFile(kDeviceAuthEntries), true)->read();
     } catch (const SCU::IsoException&) {
     }
     m_deviceAuth = MakeDeviceAuth({m_card, m_selector, entries, CardSwitches::deviceAuthEntry(),
@@ -220,7 +215,8 @@ void CardSession::SetUpLengths() {
 
 // Passes over what can't be read.
 void CardSession::ReadApplications() {
-    const ByteVector directory = CCiaFile(m_card, File(kApplications), m_fileCache.get()).read();
+    const ByteVector directory =
+        CCiaFile(m_card, CCiaPath::ofFile(kApplications), m_fileCache.get()).read();
     m_applications.clear();
     for (const ByteVector& object : CBerTlv::objectsInFile(directory)) {
         try {

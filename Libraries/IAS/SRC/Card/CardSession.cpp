@@ -12,13 +12,8 @@ using VC::Require;
 
 namespace {
 
-constexpr char kSerialNumber[] = "3F000001";
 constexpr char kLastUpdate[] = "3F000002";
 constexpr int kLongestShared = 40;
-
-CCiaPath Path(const char* file) {
-    return {ByteVector(0), ByteVector(file)};
-}
 
 // The record of the last change as processes compare it.
 ByteVector Shared(const ByteVector& lastUpdate) {
@@ -82,7 +77,7 @@ void CardSession::CheckCard() {
     bool isSame = true;
     try {
         CCiaCard card(*m_terminal);
-        isSame = CCiaFile(card, Path(kSerialNumber)).read() == m_serialNumber;
+        isSame = CCiaFile(card, CCiaPath::ofFile(kSerialNumber)).read() == m_serialNumber;
     } catch (const SCU::IsoException&) {
     }
     Require(isSame, VC::ExcCardRemoved);
@@ -110,7 +105,7 @@ void CardSession::Remember(const Use& use) {
 // ---- The record of the last change ----
 
 std::shared_ptr<CCiaFile> CardSession::LastUpdateFile() {
-    return getSharedFile(Path(kLastUpdate), false);
+    return getSharedFile(CCiaPath::ofFile(kLastUpdate), false);
 }
 
 ByteVector CardSession::readLastUpdate() {

@@ -88,6 +88,8 @@ public:
     void Reset();
 
 private:
+    static constexpr char kSerialNumber[] = "3F000001"; // its file
+
     // What tells whether others have had the card: who used it last, and which of all cards it is
     // that were put into the reader.
     struct Use {

@@ -24,7 +24,7 @@ constexpr char kDirectoryFile[] = "5031";
 constexpr int kSecretKeyList = 3;
 
 CCiaPath OrFile(const CCiaPath& path, const char* file) {
-    return path.isNull() ? CCiaPath(ByteVector(0), ByteVector(file)) : path;
+    return path.isNull() ? CCiaPath::ofFile(file) : path;
 }
 
 // Lets go of a list without what it does otherwise: the other processes still use its content.

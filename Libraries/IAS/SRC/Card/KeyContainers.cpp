@@ -122,7 +122,7 @@ KeyContainers::List& KeyContainers::OfCard(Cia& cia) {
 }
 
 void KeyContainers::Read(Cia& cia, List& list) {
-    const CCiaPath path = cia.appPath() + CCiaPath(ByteVector(0), ByteVector(kContainerFile));
+    const CCiaPath path = cia.appPath() + CCiaPath::ofFile(kContainerFile);
     CCiaFile file(m_session.card(), path, &m_session.fileCache());
     list.file = file.fileControlParameters();
     file.enableCaching(IsAlways(cia.fcpToSC(list.file, kReadFile)));

@@ -179,16 +179,8 @@ void KeyPairs::Change(Cia& cia, int keyReference, Write write) {
 void KeyPairs::Forget(const Place& place) {
     m_rsaKeys.erase(place);
     m_ecKeys.erase(place);
-    m_session.cache()->removeDataObject(CCardCache::PublicKeyData, CacheKey(place));
-}
-
-// Applications may have different keys of the same reference.
-ByteVector KeyPairs::CacheKey(const Place& place) {
-    ByteVector key(0);
-    if (place.cia != 0)
-        key.Append(static_cast<unsigned char>(place.cia));
-    key.Append(place.reference);
-    return key;
+    m_session.cache()->removeDataObject(CCardCache::PublicKeyData,
+                                        CCardCache::keyOf(place.cia, place.reference));
 }
 
 // ---- Public keys ----
@@ -227,7 +219,8 @@ bool KeyPairs::Get(std::map<Place, Blob>& known, Cia& cia, const CCioKey& key, B
 // Null when the card refuses it only for the moment.
 CBerTlv KeyPairs::Find(Cia& cia, const Place& place, const CCioSecurityCondition& read,
                        const Form& form) {
-    const CBerTlv known = m_session.cache()->dataObject(CCardCache::PublicKeyData, CacheKey(place));
+    const CBerTlv known = m_session.cache()->dataObject(
+        CCardCache::PublicKeyData, CCardCache::keyOf(place.cia, place.reference));
     if (!known.isNull())
         return known;
     m_card.establishSC(place.cia, read, false);
@@ -245,7 +238,8 @@ CBerTlv KeyPairs::Find(Cia& cia, const Place& place, const CCioSecurityCondition
         return {};
     }
     if (IsAlways(read) || content.data().empty())
-        m_session.cache()->setDataObject(CCardCache::PublicKeyData, CacheKey(place), content);
+        m_session.cache()->setDataObject(CCardCache::PublicKeyData,
+                                         CCardCache::keyOf(place.cia, place.reference), content);
     return content;
 }
 

@@ -53,7 +53,6 @@ private:
     template <typename Write>
     void Change(Cia& cia, int keyReference, Write write);
     void Forget(const Place& place);
-    static VC::ByteVector CacheKey(const Place& place);
 
     template <typename Blob>
     bool Get(std::map<Place, Blob>& known, Cia& cia, const CCioKey& key, Blob& publicKey,

@@ -228,7 +228,7 @@ public:
                                   const CCioSecurityCondition& read);
     void deleteObjectValue(const CCiaPath& base, const CCioObjectValue& value);
 
-    // Places for key pairs; see KeyPairs.
+    // Places for key pairs; see KeyContainers and KeyPairs.
     std::vector<CCioPrivateKey*> getKeyContainers(int cia, bool free, bool used) const;
     CCioPrivateKey* getKeyContainer(int cia, int keyReference) const;
     bool isEfKeyContReadOnly(int cia);

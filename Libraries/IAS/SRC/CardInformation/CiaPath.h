@@ -33,6 +33,8 @@ public:
     // and the texts of CDerOctet and CStructure.
     explicit CCiaPath(const VC::ByteVector& der);
     VC::ByteVector encode() const;
+    // From the identifiers in hexadecimal digits: "3F002F00".
+    static CCiaPath ofFile(const char* path) { return {VC::ByteVector(0), VC::ByteVector(path)}; }
 
     bool isNull() const; // whatever the window is
     int type() const;

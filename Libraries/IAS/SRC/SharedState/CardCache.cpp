@@ -419,6 +419,15 @@ void CCardCache::setOffCardSessionPin(bool on) {
     m_private->Open()->Change([&](Block& block) { block.offCardSessionPin = on ? 1 : 0; });
 }
 
+// That of the first application is the number alone.
+ByteVector CCardCache::keyOf(int cia, unsigned char number) {
+    ByteVector key(0);
+    if (cia != 0)
+        key.Append(static_cast<unsigned char>(cia));
+    key.Append(number);
+    return key;
+}
+
 CBerTlv CCardCache::dataObject(DataTypeTag type, const ByteVector& key) const {
     Require(!key.empty());
     CBerTlv found;

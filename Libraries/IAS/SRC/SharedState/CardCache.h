@@ -79,6 +79,8 @@ public:
 
     // The store: one value for each key of a type. A key isn't empty. What isn't there is read as a
     // null object. A value that doesn't fit any more clears the whole cache and isn't stored.
+    // keyOf makes the key of something that several applications may have under the same number.
+    static VC::ByteVector keyOf(int cia, unsigned char number);
     CBerTlv dataObject(DataTypeTag type, const VC::ByteVector& key) const;
     void setDataObject(DataTypeTag type, const VC::ByteVector& key, const CBerTlv& value);
     void removeDataObject(DataTypeTag type, const VC::ByteVector& key);

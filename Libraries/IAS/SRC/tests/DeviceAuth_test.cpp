@@ -137,21 +137,14 @@ struct Opened {
                                          test::FromHex(kSerialNumber),
                                          test::FromHex(kIccSerialNumber)));
     }
-    void AddRsa(const Key& cardKey, const Key& issuer) {
-        RsaAuthentication::Profile profile;
+    // Of RSA or of elliptic curves.
+    template <typename Authentication>
+    void AddCertified(const Key& cardKey, const Key& issuer) {
+        typename Authentication::Profile profile;
         profile.serialNumber = test::FromHex(kIccSerialNumber);
         profile.cardKey = cardKey;
         profile.issuer = issuer;
-        const auto handshake = std::make_shared<RsaAuthentication>(profile);
-        handshake->Publish(*chip);
-        chip->AddHandshake(handshake);
-    }
-    void AddEc(const Key& cardKey, const Key& issuer) {
-        EcAuthentication::Profile profile;
-        profile.serialNumber = test::FromHex(kIccSerialNumber);
-        profile.cardKey = cardKey;
-        profile.issuer = issuer;
-        const auto handshake = std::make_shared<EcAuthentication>(profile);
+        const auto handshake = std::make_shared<Authentication>(profile);
         handshake->Publish(*chip);
         chip->AddHandshake(handshake);
     }
@@ -195,9 +188,9 @@ TEST_F(DeviceAuthTest, TakesTheFirstEntryWithKeys) {
         SCOPED_TRACE(c.name);
         Opened opened;
         if (c.keyReference == kRsaRole)
-            opened.AddRsa(s_known->rsaCardKey, s_known->rsaIssuer);
+            opened.AddCertified<RsaAuthentication>(s_known->rsaCardKey, s_known->rsaIssuer);
         else if (c.keyReference == kEcRole)
-            opened.AddEc(s_known->ecCardKey, s_known->ecIssuer);
+            opened.AddCertified<EcAuthentication>(s_known->ecCardKey, s_known->ecIssuer);
         else if (c.keyReference == kTripleDesKey)
             opened.AddSymmetric(1, 16, 0x31);
         else
@@ -247,9 +240,9 @@ TEST_F(DeviceAuthTest, TrustsNoOtherCard) {
         SCOPED_TRACE(c.name);
         Opened opened;
         if (c.isRsa)
-            opened.AddRsa(s_known->rsaCardKey, s_known->rsaIssuer);
+            opened.AddCertified<RsaAuthentication>(s_known->rsaCardKey, s_known->rsaIssuer);
         else
-            opened.AddEc(s_known->ecCardKey, s_known->ecIssuer);
+            opened.AddCertified<EcAuthentication>(s_known->ecCardKey, s_known->ecIssuer);
         opened.chip->SetPublicKey(0xA4, 3, c.publicKey);
         opened.Select();
         const IAS::DeviceAuth made = opened.Make(c.isRsa ? Rsa() : Ec());

@@ -2,6 +2,7 @@
 
 #include "CoreLib/tests/FailureOf.h"
 #include "FileCard.h"
+#include "GiveUpCard.h"
 #include "PcscService.h"
 #include "SmartCardUtility/SRC/Readers/SCardCommException.h"
 
@@ -62,16 +63,6 @@ protected:
             Select(terminal, file);
             if (Send(terminal, 0xB0, ByteVector(0), 1) != ByteVector(file, 1))
                 return false;
-        }
-        return true;
-    }
-
-    // Whether other programs are kept away from the card; then they aren't any more.
-    static bool GiveUpCard(CIasTerminal& terminal) {
-        try {
-            terminal.pcsc().EndTransaction();
-        } catch (const SCU::PCSCException&) {
-            return false;
         }
         return true;
     }
@@ -174,8 +165,8 @@ TEST_P(TransactionTest, HasTheCardAgainAfterItWasPulled) {
         Select(*terminal, 1);
         each.interrupt();
         Select(*terminal, 1);
-        EXPECT_TRUE(GiveUpCard(*terminal));
-        EXPECT_FALSE(GiveUpCard(*terminal));
+        EXPECT_TRUE(test::GiveUpCard(*terminal));
+        EXPECT_FALSE(test::GiveUpCard(*terminal));
     }
 }
 
@@ -191,5 +182,5 @@ TEST_P(TransactionTest, ForkedProcessLeavesItAlone) {
     });
     EXPECT_EQ(child.Join(), 0);
     terminal->threadSync().Unlock();
-    EXPECT_TRUE(GiveUpCard(*terminal));
+    EXPECT_TRUE(test::GiveUpCard(*terminal));
 }

@@ -1,6 +1,7 @@
 #include "IAS/SRC/Applet/VlmTerminal.h"
 
 #include "FileCard.h"
+#include "GiveUpCard.h"
 #include "IAS/SRC/Commands/Transaction.h"
 #include "PcscService.h"
 #include "SmartCardUtility/SRC/Readers/SCardCommException.h"
@@ -29,16 +30,6 @@ protected:
         EXPECT_EQ(sw, 0x9000);
     }
 
-    // Whether other programs are kept away from the card; then they aren't any more.
-    static bool GiveUpCard(VlmTerminal& terminal) {
-        try {
-            terminal.pcsc().EndTransaction();
-        } catch (const SCU::PCSCException&) {
-            return false;
-        }
-        return true;
-    }
-
     PcscService m_service;
     InsertedCard m_inserted{std::make_shared<test::FileCard>()};
 };
@@ -64,14 +55,14 @@ TEST_F(VlmTerminalTest, LeavesTheCardToOthersWithinATransaction) {
             const CTransaction transaction(terminal);
             Select(terminal);
             terminal.endTransaction();
-            EXPECT_FALSE(GiveUpCard(terminal));
+            EXPECT_FALSE(test::GiveUpCard(terminal));
             happen();
             terminal.beginTransaction();
             Select(terminal);
         }
-        EXPECT_FALSE(GiveUpCard(terminal)); // it was begun once
+        EXPECT_FALSE(test::GiveUpCard(terminal)); // it was begun once
         const CTransaction transaction(terminal);
-        EXPECT_TRUE(GiveUpCard(terminal));
+        EXPECT_TRUE(test::GiveUpCard(terminal));
     }
     EXPECT_EQ(terminal.resetCount(), 2U);
 }
@@ -80,7 +71,7 @@ TEST_F(VlmTerminalTest, KeepsNobodyAwayWhenItIsNotToldTo) {
     VlmTerminal terminal(PcscService::kReader, false);
     const CTransaction transaction(terminal);
     Select(terminal);
-    EXPECT_FALSE(GiveUpCard(terminal));
+    EXPECT_FALSE(test::GiveUpCard(terminal));
     EXPECT_EQ(terminal.sync(), nullptr);
 }
 
