@@ -224,7 +224,7 @@ TEST_F(ContactlessCardTest, LeavesTheNextCardsChannelAlone) {
 }
 
 TEST_F(ContactlessCardTest, IsResetWhenNothingElseLogsOut) {
-    class Pin : public test::RecordedAuth<IAS::IAuth, IAS::IAuth::Pin> {
+    class Pin : public test::RecordedAuth<test::unfinished::UnfinishedAuth, IAS::IAuth::Pin> {
     public:
         using RecordedAuth::RecordedAuth;
         bool logout() override { return false; }

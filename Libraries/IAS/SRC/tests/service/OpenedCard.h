@@ -10,6 +10,7 @@
 #include "PaceHandshake.h"
 #include "PcscService.h"
 #include "TestSupport.h"
+#include "Unfinished.h"
 
 #include <gtest/gtest.h>
 
@@ -28,8 +29,8 @@
 namespace test {
 
 // Stands for a record on the card, and has no state of its own.
-template <typename Interface, int Type>
-class RecordedAuth : public Interface {
+template <typename Unfinished, int Type>
+class RecordedAuth : public Unfinished {
 public:
     RecordedAuth(IAS::VlmCard& card, const IAS::ObjectHandle& handle)
         : m_card(card), m_handle(handle) {}
@@ -46,16 +47,17 @@ protected:
     const IAS::ObjectHandle m_handle;
 };
 
-class RecordedBio : public RecordedAuth<IAS::IBio, IAS::IAuth::Bio> {
+class RecordedBio : public RecordedAuth<unfinished::UnfinishedBio, IAS::IAuth::Bio> {
 public:
     using RecordedAuth::RecordedAuth;
     int bioType() const override { return OneFinger; }
 };
 
 // One of the other objects. Those without a handle aren't on the card.
-template <typename Interface, void (IAS::VlmCard::*Delete)(const IAS::ObjectHandle&),
+template <typename Unfinished, typename Interface,
+          void (IAS::VlmCard::*Delete)(const IAS::ObjectHandle&),
           std::vector<std::shared_ptr<Interface>>& (IAS::VlmCard::*List)(int, IAS::AccessClass)>
-class RecordedObject : public Interface {
+class RecordedObject : public Unfinished {
 public:
     explicit RecordedObject(IAS::VlmCard& card,
                             const IAS::ObjectHandle& handle = IAS::ObjectHandle::none)
@@ -85,16 +87,17 @@ class RecordedObjects : public IAS::ICardObjects {
     using Card = IAS::VlmCard;
     using Handle = IAS::ObjectHandle;
     using Prot = IAS::ProtectionClass;
-    using Certificate =
-        RecordedObject<IAS::ICertificate, &Card::deleteCertificate, &Card::certificates>;
-    using DataObject =
-        RecordedObject<IAS::IDataObject, &Card::deleteDataContainer, &Card::dataObjects>;
-    using PublicKey = RecordedObject<IAS::IPublicKey, &Card::deletePublicKey, &Card::publicKeys>;
-    using PrivateKey =
-        RecordedObject<IAS::IPrivateKey, &Card::deletePrivateKey, &Card::privateKeys>;
+    using Certificate = RecordedObject<unfinished::UnfinishedCertificate, IAS::ICertificate,
+                                       &Card::deleteCertificate, &Card::certificates>;
+    using DataObject = RecordedObject<unfinished::UnfinishedDataObject, IAS::IDataObject,
+                                      &Card::deleteDataContainer, &Card::dataObjects>;
+    using PublicKey = RecordedObject<unfinished::UnfinishedPublicKey, IAS::IPublicKey,
+                                     &Card::deletePublicKey, &Card::publicKeys>;
+    using PrivateKey = RecordedObject<unfinished::UnfinishedPrivateKey, IAS::IPrivateKey,
+                                      &Card::deletePrivateKey, &Card::privateKeys>;
 
     template <int Type>
-    using Auth = RecordedAuth<IAS::IAuth, Type>;
+    using Auth = RecordedAuth<unfinished::UnfinishedAuth, Type>;
 
 public:
     std::shared_ptr<IAS::IAuth> pin(Card& card, const Handle& handle) override {

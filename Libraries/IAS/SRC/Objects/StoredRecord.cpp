@@ -1,0 +1,103 @@
+#include "IAS/SRC/Objects/StoredRecord.h"
+
+#include <algorithm>
+#include <vector>
+
+namespace IAS {
+
+namespace {
+
+template <typename Kind>
+using ObjectList = std::vector<std::shared_ptr<typename ObjectOf<Kind>::Type>>;
+
+// The card object's operations on the records of a kind.
+template <typename Kind>
+struct Operations {
+    Kind* (VlmCard::*get)(const ObjectHandle&) const;
+    ObjectHandle (VlmCard::*create)(int, int, const Kind&);
+    void (VlmCard::*update)(const ObjectHandle&, const Kind&);
+    void (VlmCard::*remove)(const ObjectHandle&);
+    ObjectList<Kind>& (VlmCard::*list)(int, AccessClass);
+};
+
+template <typename Kind>
+constexpr Operations<Kind> kOperations{};
+template <>
+constexpr Operations<CCioCertificate> kOperations<CCioCertificate>{
+    &VlmCard::getCertificate, &VlmCard::createCertificate, &VlmCard::updateCertificate,
+    &VlmCard::deleteCertificate, &VlmCard::certificates};
+template <>
+constexpr Operations<CCioDataContainer> kOperations<CCioDataContainer>{
+    &VlmCard::getDataContainer, &VlmCard::createDataContainer, &VlmCard::updateDataContainer,
+    &VlmCard::deleteDataContainer, &VlmCard::dataObjects};
+template <>
+constexpr Operations<CCioPublicKey> kOperations<CCioPublicKey>{
+    &VlmCard::getPublicKey, &VlmCard::createPublicKey, &VlmCard::updatePublicKey,
+    &VlmCard::deletePublicKey, &VlmCard::publicKeys};
+template <>
+constexpr Operations<CCioPrivateKey> kOperations<CCioPrivateKey>{
+    &VlmCard::getPrivateKey, &VlmCard::createPrivateKey, &VlmCard::updatePrivateKey,
+    &VlmCard::deletePrivateKey, &VlmCard::privateKeys};
+
+AccessClass ListFor(int flags) {
+    return (flags & CCioObject::Private) != 0 ? ACCESS_PRIVATE : ACCESS_PUBLIC;
+}
+
+} // namespace
+
+template <typename Kind>
+const Kind& StoredRecord<Kind>::Current() const {
+    const Kind* const record = (m_card.*kOperations<Kind>.get)(m_handle);
+    VC::Require(record != nullptr, VC::ExcObjectNotFound);
+    return *record;
+}
+
+template <typename Kind>
+Kind& StoredRecord<Kind>::Staged() const {
+    VC::Require(m_staged != nullptr, VC::ExcAttributeReadOnly);
+    return *m_staged;
+}
+
+template <typename Kind>
+std::unique_ptr<Kind> StoredRecord<Kind>::TakeStaged() {
+    Staged();
+    return std::move(m_staged);
+}
+
+template <typename Kind>
+void StoredRecord<Kind>::Create(int file, const Kind& record,
+                                const std::shared_ptr<Object>& object) {
+    m_handle = (m_card.*kOperations<Kind>.create)(m_cia, file, record);
+    (m_card.*kOperations<Kind>.list)(m_cia, ListFor(record.flags())).push_back(object);
+}
+
+template <typename Kind>
+void StoredRecord<Kind>::Update(const Kind& record) const {
+    (m_card.*kOperations<Kind>.update)(m_handle, record);
+}
+
+template <typename Kind>
+void StoredRecord<Kind>::Delete(const std::shared_ptr<Object>& object) const {
+    const AccessClass access = ListFor(Current().flags());
+    const auto list = [&]() -> auto& {
+        return (m_card.*kOperations<Kind>.list)(m_cia, access);
+    };
+    list(); // read now, it can't fail once the record is gone
+    (m_card.*kOperations<Kind>.remove)(m_handle);
+    auto& objects = list();
+    objects.erase(std::remove(objects.begin(), objects.end(), object), objects.end());
+}
+
+template class StoredRecord<CCioCertificate>;
+template class StoredRecord<CCioDataContainer>;
+template class StoredRecord<CCioPublicKey>;
+template class StoredRecord<CCioPrivateKey>;
+
+int FlagsFor(ProtectionClass read, ProtectionClass update) {
+    const bool isModifiable =
+        update == PROT_FREE || update == kUserRole || update == kUserOrAdministrator;
+    return (isModifiable ? CCioObject::Modifiable : 0) |
+           (read != PROT_FREE ? CCioObject::Private : 0);
+}
+
+} // namespace IAS

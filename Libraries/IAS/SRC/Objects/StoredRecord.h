@@ -1,0 +1,85 @@
+// Ties an object to its record in one of the card's lists, and keeps the changes that are staged.
+#pragma once
+
+#include "CoreLib/CardFrameworkException.h"
+#include "IAS/SRC/Card/VlmCard.h"
+
+#include <memory>
+
+namespace IAS {
+
+// What stands for the records of that kind.
+template <typename Kind>
+struct ObjectOf;
+template <>
+struct ObjectOf<CCioCertificate> {
+    using Type = ICertificate;
+};
+template <>
+struct ObjectOf<CCioDataContainer> {
+    using Type = IDataObject;
+};
+template <>
+struct ObjectOf<CCioPublicKey> {
+    using Type = IPublicKey;
+};
+template <>
+struct ObjectOf<CCioPrivateKey> {
+    using Type = IPrivateKey;
+};
+
+// Kind is one of those. Used within card transactions, for a card that outlives it.
+//
+// References to records hold until the next call that may ask the user or write to the card. Those
+// who need one for longer take a copy.
+template <typename Kind>
+class StoredRecord {
+public:
+    using Object = typename ObjectOf<Kind>::Type;
+
+    // Of an object that isn't on the card yet, and of one that is.
+    StoredRecord(VlmCard& card, int cia) : m_card(card), m_cia(cia) {}
+    StoredRecord(VlmCard& card, const ObjectHandle& handle)
+        : m_card(card), m_cia(handle.cia), m_handle(handle) {}
+
+    VlmCard& card() const { return m_card; }
+    int cia() const { return m_cia; }
+    const ObjectHandle& handle() const { return m_handle; }
+    bool IsOnCard() const { return m_handle != ObjectHandle::none; }
+    // What paths in the record are relative to.
+    CCiaPath Folder() const { return m_card.cioFilePath(m_cia, m_handle.file).parent(); }
+
+    // The card's record. Throws "A required object was not found on the card." when it has gone,
+    // and the given text for a record of another type.
+    const Kind& Current() const;
+    template <typename Type>
+    const Type& CurrentAs(const char* otherwise = VC::ExcFormatNotSupported) const {
+        const auto* const record = dynamic_cast<const Type*>(&Current());
+        VC::Require(record != nullptr, otherwise);
+        return *record;
+    }
+
+    // The staged record. All but Stage and Drop throw "Attempt to update Read-Only attribute." when
+    // there is none.
+    void Stage(std::unique_ptr<Kind> record) { m_staged = std::move(record); }
+    void Drop() { m_staged.reset(); }
+    Kind& Staged() const;
+    std::unique_ptr<Kind> TakeStaged();
+
+    // Write a record that was checked to fit, and keep the card object's lists. Create and Delete
+    // take the object that stands for the record.
+    void Create(int file, const Kind& record, const std::shared_ptr<Object>& object);
+    void Update(const Kind& record) const;
+    void Delete(const std::shared_ptr<Object>& object) const;
+
+private:
+    VlmCard& m_card;
+    int m_cia;
+    ObjectHandle m_handle;
+    std::unique_ptr<Kind> m_staged;
+};
+
+// The flags of a new record that these classes may read and change.
+int FlagsFor(ProtectionClass read, ProtectionClass update);
+
+} // namespace IAS
