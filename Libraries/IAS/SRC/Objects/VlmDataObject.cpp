@@ -41,32 +41,30 @@ VlmDataObject::VlmDataObject(VlmCard& card, int cia, ProtectionClass read, Prote
 
 VlmDataObject::VlmDataObject(VlmCard& card, const ObjectHandle& handle)
     : ValueObject(card, handle) {
-    LearnRules();
+    LearnConditions();
     LearnClasses();
 }
 
-// The card's copy of a fixed container's record gets the conditions of its file, and so does the
-// card when that list is written the next time.
-void VlmDataObject::LearnRules() {
+void VlmDataObject::LearnConditions() {
     if (!IsFixed(Record()))
         return;
     const auto parameters = File().Parameters();
     if (!parameters)
         return;
     constexpr int kDeleteFile = 0x40;
-    constexpr struct {
-        int fileAccess;
-        int accessMode;
-    } kAccesses[] = {
-        {kReadFile, Rule::Read}, {kUpdateFile, Rule::Update}, {kDeleteFile, Rule::Delete}};
-    std::vector<CCioAccessControlRule> rules;
-    for (const auto& access : kAccesses) {
-        const CCioSecurityCondition condition =
-            m_record.card().fcpToSC(cia(), *parameters, access.fileAccess);
-        if (condition.type() != CCioSecurityCondition::None)
-            rules.emplace_back(access.accessMode, condition);
-    }
-    m_record.card().getDataContainer(objHandle())->setAccessControlRules(rules);
+    const auto conditionOf = [&](int access) {
+        return m_record.card().fcpToSC(cia(), *parameters, access);
+    };
+    m_fileConditions = {{Rule::Read, conditionOf(kReadFile)},
+                        {Rule::Update, conditionOf(kUpdateFile)},
+                        {Rule::Delete, conditionOf(kDeleteFile)}};
+}
+
+CCioSecurityCondition VlmDataObject::securityCondition(int accessMode) const {
+    if (m_fileConditions.empty())
+        return ValueObject::securityCondition(accessMode);
+    const auto found = m_fileConditions.find(accessMode);
+    return found != m_fileConditions.end() ? found->second : scForbidden();
 }
 
 // ---- Changes ----

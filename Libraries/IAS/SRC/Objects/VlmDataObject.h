@@ -3,6 +3,8 @@
 
 #include "IAS/SRC/Objects/ValueObject.h"
 
+#include <map>
+
 namespace IAS {
 
 // IDataObject tells what the operations do. The value may be empty, and may change.
@@ -29,9 +31,10 @@ public:
     using ValueObject::modifiable;
     bool modifiable() const override;
     bool priv() const override;
+    CCioSecurityCondition securityCondition(int accessMode) const override;
 
 private:
-    void LearnRules();
+    void LearnConditions();
     void WriteRecord(const CCioOpaqueDO& record);
     void RemoveValue(CCioOpaqueDO& record);
     void ReplaceValue(CCioOpaqueDO& record, const VC::ByteVector& value);
@@ -42,6 +45,8 @@ private:
     void Overwrite(const VC::ByteVector& value, const CFileControlParameters& parameters,
                    const CCioOpaqueDO* record);
     void TellOthers() const;
+
+    std::map<int, CCioSecurityCondition> m_fileConditions; // by access mode; of fixed files
 };
 
 } // namespace IAS

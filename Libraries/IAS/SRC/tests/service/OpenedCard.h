@@ -66,6 +66,7 @@ public:
         : m_card(card), m_handle(handle) {}
 
     IAS::ObjectHandle objHandle() const override { return m_handle; }
+    IAS::CCioSecurityCondition securityCondition(int) const override { return IAS::scFree(); }
     void destroy() override {
         (m_card.*Delete)(m_handle);
         std::shared_ptr<Interface> self;
@@ -190,6 +191,13 @@ public:
             const bool isCounted =
                 std::count(instructions.begin(), instructions.end(), command.ins) != 0;
             return isCounted && m_left-- == 0 ? std::optional(Answer{status}) : std::nullopt;
+        });
+    }
+    // Everything from the n-th command on.
+    void RefuseAllFrom(int n) {
+        m_left = n;
+        Set([=](const Command&) {
+            return m_left-- <= 0 ? std::optional(Answer{0x6F00}) : std::nullopt;
         });
     }
     bool HasRefused() const { return m_left < 0; }

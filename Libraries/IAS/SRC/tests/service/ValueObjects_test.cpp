@@ -2,10 +2,9 @@
 #include "CoreLib/ByteVectorUtils.h"
 #include "CoreLib/tests/FailureOf.h"
 #include "IAS/SRC/CardFiles/CioFile.h"
-#include "IAS/SRC/tests/StatusOf.h"
+#include "IAS/SRC/tests/ScriptedTerminal.h"
 #include "IAS/SRC/tests/VectorOf.h"
 #include "OpenedCard.h"
-#include "SmartCardUtility/SRC/Readers/SCardCommException.h"
 #include "TestSupport.h"
 
 #include <functional>
@@ -82,7 +81,11 @@ protected:
     }
 
     void InsertNewCard() {
+        // Each card has another signature in it.
+        const test::Bytes certificate = m_card->File(Info::kEcCertificate);
         Exchange(IssuedCard());
+        m_card->AddFile(Info::kEcCertificate, certificate);
+        m_card->SetAttributes(Info::kEcCertificate, test::FromHex("5b 11111111 00"));
         AddFixedContainer("43 000000");
         m_card->AddHandshake(m_interference);
     }
@@ -110,78 +113,43 @@ protected:
 
 // ---- Failures ----
 
-class LosslessChangeTest : public ValueObjectsTest {
+class FailingCardTest : public ValueObjectsTest {
 protected:
-    // Fails the change at each of its commands, in turn, by what `fail` does from the n-th on, and
-    // puts the card into the reader again.
-    void FailAtEachCommand(const Change& change, const std::function<bool(int)>& fail) {
-        bool hasFailed = true;
-        for (int n = 0; hasFailed; ++n) {
-            SCOPED_TRACE(testing::Message() << "command " << n);
-            ASSERT_LT(n, 300);
-            InsertNewCard();
-            auto card = Open();
-            const Objects before = All(*card);
-            m_number = 0;
-            m_failAt = n;
-            bool isDone = true;
-            {
-                const CTransaction transaction(*card);
-                m_interference->Set(
-                    [&](const auto& command) -> std::optional<test::FileCard::Answer> {
-                        const bool isCounted = m_counts(command.ins);
-                        if (!isCounted || !fail(m_number++ - m_failAt))
-                            return std::nullopt;
-                        m_hasFailed = true;
-                        return test::FileCard::Answer{0x6581};
-                    });
-                m_hasFailed = false;
-                try {
-                    change(*card);
-                } catch (const VC::CardFrameworkException&) {
-                    isDone = false;
-                }
-                hasFailed = m_hasFailed;
-                m_interference->Stop();
-            }
-            card.reset();
-            m_inserted->Pull();
-            m_inserted = std::make_unique<test::InsertedCard>(m_card);
-            const Objects after = All(*Open());
-            if (!hasFailed) {
-                EXPECT_TRUE(isDone);
-                EXPECT_NE(after, before);
-                m_changed = after;
-            }
-            m_results.push_back({before, after, isDone});
-        }
-        for (std::size_t n = 0; n < m_results.size(); ++n) {
-            const Result& result = m_results[n];
-            EXPECT_TRUE(result.after == m_changed ||
-                        (!result.isDone && result.after == result.before))
-                << "command " << n << testing::PrintToString(result.after);
-        }
-        m_results.clear();
-    }
-
-    struct Result {
-        Objects before;
-        Objects after;
+    struct Outcome {
+        Objects objects;
         bool isDone;
+        bool hasRefused;
     };
-    std::function<bool(int)> m_counts = [](int) { return true; };
-    int m_number = 0;
-    int m_failAt = 0;
-    std::atomic<bool> m_hasFailed{false};
-    std::vector<Result> m_results;
-    Objects m_changed;
+    // What a new card holds after the change, once it was pulled and put back.
+    Outcome Try(
+        const Change& change, const std::function<void()>& fail = [] {}) {
+        InsertNewCard();
+        Outcome outcome{};
+        {
+            const auto card = Open();
+            All(*card);
+            const CTransaction transaction(*card);
+            fail();
+            try {
+                change(*card);
+                outcome.isDone = true;
+            } catch (const VC::CardFrameworkException&) {
+            }
+            outcome.hasRefused = m_interference->HasRefused();
+            m_interference->Stop();
+        }
+        m_inserted->Pull();
+        m_inserted = std::make_unique<test::InsertedCard>(m_card);
+        outcome.objects = All(*Open());
+        return outcome;
+    }
 };
 
-TEST_F(LosslessChangeTest, EveryObjectStaysWholeWhenTheCardFails) {
+TEST_F(FailingCardTest, EveryObjectStaysWhole) {
     const struct {
         const char* name;
         Change change;
-        bool isSafeWithoutCard = true; // else only as long as the card takes further commands
+        bool hasRoomForBoth = true;
     } cases[] = {
         {"enlarging", SettingValue(kData, Bytes(300), "changed")},
         {"replacing", SettingValue(kData, Bytes(4), "changed")},
@@ -207,16 +175,25 @@ TEST_F(LosslessChangeTest, EveryObjectStaysWholeWhenTheCardFails) {
          },
          false},
     };
+    const Objects before = Try([](VlmCard&) {}).objects;
     for (const auto& c : cases) {
         SCOPED_TRACE(c.name);
-        if (c.isSafeWithoutCard) {
-            SCOPED_TRACE("stops answering");
-            m_counts = [](int) { return true; };
-            FailAtEachCommand(c.change, [](int n) { return n >= 0; });
+        const Outcome done = Try(c.change);
+        EXPECT_TRUE(done.isDone);
+        EXPECT_NE(done.objects, before);
+        Outcome outcome{{}, false, true};
+        for (int n = 0; outcome.hasRefused; ++n) {
+            SCOPED_TRACE(testing::Message() << "refuses change " << n);
+            outcome = Try(c.change, [&] { m_interference->Refuse({0xD6, 0xE0, 0xE4}, n); });
+            EXPECT_EQ(outcome.objects, outcome.isDone ? done.objects : before);
         }
-        SCOPED_TRACE("refuses");
-        m_counts = [](int ins) { return ins == 0xD6 || ins == 0xE0 || ins == 0xE4; };
-        FailAtEachCommand(c.change, [](int n) { return n == 0; });
+        outcome.hasRefused = c.hasRoomForBoth;
+        for (int n = 0; outcome.hasRefused; ++n) {
+            SCOPED_TRACE(testing::Message() << "stops at command " << n);
+            outcome = Try(c.change, [&] { m_interference->RefuseAllFrom(n); });
+            const bool isOld = !outcome.isDone && outcome.objects == before;
+            EXPECT_EQ(outcome.objects, isOld ? before : done.objects);
+        }
     }
 }
 
@@ -258,17 +235,13 @@ TEST_F(ValueObjectsTest, OthersSeeNewValues) {
         }
         return HasFailure() ? 1 : 0;
     });
-    ASSERT_EQ(other.Next(), '.');
     const auto card = Open();
     for (const ByteVector& value : values) {
-        {
-            const CTransaction transaction(*card);
-            for (const char* label : kLabels)
-                SetValue(*card, label, value);
-        }
+        ASSERT_EQ(other.Next(), '.');
+        const CTransaction transaction(*card);
+        for (const char* label : kLabels)
+            SetValue(*card, label, value);
         other.Tell();
-        if (&value != std::end(values) - 1)
-            ASSERT_EQ(other.Next(), '.');
     }
     EXPECT_EQ(other.Join(), 0);
 }
@@ -280,7 +253,10 @@ TEST_F(ValueObjectsTest, StagedLabelKeepsTheValueOfOthers) {
     const auto data = Data(*card, kData);
     data->beginUpdate();
     data->label("changed");
-    SetValue(*Open(), kData, Bytes(20));
+    const auto other = m_objects.dataObject(*card, data->objHandle());
+    other->beginUpdate();
+    other->value(Bytes(20));
+    other->endUpdate();
     data->endUpdate();
     EXPECT_EQ(test::Hex(Data(*card, "changed")->value()), test::Hex(Bytes(20)));
 }
@@ -389,7 +365,7 @@ TEST_F(ValueObjectsTest, FixedContainersGoByTheirFiles) {
 }
 
 TEST_F(ValueObjectsTest, FixedContainersOfTheUserCantBeChanged) {
-    AddFixedContainer("43 111111");
+    AddFixedContainer("03 1111");
     const auto card = Open();
     const CTransaction transaction(*card);
     const auto data = Data(*card, kFixed);
@@ -397,6 +373,7 @@ TEST_F(ValueObjectsTest, FixedContainersOfTheUserCantBeChanged) {
     EXPECT_TRUE(data->priv());
     EXPECT_TRUE(data->destroyable());
     EXPECT_EQ(test::FailureOf([&] { data->beginUpdate(); }), VC::ExcAttributeReadOnly);
+    EXPECT_EQ(data->securityCondition(8).type(), IAS::CCioSecurityCondition::None);
 }
 
 } // namespace
