@@ -159,13 +159,15 @@ void VlmDataObject::Overwrite(const ByteVector& value, const CFileControlParamet
     const ByteVector before = ReadValue();
     const ValueFile file = File();
     const bool needsNewFile = before.size() != value.size();
+    CFileControlParameters similar;
     const auto put = [&](const ByteVector& content) {
         if (needsNewFile)
-            file.Create(content, ValueFile::ParametersLike(parameters));
+            file.Create(content, similar);
         else
             file.Write(content);
     };
     if (needsNewFile) {
+        similar = ValueFile::ParametersLike(parameters);
         EstablishCreation();
         file.Delete();
     }

@@ -193,11 +193,14 @@ public:
             return isCounted && m_left-- == 0 ? std::optional(Answer{status}) : std::nullopt;
         });
     }
-    // Everything from the n-th command on.
-    void RefuseAllFrom(int n) {
+    // That one and all that follows, whatever it is.
+    void RefuseAllFrom(const Bytes& instructions, int n) {
         m_left = n;
-        Set([=](const Command&) {
-            return m_left-- <= 0 ? std::optional(Answer{0x6F00}) : std::nullopt;
+        Set([=](const Command& command) {
+            if (m_left >= 0 &&
+                std::count(instructions.begin(), instructions.end(), command.ins) != 0)
+                --m_left;
+            return m_left < 0 ? std::optional(Answer{0x6F00}) : std::nullopt;
         });
     }
     bool HasRefused() const { return m_left < 0; }

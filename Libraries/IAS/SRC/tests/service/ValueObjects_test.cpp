@@ -145,6 +145,8 @@ protected:
     }
 };
 
+const test::Bytes kChanges = {0xD6, 0xE0, 0xE4}; // update, create and delete files
+
 TEST_F(FailingCardTest, EveryObjectStaysWhole) {
     const struct {
         const char* name;
@@ -184,13 +186,13 @@ TEST_F(FailingCardTest, EveryObjectStaysWhole) {
         Outcome outcome{{}, false, true};
         for (int n = 0; outcome.hasRefused; ++n) {
             SCOPED_TRACE(testing::Message() << "refuses change " << n);
-            outcome = Try(c.change, [&] { m_interference->Refuse({0xD6, 0xE0, 0xE4}, n); });
+            outcome = Try(c.change, [&] { m_interference->Refuse(kChanges, n); });
             EXPECT_EQ(outcome.objects, outcome.isDone ? done.objects : before);
         }
         outcome.hasRefused = c.hasRoomForBoth;
         for (int n = 0; outcome.hasRefused; ++n) {
-            SCOPED_TRACE(testing::Message() << "stops at command " << n);
-            outcome = Try(c.change, [&] { m_interference->RefuseAllFrom(n); });
+            SCOPED_TRACE(testing::Message() << "stops at change " << n);
+            outcome = Try(c.change, [&] { m_interference->RefuseAllFrom(kChanges, n); });
             const bool isOld = !outcome.isDone && outcome.objects == before;
             EXPECT_EQ(outcome.objects, isOld ? before : done.objects);
         }
@@ -291,7 +293,9 @@ TEST_F(ValueObjectsTest, CertificatesTellWhatStandsInThem) {
     const auto stored = Certificate(*card, 2);
     EXPECT_EQ(stored, certificate);
     EXPECT_EQ(certificate->value(), known->value());
+    m_inserted->ClearLog();
     EXPECT_EQ(certificate->subject(), known->subject());
+    EXPECT_EQ(Commands(), Commands("20")); // values are read once
     EXPECT_EQ(certificate->issuer(), known->issuer());
     EXPECT_EQ(certificate->serialNumber().substr(0, 1), ByteVector("02"));
     EXPECT_EQ(test::Hex(certificate->iD()), "0102");
@@ -339,6 +343,7 @@ TEST_F(ValueObjectsTest, DataKeepsItsAttributes) {
     EXPECT_TRUE(data->priv());
     EXPECT_TRUE(data->value().empty());
     EXPECT_EQ(Data(*card, "Empty"), data);
+    EXPECT_EQ(test::Hex(Data(*card, kData)->oid()), "0603883701");
 
     data->beginUpdate();
     data->oid(ByteVector(0));
