@@ -69,7 +69,20 @@ protected:
         m_update = ClassFor(CCioAccessControlRule::Update);
     }
     ProtectionClass ClassFor(int accessMode) const {
-        return m_record.card().protFromSC(cia(), VlmCard::scOfObject(Record(), accessMode));
+        return m_record.card().protFromSC(cia(), securityCondition(accessMode));
+    }
+
+    // Begins the staging: with a copy of the card's record, or with that one for an object that
+    // isn't on the card yet.
+    void StageRecord(std::unique_ptr<Kind> fresh) {
+        m_record.Drop();
+        if (m_record.IsOnCard()) {
+            VC::Require(modifiable(), VC::ExcAttributeReadOnly);
+            m_record.Stage(Record().clone());
+        } else {
+            fresh->setFlags(FlagsFor(m_read, m_update));
+            m_record.Stage(std::move(fresh));
+        }
     }
 
     static int WithFlag(int flags, int flag, bool isSet) {
