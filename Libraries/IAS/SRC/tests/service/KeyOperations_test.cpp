@@ -251,6 +251,7 @@ TEST_F(KeyOperationsTest, RefusesWhatDoesNotFitBeforeAnythingIsSent) {
 TEST_F(KeyOperationsTest, TakeFewCommandsAfterTheFirst) {
     constexpr char kSignature[] = "2241b6 2a90a0 2a9e9a ";
     const auto card = Open(false);
+    card->registerSecurityHandler(nullptr);
     const auto sign = [&] {
         Sign(Ec(*card), IAS::Ecdsa, nullptr, ByteVector(0x5A, 32));
         return Commands();
@@ -261,11 +262,11 @@ TEST_F(KeyOperationsTest, TakeFewCommandsAfterTheFirst) {
         sign();
         EXPECT_EQ(sign(), kSignature);
     }
+    // Others may have gone elsewhere on the card meanwhile.
     const CTransaction transaction(*card);
-    EXPECT_EQ(sign(), kSignature);
+    EXPECT_EQ(sign(), std::string("a4040c ") + kSignature);
 }
 
-// As a card gives them, which may be another one than it says.
 TEST_F(KeyOperationsTest, TakesNoSignatureThatIsTooLong) {
     const auto card = Open();
     const CTransaction transaction(*card);
@@ -299,12 +300,12 @@ public:
     bool isCancelled = false;
 };
 
-class KeysOfTwoApplicationsTest : public KeyOperationsTest {
+class KeysWithPinsOfTheirOwnTest : public KeyOperationsTest {
 protected:
-    KeysOfTwoApplicationsTest() : KeyOperationsTest(CardWithTwoApplications()) {}
+    KeysWithPinsOfTheirOwnTest() : KeyOperationsTest(CardWithTwoApplications()) {}
 };
 
-TEST_F(KeysOfTwoApplicationsTest, AreUsedWithTheirOwnPins) {
+TEST_F(KeysWithPinsOfTheirOwnTest, AreUsedInTheirApplications) {
     AskingHandler handler;
     const auto card = Open(false);
     card->registerSecurityHandler(&handler);
