@@ -267,18 +267,21 @@ TEST_F(KeyOperationsTest, TakeFewCommandsAfterTheFirst) {
     EXPECT_EQ(sign(), std::string("a4040c ") + kSignature);
 }
 
-TEST_F(KeyOperationsTest, TakesNoSignatureThatIsTooLong) {
+TEST_F(KeyOperationsTest, TakesNoAnswerOfAnImpossibleLength) {
     const auto card = Open();
     const CTransaction transaction(*card);
     for (const std::size_t length : {0, 65}) {
         m_interference->Set([&](const auto& command) {
-            const bool isSignature = command.ins == 0x2a && command.p1 == 0x9e;
-            return isSignature ? std::optional(test::FileCard::Answer{0x9000, Bytes(length, 1)})
-                               : std::nullopt;
+            const bool isResult = command.ins == 0x2a && command.p1 != 0x90;
+            return isResult ? std::optional(test::FileCard::Answer{0x9000, Bytes(length, 1)})
+                            : std::nullopt;
         });
         EXPECT_EQ(FailureOf([&] { Sign(Ec(*card), IAS::Ecdsa, nullptr, ByteVector(1, 32)); }),
                   VC::ExcFail)
             << length;
+        EXPECT_EQ(
+            FailureOf([&] { Decipher(Ec(*card), IAS::EcdhDerive, nullptr, ByteVector(4, 65)); }),
+            length == 0 ? VC::ExcFail : "");
     }
 }
 
