@@ -23,9 +23,8 @@ bool Read(VlmCard& card, int cia, const CCioKey& place, EcPublicKeyBlob& key) {
     return card.getEcPublicKey(cia, place, key);
 }
 
-bool CanBeRead(const CCioPrivateKey& place) {
-    return VlmCard::scOfObject(place, CCioAccessControlRule::Read).type() !=
-           CCioSecurityCondition::None;
+bool IsForbidden(const CCioKey& key, int accessMode) {
+    return VlmCard::scOfObject(key, accessMode).type() == CCioSecurityCondition::None;
 }
 
 bool AreSame(const RsaPublicKeyBlob& one, const RsaPublicKeyBlob& other) {
@@ -78,7 +77,7 @@ void ClearIfUnused(VlmCard& card, int cia, const Record& removed) {
         return reference >= 1 && reference <= kLastReference &&
                !card.keyReferenceExists(cia, reference);
     };
-    if (!isUnused())
+    if (!isUnused() || IsForbidden(removed, CCioAccessControlRule::Update))
         return;
     card.establishSC(cia, VlmCard::scOfObject(removed, CCioAccessControlRule::Update), false);
     // While the user was asked others may have put a key there.
@@ -102,8 +101,8 @@ template <typename Place>
 std::optional<Place> KeyPlaces<Place>::Find(const PublicHalf& key, const Accepts& accepts) const {
     for (const Place& place : All(false)) {
         PublicHalf there;
-        if (CanBeRead(place) && Read(m_card, m_cia, place, there) && AreSame(there, key) &&
-            accepts(place))
+        if (!IsForbidden(place, CCioAccessControlRule::Read) && Read(m_card, m_cia, place, there) &&
+            AreSame(there, key) && accepts(place))
             return place;
     }
     return {};
