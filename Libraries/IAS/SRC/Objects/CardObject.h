@@ -72,6 +72,19 @@ protected:
         return m_record.card().protFromSC(cia(), VlmCard::scOfObject(Record(), accessMode));
     }
 
+    // Begins the staging: with a copy of the card's record, or with that one for an object that
+    // isn't on the card yet.
+    void StageRecord(std::unique_ptr<Kind> fresh) {
+        m_record.Drop();
+        if (m_record.IsOnCard()) {
+            VC::Require(modifiable(), VC::ExcAttributeReadOnly);
+            m_record.Stage(Record().clone());
+        } else {
+            fresh->setFlags(FlagsFor(m_read, m_update));
+            m_record.Stage(std::move(fresh));
+        }
+    }
+
     static int WithFlag(int flags, int flag, bool isSet) {
         return isSet ? flags | flag : flags & ~flag;
     }

@@ -14,6 +14,9 @@ using ObjectList = std::vector<std::shared_ptr<typename ObjectOf<Kind>::Type>>;
 template <typename Kind>
 struct Operations {
     Kind* (VlmCard::*get)(const ObjectHandle&) const;
+    int (VlmCard::*fileForNew)(int, ProtectionClass, ProtectionClass) const;
+    void (VlmCard::*checkNew)(int, int, const Kind&) const;
+    void (VlmCard::*checkChanged)(const ObjectHandle&, const Kind&) const;
     ObjectHandle (VlmCard::*create)(int, int, const Kind&);
     void (VlmCard::*update)(const ObjectHandle&, const Kind&);
     void (VlmCard::*remove)(const ObjectHandle&);
@@ -24,20 +27,27 @@ template <typename Kind>
 constexpr Operations<Kind> kOperations{};
 template <>
 constexpr Operations<CCioCertificate> kOperations<CCioCertificate>{
-    &VlmCard::getCertificate, &VlmCard::createCertificate, &VlmCard::updateCertificate,
-    &VlmCard::deleteCertificate, &VlmCard::certificates};
+    &VlmCard::getCertificate,         &VlmCard::getFileNewCertificate,
+    &VlmCard::checkCreateCertificate, &VlmCard::checkUpdateCertificate,
+    &VlmCard::createCertificate,      &VlmCard::updateCertificate,
+    &VlmCard::deleteCertificate,      &VlmCard::certificates};
 template <>
 constexpr Operations<CCioDataContainer> kOperations<CCioDataContainer>{
-    &VlmCard::getDataContainer, &VlmCard::createDataContainer, &VlmCard::updateDataContainer,
-    &VlmCard::deleteDataContainer, &VlmCard::dataObjects};
+    &VlmCard::getDataContainer,         &VlmCard::getFileNewDataContainer,
+    &VlmCard::checkCreateDataContainer, &VlmCard::checkUpdateDataContainer,
+    &VlmCard::createDataContainer,      &VlmCard::updateDataContainer,
+    &VlmCard::deleteDataContainer,      &VlmCard::dataObjects};
 template <>
 constexpr Operations<CCioPublicKey> kOperations<CCioPublicKey>{
-    &VlmCard::getPublicKey, &VlmCard::createPublicKey, &VlmCard::updatePublicKey,
-    &VlmCard::deletePublicKey, &VlmCard::publicKeys};
+    &VlmCard::getPublicKey,         &VlmCard::getFileNewPublicKey, &VlmCard::checkCreatePublicKey,
+    &VlmCard::checkUpdatePublicKey, &VlmCard::createPublicKey,     &VlmCard::updatePublicKey,
+    &VlmCard::deletePublicKey,      &VlmCard::publicKeys};
 template <>
 constexpr Operations<CCioPrivateKey> kOperations<CCioPrivateKey>{
-    &VlmCard::getPrivateKey, &VlmCard::createPrivateKey, &VlmCard::updatePrivateKey,
-    &VlmCard::deletePrivateKey, &VlmCard::privateKeys};
+    &VlmCard::getPrivateKey,         &VlmCard::getFileNewPrivateKey,
+    &VlmCard::checkCreatePrivateKey, &VlmCard::checkUpdatePrivateKey,
+    &VlmCard::createPrivateKey,      &VlmCard::updatePrivateKey,
+    &VlmCard::deletePrivateKey,      &VlmCard::privateKeys};
 
 AccessClass ListFor(int flags) {
     return (flags & CCioObject::Private) != 0 ? ACCESS_PRIVATE : ACCESS_PUBLIC;
@@ -65,10 +75,32 @@ std::unique_ptr<Kind> StoredRecord<Kind>::TakeStaged() {
 }
 
 template <typename Kind>
+int StoredRecord<Kind>::FileForNew(ProtectionClass read, ProtectionClass update) const {
+    return (m_card.*kOperations<Kind>.fileForNew)(m_cia, read, update);
+}
+
+template <typename Kind>
+void StoredRecord<Kind>::CheckNew(int file, const Kind& record) const {
+    (m_card.*kOperations<Kind>.checkNew)(m_cia, file, record);
+}
+
+template <typename Kind>
+void StoredRecord<Kind>::CheckChanged(const Kind& record) const {
+    (m_card.*kOperations<Kind>.checkChanged)(m_handle, record);
+}
+
+template <typename Kind>
 void StoredRecord<Kind>::Create(int file, const Kind& record,
                                 const std::shared_ptr<Object>& object) {
     m_handle = (m_card.*kOperations<Kind>.create)(m_cia, file, record);
-    (m_card.*kOperations<Kind>.list)(m_cia, ListFor(record.flags())).push_back(object);
+    auto& objects = (m_card.*kOperations<Kind>.list)(m_cia, ListFor(record.flags()));
+    // Read anew meanwhile, the list has another object for the record.
+    const auto same = std::find_if(objects.begin(), objects.end(),
+                                   [&](const auto& each) { return each->objHandle() == m_handle; });
+    if (same != objects.end())
+        *same = object;
+    else
+        objects.push_back(object);
 }
 
 template <typename Kind>

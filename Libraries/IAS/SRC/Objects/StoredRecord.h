@@ -66,6 +66,12 @@ public:
     Kind& Staged() const;
     std::unique_ptr<Kind> TakeStaged();
 
+    // The directory file for a new record of those classes, and whether a new or changed one fits:
+    // see VlmCard. Nothing is written.
+    int FileForNew(ProtectionClass read, ProtectionClass update) const;
+    void CheckNew(int file, const Kind& record) const;
+    void CheckChanged(const Kind& record) const;
+
     // Write a record that was checked to fit, and keep the card object's lists. Create and Delete
     // take the object that stands for the record.
     void Create(int file, const Kind& record, const std::shared_ptr<Object>& object);
