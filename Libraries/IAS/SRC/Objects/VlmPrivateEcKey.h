@@ -17,17 +17,10 @@ public:
     void value(const EcPrivateKeyBlob& key) override;
     EcPrivateKeyBlob value() const override;
 
-    bool checkCryptoParams(CryptoOperation operation,
-                           const CryptoParameters* parameters) const override;
-    VC::ByteVector signature(CryptoOperation operation, const CryptoParameters* parameters,
-                             const VC::ByteVector& data) override;
-    VC::ByteVector signature(CryptoOperation operation, const CryptoParameters* parameters,
-                             const VC::CDigest& digest) override;
-    VC::ByteVector decryption(CryptoOperation operation, const CryptoParameters* parameters,
-                              const VC::ByteVector& data) override;
-
 private:
     const CCioPrivateECKey& Record() const override;
+    AsymKeyType Type() const override { return EcKeyType; }
+    int SignatureBits() const override;
     std::unique_ptr<CCioPrivateKey> EmptyRecord() const override;
 };
 

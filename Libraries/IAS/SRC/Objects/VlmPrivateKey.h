@@ -2,6 +2,7 @@
 #pragma once
 
 #include "IAS/SRC/Objects/CardKey.h"
+#include "IAS/SRC/Objects/KeyOperations.h"
 #include "IAS/SRC/Objects/NewKeyPair.h"
 
 #include <memory>
@@ -46,34 +47,54 @@ public:
     bool extractable() const override;
     bool local() const override { return CardKey::local(); }
     bool neverExtractable() const override;
-    bool priv() const override;
+    bool priv() const override { return m_isPrivateHere || CardKey::priv(); }
+    CCioSecurityCondition securityCondition(int accessMode) const override;
     ProtectionClass protectionClass(int accessMode) const override;
     bool sensitive() const override;
     bool sign() const override;
     bool signRecover() const override;
     bool unwrap() const override;
 
+    bool checkCryptoParams(CryptoOperation operation,
+                           const CryptoParameters* parameters) const override;
+    VC::ByteVector signature(CryptoOperation operation, const CryptoParameters* parameters,
+                             const VC::ByteVector& data) override;
+    VC::ByteVector signature(CryptoOperation operation, const CryptoParameters* parameters,
+                             const VC::CDigest& digest) override;
+    VC::ByteVector decryption(CryptoOperation operation, const CryptoParameters* parameters,
+                              const VC::ByteVector& data) override;
+
 protected:
     VlmPrivateKey(VlmCard& card, int cia, ProtectionClass read, ProtectionClass update);
-    VlmPrivateKey(VlmCard& card, const ObjectHandle& handle);
+    VlmPrivateKey(VlmCard& card, const ObjectHandle& handle) : CardKey(card, handle) {}
 
-    // The constructors of types call it for a key on the card.
+    // The constructor of a key on the card calls it.
     void LearnProtection();
-    // What must hold before the card uses the key. Stays when the record changes.
-    const CCioSecurityCondition& UseCondition() const { return m_use; }
-    // Its number on the card. Throws "Illegal parameter in function call." for an impossible one.
-    unsigned char Reference() const;
 
-    // What a new key will be. Throws when there is no staging, or the key is on the card already.
-    void Request(std::unique_ptr<NewKeyPair> pair);
+    // Throws when no key is staged that isn't on the card yet.
+    void RequireNew() const;
+
+    std::unique_ptr<NewKeyPair> m_pair; // that the new key will have
 
 private:
+    virtual AsymKeyType Type() const = 0;
+    virtual int SignatureBits() const = 0; // as KeyInUse has them
     virtual std::unique_ptr<CCioPrivateKey> EmptyRecord() const = 0;
 
+    KeyInUse InUse() const;
+    void LearnUse(const CCioPrivateKey& record);
+
+    bool Fits(const CCioPrivateKey& record, const NewKeyPair& pair,
+              const CCioPrivateKey& place) const;
+    void Create(CCioPrivateKey& record, const NewKeyPair& pair);
+    bool IsInRecords(int keyReference) const;
+
+    // What must hold before the card uses the key, and whose authentication that is.
     CCioSecurityCondition m_use;
     ProtectionClass m_useClass = PROT_ANY;
-    bool m_isProtectedHere = false; // by this installation, not by the card
-    std::unique_ptr<NewKeyPair> m_pair;
+    bool m_isPrivateHere = false; // because this installation wants that, whatever the record says
+
+    int m_file = -1; // for a new key's record
 };
 
 } // namespace IAS

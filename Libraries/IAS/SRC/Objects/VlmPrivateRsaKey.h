@@ -15,17 +15,10 @@ public:
     void value(const RsaPrivateKeyBlob& key) override;
     RsaPrivateKeyBlob value() const override;
 
-    bool checkCryptoParams(CryptoOperation operation,
-                           const CryptoParameters* parameters) const override;
-    VC::ByteVector signature(CryptoOperation operation, const CryptoParameters* parameters,
-                             const VC::ByteVector& data) override;
-    VC::ByteVector signature(CryptoOperation operation, const CryptoParameters* parameters,
-                             const VC::CDigest& digest) override;
-    VC::ByteVector decryption(CryptoOperation operation, const CryptoParameters* parameters,
-                              const VC::ByteVector& data) override;
-
 private:
     const CCioPrivateRSAKey& Record() const override;
+    AsymKeyType Type() const override { return RsaKeyType; }
+    int SignatureBits() const override { return keySizeBits(); }
     std::unique_ptr<CCioPrivateKey> EmptyRecord() const override;
 };
 
