@@ -63,9 +63,8 @@ int EcKeySize(const CCioPrivateECKey& container) {
 }
 
 std::pair<AsymKeyType, int> KindOf(const CCioPrivateKey& container) {
-    if (const auto* const rsa = dynamic_cast<const CCioPrivateRSAKey*>(&container))
-        return {RsaKeyType, rsa->modulusLength()};
-    return {EcKeyType, EcKeySize(dynamic_cast<const CCioPrivateECKey&>(container))};
+    const bool isRsa = dynamic_cast<const CCioPrivateRSAKey*>(&container) != nullptr;
+    return {isRsa ? RsaKeyType : EcKeyType, SizeOf(container)};
 }
 
 std::set<CryptoOperation> OperationsOf(const Cia& cia, const CCioPrivateKey& container) {
@@ -103,6 +102,12 @@ int CardReference(int reference) {
     const bool isSignedByte =
         reference < -1 && reference >= std::numeric_limits<signed char>::min();
     return isSignedByte ? static_cast<unsigned char>(reference) : reference;
+}
+
+int SizeOf(const CCioPrivateKey& container) {
+    if (const auto* const rsa = dynamic_cast<const CCioPrivateRSAKey*>(&container))
+        return rsa->modulusLength();
+    return EcKeySize(dynamic_cast<const CCioPrivateECKey&>(container));
 }
 
 KeyContainers::List& KeyContainers::OfCard(Cia& cia) {

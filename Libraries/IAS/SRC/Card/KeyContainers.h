@@ -14,6 +14,9 @@ namespace IAS {
 // number, and -1 for none.
 int CardReference(int reference);
 
+// How long a key the place takes, in bits; 0 when the card doesn't tell.
+int SizeOf(const CCioPrivateKey& container);
+
 // Used within card transactions, for applications that are set up. The session must outlive it.
 // Records that it gives are its own and hold until Reset, which asking the user for something may
 // bring about. A card whose list can't be read has no places.

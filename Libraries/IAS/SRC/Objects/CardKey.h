@@ -20,8 +20,9 @@ public:
     void startDate(const Date& date) override { m_record.Staged().setStartDate(date.toBER()); }
     void endDate(const Date& date) override { m_record.Staged().setEndDate(date.toBER()); }
     void subject(const VC::ByteVector& name) override {
+        Kind& record = m_record.Staged();
         if (IsName(name))
-            m_record.Staged().setName(name);
+            record.setName(name);
     }
     void derive(bool canDerive) override { Set(CCioKey::Derive, canDerive); }
     void local(bool wasMadeOnCard) override { SetAccess(CCioKey::Local, wasMadeOnCard); }

@@ -2,16 +2,16 @@
 // it when the key has gone.
 #pragma once
 
+#include "CoreLib/DerUniversal.h"
+#include "IAS/SRC/Card/KeyContainers.h" // SizeOf tells what places take
 #include "IAS/SRC/Card/VlmCard.h"
 
 #include <functional>
 #include <optional>
 #include <string>
+#include <vector>
 
 namespace IAS {
-
-// What places are told apart by: how long a key they take, in bits. 0 when the card doesn't tell.
-int SizeOf(const CCioPrivateKey& place);
 
 template <typename Place>
 struct KeyIn;
