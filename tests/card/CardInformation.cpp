@@ -187,6 +187,22 @@ constexpr struct {
     {0x0009, Operation::Decipher, "1.2.840.113549.1.1.7", 0x4d},
     {0x1044, Operation::Sign, "1.2.840.10045.4.3.2", 0x44},
     {0x1050, Operation::Decipher, "1.3.132.1.12", 0x0b},
+    {0x0006, Operation::Sign, "1.2.840.113549.1.1.5", 0x12},
+    {0x0046, Operation::Sign, "1.2.840.113549.1.1.14", 0x32},
+    {0x0041, Operation::Sign, "1.2.840.113549.1.1.12", 0x52},
+    {0x0042, Operation::Sign, "1.2.840.113549.1.1.13", 0x62},
+    {0x000e, Operation::Sign, "1.2.840.113549.1.1.10", 0x15},
+    {0x0047, Operation::Sign, "1.2.840.113549.1.1.10", 0x35},
+    {0x0044, Operation::Sign, "1.2.840.113549.1.1.10", 0x55},
+    {0x0045, Operation::Sign, "1.2.840.113549.1.1.10", 0x65},
+    {0x0009, Operation::Decipher, "1.2.840.113549.1.1.7", 0x1d},
+    {0x0009, Operation::Decipher, "1.2.840.113549.1.1.7", 0x3d},
+    {0x0009, Operation::Decipher, "1.2.840.113549.1.1.7", 0x5d},
+    {0x0009, Operation::Decipher, "1.2.840.113549.1.1.7", 0x6d},
+    {0x1042, Operation::Sign, "1.2.840.10045.4.1", 0x14},
+    {0x1043, Operation::Sign, "1.2.840.10045.4.3.1", 0x34},
+    {0x1045, Operation::Sign, "1.2.840.10045.4.3.3", 0x54},
+    {0x1046, Operation::Sign, "1.2.840.10045.4.3.4", 0x64},
 };
 
 struct KeyPair {

@@ -39,6 +39,7 @@ public:
     // Another value for each time that a card is put into the reader, or a reader is plugged in
     // with its card, or the PC/SC service is started. To be called within a transaction.
     VC::ByteVector insertion() const;
+    static constexpr int kInsertionSize = 20; // in bytes
 
 private:
     // The service gives the card to whoever happens to ask while it is free, and a program that

@@ -82,20 +82,6 @@ bool NeedsUserEachTime(const CCioPrivateKey& container) {
     return container.userConsent() > 0 || (onlySigns && CardSwitches::enforceAlwaysAuthenticate());
 }
 
-// Without a user in the application there is nobody to protect the key for.
-void ProtectFreeKey(CCioPrivateKey& container, const CCioSecurityCondition& user) {
-    if ((container.flags() & (CCioObject::Private | CCioObject::Modifiable)) == 0)
-        container.setFlags(container.flags() | CCioObject::Private);
-    if (!IsAlways(ScOfObject(container, Rule::Execute)) ||
-        user.type() == CCioSecurityCondition::None)
-        return;
-    std::vector<Rule> rules = container.accessControlRules();
-    std::find_if(rules.begin(), rules.end(), [](const Rule& rule) {
-        return (rule.accessMode() & Rule::Execute) != 0;
-    })->setSecurityCondition(user);
-    container.setAccessControlRules(rules);
-}
-
 } // namespace
 
 int CardReference(int reference) {
@@ -108,6 +94,19 @@ int SizeOf(const CCioPrivateKey& container) {
     if (const auto* const rsa = dynamic_cast<const CCioPrivateRSAKey*>(&container))
         return rsa->modulusLength();
     return EcKeySize(dynamic_cast<const CCioPrivateECKey&>(container));
+}
+
+void ProtectFreeKey(CCioPrivateKey& container, const CCioSecurityCondition& user) {
+    if ((container.flags() & (CCioObject::Private | CCioObject::Modifiable)) == 0)
+        container.setFlags(container.flags() | CCioObject::Private);
+    if (!IsAlways(ScOfObject(container, Rule::Execute)) ||
+        user.type() == CCioSecurityCondition::None)
+        return;
+    std::vector<Rule> rules = container.accessControlRules();
+    std::find_if(rules.begin(), rules.end(), [](const Rule& rule) {
+        return (rule.accessMode() & Rule::Execute) != 0;
+    })->setSecurityCondition(user);
+    container.setAccessControlRules(rules);
 }
 
 KeyContainers::List& KeyContainers::OfCard(Cia& cia) {

@@ -7,6 +7,7 @@
 #include "IAS/SRC/CardInformation/CioBiometricAuth.h"
 #include "IAS/SRC/Commands/Card.h"
 #include "IAS/SRC/Commands/Transaction.h"
+#include "IAS/SRC/Objects/VlmPrivateKey.h"
 #include "PaceHandshake.h"
 #include "PcscService.h"
 #include "TestSupport.h"
@@ -93,8 +94,6 @@ class RecordedObjects : public IAS::ICardObjects {
                                       &Card::deleteDataContainer, &Card::dataObjects>;
     using PublicKey = RecordedObject<unfinished::UnfinishedPublicKey, IAS::IPublicKey,
                                      &Card::deletePublicKey, &Card::publicKeys>;
-    using PrivateKey = RecordedObject<unfinished::UnfinishedPrivateKey, IAS::IPrivateKey,
-                                      &Card::deletePrivateKey, &Card::privateKeys>;
 
     template <int Type>
     using Auth = RecordedAuth<unfinished::UnfinishedAuth, Type>;
@@ -125,7 +124,7 @@ public:
         return std::make_shared<PublicKey>(card, handle);
     }
     std::shared_ptr<IAS::IPrivateKey> privateKey(Card& card, const Handle& handle) override {
-        return std::make_shared<PrivateKey>(card, handle);
+        return IAS::VlmPrivateKey::create(card, handle);
     }
 
     std::shared_ptr<IAS::ICertificate> newCertificate(Card& card, int, Prot, Prot) override {
@@ -138,9 +137,9 @@ public:
                                                   IAS::AsymKeyType) override {
         return std::make_shared<PublicKey>(card);
     }
-    std::shared_ptr<IAS::IPrivateKey> newPrivateKey(Card& card, int, Prot, Prot,
-                                                    IAS::AsymKeyType) override {
-        return std::make_shared<PrivateKey>(card);
+    std::shared_ptr<IAS::IPrivateKey> newPrivateKey(Card& card, int cia, Prot read, Prot update,
+                                                    IAS::AsymKeyType type) override {
+        return IAS::VlmPrivateKey::createNew(card, cia, read, update, type);
     }
 };
 
