@@ -8,6 +8,7 @@
 #include "IAS/SRC/Commands/Card.h"
 #include "IAS/SRC/Commands/Transaction.h"
 #include "IAS/SRC/Objects/VlmPrivateKey.h"
+#include "IAS/SRC/Objects/VlmPublicKey.h"
 #include "PaceHandshake.h"
 #include "PcscService.h"
 #include "TestSupport.h"
@@ -92,8 +93,6 @@ class RecordedObjects : public IAS::ICardObjects {
                                        &Card::deleteCertificate, &Card::certificates>;
     using DataObject = RecordedObject<unfinished::UnfinishedDataObject, IAS::IDataObject,
                                       &Card::deleteDataContainer, &Card::dataObjects>;
-    using PublicKey = RecordedObject<unfinished::UnfinishedPublicKey, IAS::IPublicKey,
-                                     &Card::deletePublicKey, &Card::publicKeys>;
 
     template <int Type>
     using Auth = RecordedAuth<unfinished::UnfinishedAuth, Type>;
@@ -121,7 +120,7 @@ public:
         return std::make_shared<DataObject>(card, handle);
     }
     std::shared_ptr<IAS::IPublicKey> publicKey(Card& card, const Handle& handle) override {
-        return std::make_shared<PublicKey>(card, handle);
+        return IAS::VlmPublicKey::create(card, handle);
     }
     std::shared_ptr<IAS::IPrivateKey> privateKey(Card& card, const Handle& handle) override {
         return IAS::VlmPrivateKey::create(card, handle);
@@ -133,9 +132,9 @@ public:
     std::shared_ptr<IAS::IDataObject> newDataObject(Card& card, int, Prot, Prot) override {
         return std::make_shared<DataObject>(card);
     }
-    std::shared_ptr<IAS::IPublicKey> newPublicKey(Card& card, int, Prot, Prot,
-                                                  IAS::AsymKeyType) override {
-        return std::make_shared<PublicKey>(card);
+    std::shared_ptr<IAS::IPublicKey> newPublicKey(Card& card, int cia, Prot read, Prot update,
+                                                  IAS::AsymKeyType type) override {
+        return IAS::VlmPublicKey::createNew(card, cia, read, update, type);
     }
     std::shared_ptr<IAS::IPrivateKey> newPrivateKey(Card& card, int cia, Prot read, Prot update,
                                                     IAS::AsymKeyType type) override {
