@@ -5,6 +5,7 @@
 #include "IAS/SRC/Objects/KeyPlaces.h"
 #include "KeyNumbers.h"
 #include "OpenedCard.h"
+#include "WrittenKeys.h"
 
 namespace {
 
