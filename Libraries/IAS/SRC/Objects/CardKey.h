@@ -38,6 +38,14 @@ protected:
     using Base::Base;
     using Base::m_record;
 
+    // For what can't be changed once the key is on the card.
+    void RequireNew() const { VC::Require(!m_record.IsOnCard(), VC::ExcAttributeReadOnly); }
+    // The staged record as that of the key's type.
+    template <typename Record>
+    Record& StagedAs() const {
+        return dynamic_cast<Record&>(m_record.Staged());
+    }
+
     // The flags of CCioKey: what the key is for, and how it may be had.
     bool Has(int usage) const { return (this->Record().usage() & usage) != 0; }
     void Set(int usage, bool isSet) {

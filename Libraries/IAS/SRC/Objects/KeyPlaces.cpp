@@ -1,6 +1,7 @@
 #include "IAS/SRC/Objects/KeyPlaces.h"
 
 #include "CoreLib/ByteVectorUtils.h"
+#include "CryptLib/EcCrypto.h"
 #include "IAS/SRC/Commands/Failures.h"
 #include "IAS/SRC/Values/BigEndian.h"
 #include "SmartCardUtility/SRC/Runtime/Log.h"
@@ -20,6 +21,10 @@ bool Read(VlmCard& card, int cia, const CCioKey& place, RsaPublicKeyBlob& key) {
 }
 bool Read(VlmCard& card, int cia, const CCioKey& place, EcPublicKeyBlob& key) {
     return card.getEcPublicKey(cia, place, key);
+}
+
+bool IsForbidden(const CCioKey& key, int accessMode) {
+    return VlmCard::scOfObject(key, accessMode).type() == CCioSecurityCondition::None;
 }
 
 bool AreSame(const RsaPublicKeyBlob& one, const RsaPublicKeyBlob& other) {
@@ -72,7 +77,7 @@ void ClearIfUnused(VlmCard& card, int cia, const Record& removed) {
         return reference >= 1 && reference <= kLastReference &&
                !card.keyReferenceExists(cia, reference);
     };
-    if (!isUnused())
+    if (!isUnused() || IsForbidden(removed, CCioAccessControlRule::Update))
         return;
     card.establishSC(cia, VlmCard::scOfObject(removed, CCioAccessControlRule::Update), false);
     // While the user was asked others may have put a key there.
@@ -96,7 +101,8 @@ template <typename Place>
 std::optional<Place> KeyPlaces<Place>::Find(const PublicHalf& key, const Accepts& accepts) const {
     for (const Place& place : All(false)) {
         PublicHalf there;
-        if (Read(m_card, m_cia, place, there) && AreSame(there, key) && accepts(place))
+        if (!IsForbidden(place, CCioAccessControlRule::Read) && Read(m_card, m_cia, place, there) &&
+            AreSame(there, key) && accepts(place))
             return place;
     }
     return {};
@@ -144,6 +150,12 @@ void SetCurve(EcRecord& record, const std::string& curve) {
 
 template void SetCurve(CCioPrivateECKey&, const std::string&);
 template void SetCurve(CCioPublicECKey&, const std::string&);
+
+int FieldSize(const std::string& curve) {
+    VC::CEcCrypto crypto;
+    Succeeds([&] { crypto.SetParameters(curve); });
+    return crypto.GetFieldSize();
+}
 
 RsaPrivateKeyBlob FillerPair(int bits) {
     constexpr int kLongest = 16384;

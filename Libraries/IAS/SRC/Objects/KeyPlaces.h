@@ -65,6 +65,10 @@ std::string CurveOf(const EcRecord& record) {
     return VC::CObjectIdentifier(VC::CDerOctet(record.keyInfo().parameters()));
 }
 
+// How long the numbers of a curve are, in bits: what a place for its keys must take. 0 for one that
+// this machine doesn't know.
+int FieldSize(const std::string& curve);
+
 // A pair of that size that is no key.
 RsaPrivateKeyBlob FillerPair(int bits);
 
