@@ -56,6 +56,9 @@ TEST_F(CardInfoTest, TellsWhatStandsOnTheCard) {
     ChangeInfo([](auto& info) {
         info.setSerialNumber(ByteVector("01ABFF"));
         info.setCardflags(4);
+        auto algorithms = info.supportedAlgorithms();
+        algorithms.resize(7);
+        info.setSupportedAlgorithms(algorithms);
     });
     const auto card = Open();
     const CTransaction transaction(*card);

@@ -3,6 +3,7 @@
 
 #include "CoreLib/tests/FailureOf.h"
 #include "IAS/SRC/Card/KeyContainers.h"
+#include "IAS/SRC/Commands/CardException.h"
 #include "KeyNumbers.h"
 #include "OpenedCard.h"
 
@@ -23,6 +24,19 @@ using VC::ByteVector;
 constexpr int kRsaPlace = 3; // the free ones
 constexpr int kEcPlace = 4;
 const test::Bytes kMessageHash(32, 0x5A);
+
+struct Signing {
+    IAS::CryptoOperation operation;
+    ByteVector data;
+};
+
+// Of the hash, as keys of that kind take it.
+Signing SigningWith(bool isRsa) {
+    if (!isRsa)
+        return {IAS::Ecdsa, test::VectorOf(kMessageHash)};
+    const test::Bytes info = test::FromHex("3031300d060960864801650304020105000420");
+    return {IAS::RsaPkcsSign, test::VectorOf(test::Joined({info, kMessageHash}))};
+}
 
 test::Key PublicKey(const char* type, const test::Handle<OSSL_PARAM_BLD>& numbers) {
     const test::Handle<OSSL_PARAM> parameters(OSSL_PARAM_BLD_to_param(numbers.get()),
@@ -125,27 +139,18 @@ protected:
         return card.enumPrivateKeys(0, IAS::ACCESS_PRIVATE);
     }
     static ByteVector Signature(IPrivateKey& key) {
-        const bool isRsa = dynamic_cast<IPrivateRsaKey*>(&key) != nullptr;
-        const ByteVector hash = test::VectorOf(kMessageHash);
-        const ByteVector info = ByteVector("3031300d060960864801650304020105000420") + hash;
-        return key.signature(isRsa ? IAS::RsaPkcsSign : IAS::Ecdsa, nullptr, isRsa ? info : hash);
+        const auto [operation, data] = SigningWith(dynamic_cast<IPrivateRsaKey*>(&key) != nullptr);
+        return key.signature(operation, nullptr, data);
     }
     // Whether the pair in the place signs for that public key, whatever the records say.
     static bool SignsFor(VlmCard& card, const Way& way, const test::Key& key) {
-        const IAS::KeyInUse place = {card,
-                                     0,
-                                     way.type,
-                                     static_cast<unsigned char>(way.Place()),
-                                     way.IsRsa() ? 2048 : 256,
-                                     IAS::scForbidden(),
-                                     false,
-                                     1};
-        const ByteVector hash = test::VectorOf(kMessageHash);
-        const ByteVector info = ByteVector("3031300d060960864801650304020105000420") + hash;
+        const auto reference = static_cast<unsigned char>(way.Place());
+        const IAS::KeyInUse pair = {
+            card,  0, way.type, reference, EVP_PKEY_get_bits(key.get()), IAS::scForbidden(),
+            false, 1};
+        const auto [operation, data] = SigningWith(way.IsRsa());
         try {
-            return IsSignature(Sign(place, way.IsRsa() ? IAS::RsaPkcsSign : IAS::Ecdsa, nullptr,
-                                    way.IsRsa() ? info : hash),
-                               key);
+            return IsSignature(Sign(pair, operation, nullptr, data), key);
         } catch (const SCU::IsoException&) {
             return false;
         }

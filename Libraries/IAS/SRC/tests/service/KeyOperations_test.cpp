@@ -1,0 +1,326 @@
+// Signatures and deciphering, checked by OpenSSL.
+#include "IAS/SRC/Objects/KeyOperations.h"
+
+#include "CoreLib/tests/FailureOf.h"
+#include "IAS/SRC/Scu/Pkcs1.h"
+#include "IAS/SRC/tests/VectorOf.h"
+#include "OpenSsl.h"
+#include "OpenedCard.h"
+
+#include <openssl/rsa.h>
+
+namespace {
+
+using IAS::CryptoOperation;
+using IAS::CryptoParameters;
+using IAS::CTransaction;
+using IAS::KeyInUse;
+using IAS::VlmCard;
+using test::Bytes;
+using test::BytesOf;
+using test::FailureOf;
+using test::FromHex;
+using test::IasCard;
+using test::VectorOf;
+using VC::ByteVector;
+using VC::CDigest;
+
+const struct {
+    CDigest::Algorithm algorithm;
+    const EVP_MD* (*peer)();
+    const char* infoPrefix; // of the DigestInfo
+} kHashes[] = {
+    {CDigest::SHA1, EVP_sha1, "3021300906052b0e03021a05000414"},
+    {CDigest::SHA224, EVP_sha224, "302d300d06096086480165030402040500041c"},
+    {CDigest::SHA256, EVP_sha256, "3031300d060960864801650304020105000420"},
+    {CDigest::SHA384, EVP_sha384, "3041300d060960864801650304020205000430"},
+    {CDigest::SHA512, EVP_sha512, "3051300d060960864801650304020305000440"},
+};
+
+CryptoOperation Nth(CryptoOperation first, std::size_t n) {
+    return static_cast<CryptoOperation>(first + n);
+}
+
+bool IsSignature(const ByteVector& signature, const EVP_MD* hash, const Bytes& message,
+                 int padding) {
+    const test::Handle<EVP_MD_CTX> context(EVP_MD_CTX_new(), EVP_MD_CTX_free);
+    EVP_PKEY_CTX* key = nullptr;
+    EVP_DigestVerifyInit(context.get(), &key, hash, nullptr, test::TestRsaKey().get());
+    EVP_PKEY_CTX_set_rsa_padding(key, padding);
+    if (padding == RSA_PKCS1_PSS_PADDING)
+        EVP_PKEY_CTX_set_rsa_pss_saltlen(key, RSA_PSS_SALTLEN_DIGEST);
+    return EVP_DigestVerify(context.get(), signature.begin(),
+                            static_cast<std::size_t>(signature.size()), message.data(),
+                            message.size()) == 1;
+}
+
+ByteVector Enciphered(const Bytes& data, const EVP_MD* oaepHash) {
+    const test::Handle<EVP_PKEY_CTX> context(EVP_PKEY_CTX_new(test::TestRsaKey().get(), nullptr),
+                                             EVP_PKEY_CTX_free);
+    EVP_PKEY_encrypt_init(context.get());
+    if (oaepHash != nullptr) {
+        EVP_PKEY_CTX_set_rsa_padding(context.get(), RSA_PKCS1_OAEP_PADDING);
+        EVP_PKEY_CTX_set_rsa_oaep_md(context.get(), oaepHash);
+    }
+    Bytes result(256);
+    std::size_t length = result.size();
+    EXPECT_EQ(EVP_PKEY_encrypt(context.get(), result.data(), &length, data.data(), data.size()), 1);
+    return VectorOf(result);
+}
+
+Bytes PointOf(const test::Key& key) {
+    unsigned char* point = nullptr;
+    const std::size_t length = EVP_PKEY_get1_encoded_public_key(key.get(), &point);
+    const Bytes bytes(point, point + length);
+    OPENSSL_free(point);
+    return bytes;
+}
+
+Bytes Agreed(const test::Key& own, const test::Key& peer) {
+    const test::Handle<EVP_PKEY_CTX> context(EVP_PKEY_CTX_new(own.get(), nullptr),
+                                             EVP_PKEY_CTX_free);
+    Bytes secret(32);
+    std::size_t length = secret.size();
+    EVP_PKEY_derive_init(context.get());
+    EVP_PKEY_derive_set_peer(context.get(), peer.get());
+    EXPECT_EQ(EVP_PKEY_derive(context.get(), secret.data(), &length), 1);
+    return secret;
+}
+
+class KeyOperationsTest : public test::OpenedCardTest {
+protected:
+    using OpenedCardTest::OpenedCardTest;
+
+    static KeyInUse Rsa(VlmCard& card, int cia = 0) {
+        return {card, cia, IAS::RsaKeyType, IasCard::kRsaKey, 2048, IAS::scForbidden(), false, 1};
+    }
+    static KeyInUse Ec(VlmCard& card) {
+        return {card,
+                0,
+                IAS::EcKeyType,
+                IasCard::kEcKey,
+                IAS::OrderSize("1 2 840 10045 3 1 7"),
+                IAS::scForbidden(),
+                false,
+                1};
+    }
+
+    // What the card was asked since the last call: the classes and instructions with what they are
+    // for.
+    std::string Commands() {
+        std::string commands;
+        for (const std::string& command : m_inserted->Log())
+            commands += command.substr(2, 6) + " ";
+        m_inserted->ClearLog();
+        return commands;
+    }
+};
+
+TEST_F(KeyOperationsTest, SignsWithEveryHash) {
+    const auto card = Open();
+    const CTransaction transaction(*card);
+    for (std::size_t i = 0; i < std::size(kHashes); ++i) {
+        const auto& hash = kHashes[i];
+        const CryptoParameters pss{hash.algorithm, CDigest::length(hash.algorithm)};
+        for (const std::size_t length : {0, 3, 64, 128, 300}) {
+            SCOPED_TRACE(std::to_string(i) + " " + std::to_string(length));
+            const Bytes message(length, 0x5A);
+            const CDigest digest(hash.algorithm, VectorOf(message));
+            const Bytes value = test::Digest(hash.peer(), message);
+            const Bytes info = test::Joined({FromHex(hash.infoPrefix), value});
+            const auto isRsa = [&](const ByteVector& signature, int padding) {
+                return IsSignature(signature, hash.peer(), message, padding);
+            };
+            const KeyInUse rsa = Rsa(*card);
+            EXPECT_TRUE(
+                isRsa(Sign(rsa, IAS::RsaPkcsSign, nullptr, VectorOf(info)), RSA_PKCS1_PADDING));
+            EXPECT_TRUE(
+                isRsa(Sign(rsa, Nth(IAS::RsaPkcsSha1, i), nullptr, digest), RSA_PKCS1_PADDING));
+            const CryptoOperation pssOperation = Nth(IAS::RsaPssSha1, i);
+            EXPECT_TRUE(
+                isRsa(Sign(rsa, pssOperation, &pss, VectorOf(value)), RSA_PKCS1_PSS_PADDING));
+            EXPECT_TRUE(isRsa(Sign(rsa, pssOperation, &pss, digest), RSA_PKCS1_PSS_PADDING));
+
+            const auto isEc = [&](const ByteVector& signature) {
+                return test::CardAlgorithm(0x44).Verify(test::TestEcKey(), value,
+                                                        BytesOf(signature));
+            };
+            EXPECT_TRUE(isEc(Sign(Ec(*card), IAS::Ecdsa, nullptr, VectorOf(value))));
+            EXPECT_TRUE(isEc(Sign(Ec(*card), Nth(IAS::EcdsaSha1, i), nullptr, digest)));
+        }
+    }
+    const Bytes message = {1, 2, 3};
+    const CDigest md5(CDigest::MD5, VectorOf(message));
+    const ByteVector info = IASSCU::EncodeDigestInfo(CDigest::MD5, md5);
+    for (const ByteVector& signature : {Sign(Rsa(*card), IAS::RsaPkcsMd5, nullptr, md5),
+                                        Sign(Rsa(*card), IAS::RsaPkcsSign, nullptr, info)})
+        EXPECT_TRUE(IsSignature(signature, EVP_md5(), message, RSA_PKCS1_PADDING));
+}
+
+TEST_F(KeyOperationsTest, DeciphersAndAgrees) {
+    const auto card = Open();
+    const CTransaction transaction(*card);
+    const Bytes secret = {7, 7, 7};
+    EXPECT_EQ(Decipher(Rsa(*card), IAS::RsaPkcsDecrypt, nullptr, Enciphered(secret, nullptr)),
+              VectorOf(secret));
+    for (std::size_t i = 0; i < std::size(kHashes); ++i) {
+        const CryptoParameters oaep{kHashes[i].algorithm};
+        EXPECT_EQ(Decipher(Rsa(*card), Nth(IAS::RsaOaepSha1, i), &oaep,
+                           Enciphered(secret, kHashes[i].peer())),
+                  VectorOf(secret))
+            << i;
+    }
+    const CryptoParameters oaep;
+    EXPECT_EQ(FailureOf([&] {
+                  Decipher(Rsa(*card), IAS::RsaOaepSha1, &oaep, Enciphered(secret, EVP_sha512()));
+              }),
+              VC::ExcCiphertextInvalid);
+
+    const test::Key peer = test::NewEcKey();
+    EXPECT_EQ(Decipher(Ec(*card), IAS::EcdhDerive, nullptr, VectorOf(PointOf(peer))),
+              VectorOf(Agreed(peer, test::TestEcKey())));
+    EXPECT_EQ(
+        FailureOf([&] { Decipher(Ec(*card), IAS::EcdhDerive, nullptr, ByteVector(0x04, 65)); }),
+        "IsoException");
+}
+
+TEST_F(KeyOperationsTest, RefusesWhatDoesNotFitBeforeAnythingIsSent) {
+    const auto card = Open();
+    const CTransaction transaction(*card);
+    Commands();
+    const KeyInUse rsa = Rsa(*card);
+    const KeyInUse ec = Ec(*card);
+    KeyInUse tooLong = rsa;
+    tooLong.bits = 4104;
+    const CryptoParameters pss{CDigest::SHA256, 32};
+    const CryptoParameters otherSalt{CDigest::SHA256, 20};
+    const CryptoParameters otherMask{CDigest::SHA1, 32};
+    const CryptoParameters labelled{CDigest::SHA1, 0, ByteVector("01")};
+    const ByteVector hash(0x5A, 32);
+    const ByteVector unknownInfo = // of MD2, and long enough
+        VectorOf(test::Joined({FromHex("3030300c06082a864886f70d020205000420"), Bytes(32)}));
+    const struct {
+        const KeyInUse& key;
+        CryptoOperation operation;
+        const CryptoParameters* parameters;
+        const ByteVector& data;
+        const char* failure;
+    } kSignatures[] = {
+        {rsa, IAS::RsaPkcsSign, &pss, hash, VC::ExcIllegalParameter},
+        {rsa, IAS::RsaPkcsSha256, nullptr, hash, VC::ExcIllegalParameter},
+        {rsa, IAS::RsaPss, nullptr, hash, VC::ExcIllegalParameter},
+        {rsa, IAS::RsaPssSha256, nullptr, hash, VC::ExcIllegalParameter},
+        {rsa, IAS::RsaPssSha256, &otherSalt, hash, VC::ExcIllegalParameter},
+        {rsa, IAS::RsaPssSha256, &otherMask, hash, VC::ExcIllegalParameter},
+        {rsa, IAS::RsaPssSha256, &pss, unknownInfo, VC::ExcWrongDataLength},
+        {rsa, IAS::RsaOaepSha1, &labelled, hash, VC::ExcIllegalParameter},
+        {rsa, IAS::Ecdsa, nullptr, hash, VC::ExcIllegalParameter},
+        {rsa, IAS::RsaPkcsSign, nullptr, unknownInfo, VC::ExcNotImplemented},
+        {tooLong, IAS::RsaPkcsSign, nullptr, hash, VC::ExcFail},
+        {ec, IAS::Ecdsa, &pss, hash, VC::ExcIllegalParameter},
+        {ec, IAS::Ecdsa, nullptr, unknownInfo, VC::ExcIllegalParameter},
+        {ec, IAS::EcdsaSha256, nullptr, hash, VC::ExcIllegalParameter},
+        {ec, IAS::RsaPkcsSign, nullptr, hash, VC::ExcIllegalParameter},
+    };
+    for (const auto& each : kSignatures)
+        EXPECT_EQ(FailureOf([&] { Sign(each.key, each.operation, each.parameters, each.data); }),
+                  each.failure)
+            << &each - kSignatures;
+
+    const CDigest sha1(CDigest::SHA1);
+    const CryptoParameters sha1Mask{CDigest::SHA1};
+    for (const auto& [key, operation, parameters] :
+         {std::tuple(&rsa, IAS::RsaPkcsMd5, (const CryptoParameters*)nullptr),
+          {&rsa, IAS::RsaPkcsSha256, nullptr},
+          {&rsa, IAS::RsaOaepSha1, &sha1Mask},
+          {&ec, IAS::EcdsaSha256, nullptr},
+          {&ec, IAS::Ecdsa, nullptr}})
+        EXPECT_EQ(FailureOf([&] { Sign(*key, operation, parameters, sha1); }),
+                  VC::ExcIllegalParameter)
+            << operation;
+    for (const auto& [key, operation, parameters] :
+         {std::tuple(&rsa, IAS::RsaPkcsSign, (const CryptoParameters*)nullptr),
+          {&rsa, IAS::RsaOaepSha1, &labelled},
+          {&ec, IAS::RsaPkcsDecrypt, nullptr}})
+        EXPECT_EQ(FailureOf([&] { Decipher(*key, operation, parameters, hash); }),
+                  VC::ExcIllegalParameter)
+            << operation;
+    EXPECT_EQ(Commands(), "");
+}
+
+TEST_F(KeyOperationsTest, TakeFewCommandsAfterTheFirst) {
+    constexpr char kSignature[] = "2241b6 2a90a0 2a9e9a ";
+    const auto card = Open(false);
+    const auto sign = [&] {
+        Sign(Ec(*card), IAS::Ecdsa, nullptr, ByteVector(0x5A, 32));
+        return Commands();
+    };
+    {
+        const CTransaction transaction(*card);
+        card->ciaCard().verify(IasCard::kPin, ByteVector("31323334"));
+        sign();
+        EXPECT_EQ(sign(), kSignature);
+    }
+    const CTransaction transaction(*card);
+    EXPECT_EQ(sign(), kSignature);
+}
+
+// As a card gives them, which may be another one than it says.
+TEST_F(KeyOperationsTest, TakesNoSignatureThatIsTooLong) {
+    const auto card = Open();
+    const CTransaction transaction(*card);
+    for (const std::size_t length : {0, 65}) {
+        m_interference->Set([&](const auto& command) {
+            const bool isSignature = command.ins == 0x2a && command.p1 == 0x9e;
+            return isSignature ? std::optional(test::FileCard::Answer{0x9000, Bytes(length, 1)})
+                               : std::nullopt;
+        });
+        EXPECT_EQ(FailureOf([&] { Sign(Ec(*card), IAS::Ecdsa, nullptr, ByteVector(1, 32)); }),
+                  VC::ExcFail)
+            << length;
+    }
+}
+
+// Notes which PIN the user is asked for, and goes elsewhere on the card.
+class AskingHandler : public IAS::ISecurityHandler {
+public:
+    bool establish(IAS::ICard& card, int cia, const IAS::CCioSecurityCondition&,
+                   bool force) override {
+        asked += card.isUsingSignPin() ? "signature PIN" : "PIN";
+        asked += force ? " again, " : ", ";
+        VC::Require(!isCancelled, VC::ExcCancelledByUser);
+        card.selectDF(IAS::CCiaPath::ofFile(cia == 0 ? "3F005016" : "3F005015"), nullptr);
+        card.ciaCard().verify(IasCard::kPin, ByteVector("31323334"));
+        card.ciaCard().verify(test::CardInformation::kSecondPin, ByteVector("34333231"));
+        return true;
+    }
+
+    std::string asked;
+    bool isCancelled = false;
+};
+
+class KeysOfTwoApplicationsTest : public KeyOperationsTest {
+protected:
+    KeysOfTwoApplicationsTest() : KeyOperationsTest(CardWithTwoApplications()) {}
+};
+
+TEST_F(KeysOfTwoApplicationsTest, AreUsedWithTheirOwnPins) {
+    AskingHandler handler;
+    const auto card = Open(false);
+    card->registerSecurityHandler(&handler);
+    const CTransaction transaction(*card);
+    const ByteVector hash = CDigest(CDigest::SHA256);
+    KeyInUse key = Rsa(*card);
+    key.protection = IAS::kSignatureRole;
+    const CryptoParameters pss{CDigest::SHA256, 32};
+    EXPECT_TRUE(IsSignature(Sign(key, IAS::RsaPssSha256, &pss, hash), EVP_sha256(), {},
+                            RSA_PKCS1_PSS_PADDING));
+    key.asksEachTime = true;
+    Sign(key, IAS::RsaPkcsSha256, nullptr, CDigest(CDigest::SHA256));
+    handler.isCancelled = true;
+    EXPECT_EQ(FailureOf([&] { Sign(key, IAS::RsaPssSha256, &pss, hash); }), VC::ExcCancelledByUser);
+    EXPECT_FALSE(card->isUsingSignPin());
+    EXPECT_EQ(handler.asked, "signature PIN, PIN again, signature PIN again, ");
+}
+
+} // namespace
