@@ -93,20 +93,24 @@ TEST_F(PublicKeysTest, ComeAndGo) {
         SCOPED_TRACE(kind.name);
         const test::Key value = test::LoadKey(kind.otherKey);
         const auto card = Open();
-        const CTransaction transaction(*card);
+        std::optional<CTransaction> transaction(*card);
         const auto key = Created(*card, kind, value);
         EXPECT_EQ(Keys(*card).size(), 3U);
         EXPECT_EQ(Keys(*card).back(), key);
         EXPECT_TRUE(card->keyReferenceExists(0, kind.freePlace));
         EXPECT_EQ(key->protectionClass(IAS::CCioAccessControlRule::Update), IAS::kUserRole);
 
+        transaction.reset();
         const auto other = Open();
+        transaction.emplace(*other);
         const auto seen = Keys(*other).back();
         EXPECT_EQ(seen->label(), kind.name);
         EXPECT_EQ(NumberOf(*seen), NumberOf(value));
         EXPECT_TRUE(seen->verify() && seen->modifiable() && !seen->priv() && !seen->local());
         EXPECT_EQ(seen->protectionClass(IAS::CCioAccessControlRule::Update), IAS::kUserRole);
 
+        transaction.reset();
+        transaction.emplace(*card);
         m_inserted->ClearLog();
         const auto same = Created(*card, kind, value);
         EXPECT_EQ(Commands("db"), 0);
@@ -201,7 +205,7 @@ TEST_F(PublicKeysTest, WantAPlaceThatFitsTheirUsage) {
 
 TEST_F(PublicKeysTest, TellAndChangeTheirRecords) {
     const auto card = Open();
-    const CTransaction transaction(*card);
+    std::optional<CTransaction> transaction(*card);
     const auto rsa = std::dynamic_pointer_cast<IPublicRsaKey>(Keys(*card).at(0));
     const auto ec = std::dynamic_pointer_cast<IPublicEcKey>(Keys(*card).at(1));
     ASSERT_TRUE(rsa != nullptr && ec != nullptr);
@@ -223,10 +227,16 @@ TEST_F(PublicKeysTest, TellAndChangeTheirRecords) {
     rsa->modifiable(false);
     EXPECT_TRUE(rsa->wrap());
     rsa->endUpdate();
-    const auto changed = Keys(*Open()).at(0);
+    transaction.reset();
+    const auto other = Open();
+    transaction.emplace(*other);
+    const auto changed = Keys(*other).at(0);
     EXPECT_EQ(changed->subject(), ByteVector("3000"));
     EXPECT_EQ(changed->startDate().toBER(), "20240229120000Z");
     EXPECT_TRUE(changed->local() && changed->encrypt() && !changed->wrap());
+
+    transaction.reset();
+    transaction.emplace(*card);
     EXPECT_EQ(FailureOf([&] { rsa->beginUpdate(); }), VC::ExcAttributeReadOnly);
     EXPECT_EQ(FailureOf([&] { rsa->subject(ByteVector("0400")); }), VC::ExcAttributeReadOnly);
 
