@@ -2,8 +2,6 @@
 
 #include "CoreLib/ByteVectorUtils.h"
 #include "CoreLib/CardFrameworkException.h"
-#include "CryptLib/EcCrypto.h"
-#include "IAS/SRC/Commands/Failures.h"
 #include "IAS/SRC/Objects/KeyPlaces.h"
 
 #include <algorithm>
@@ -89,13 +87,6 @@ private:
         SetCurve(record, VC::AsString(m_key.curve));
     }
 };
-
-// 0 for one that this machine doesn't know.
-int FieldSize(const std::string& curve) {
-    VC::CEcCrypto crypto;
-    Succeeds([&] { crypto.SetParameters(curve); });
-    return crypto.GetFieldSize();
-}
 
 } // namespace
 
