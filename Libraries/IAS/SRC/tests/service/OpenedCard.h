@@ -7,6 +7,8 @@
 #include "IAS/SRC/CardInformation/CioBiometricAuth.h"
 #include "IAS/SRC/Commands/Card.h"
 #include "IAS/SRC/Commands/Transaction.h"
+#include "IAS/SRC/Objects/VlmCertificate.h"
+#include "IAS/SRC/Objects/VlmDataObject.h"
 #include "IAS/SRC/Objects/VlmPrivateKey.h"
 #include "PaceHandshake.h"
 #include "PcscService.h"
@@ -65,6 +67,7 @@ public:
         : m_card(card), m_handle(handle) {}
 
     IAS::ObjectHandle objHandle() const override { return m_handle; }
+    IAS::CCioSecurityCondition securityCondition(int) const override { return IAS::scFree(); }
     void destroy() override {
         (m_card.*Delete)(m_handle);
         std::shared_ptr<Interface> self;
@@ -88,10 +91,6 @@ class RecordedObjects : public IAS::ICardObjects {
     using Card = IAS::VlmCard;
     using Handle = IAS::ObjectHandle;
     using Prot = IAS::ProtectionClass;
-    using Certificate = RecordedObject<unfinished::UnfinishedCertificate, IAS::ICertificate,
-                                       &Card::deleteCertificate, &Card::certificates>;
-    using DataObject = RecordedObject<unfinished::UnfinishedDataObject, IAS::IDataObject,
-                                      &Card::deleteDataContainer, &Card::dataObjects>;
     using PublicKey = RecordedObject<unfinished::UnfinishedPublicKey, IAS::IPublicKey,
                                      &Card::deletePublicKey, &Card::publicKeys>;
 
@@ -115,10 +114,10 @@ public:
     }
 
     std::shared_ptr<IAS::ICertificate> certificate(Card& card, const Handle& handle) override {
-        return std::make_shared<Certificate>(card, handle);
+        return std::make_shared<IAS::VlmCertificate>(card, handle);
     }
     std::shared_ptr<IAS::IDataObject> dataObject(Card& card, const Handle& handle) override {
-        return std::make_shared<DataObject>(card, handle);
+        return std::make_shared<IAS::VlmDataObject>(card, handle);
     }
     std::shared_ptr<IAS::IPublicKey> publicKey(Card& card, const Handle& handle) override {
         return std::make_shared<PublicKey>(card, handle);
@@ -127,11 +126,13 @@ public:
         return IAS::VlmPrivateKey::create(card, handle);
     }
 
-    std::shared_ptr<IAS::ICertificate> newCertificate(Card& card, int, Prot, Prot) override {
-        return std::make_shared<Certificate>(card);
+    std::shared_ptr<IAS::ICertificate> newCertificate(Card& card, int cia, Prot read,
+                                                      Prot update) override {
+        return std::make_shared<IAS::VlmCertificate>(card, cia, read, update);
     }
-    std::shared_ptr<IAS::IDataObject> newDataObject(Card& card, int, Prot, Prot) override {
-        return std::make_shared<DataObject>(card);
+    std::shared_ptr<IAS::IDataObject> newDataObject(Card& card, int cia, Prot read,
+                                                    Prot update) override {
+        return std::make_shared<IAS::VlmDataObject>(card, cia, read, update);
     }
     std::shared_ptr<IAS::IPublicKey> newPublicKey(Card& card, int, Prot, Prot,
                                                   IAS::AsymKeyType) override {
@@ -189,6 +190,16 @@ public:
             const bool isCounted =
                 std::count(instructions.begin(), instructions.end(), command.ins) != 0;
             return isCounted && m_left-- == 0 ? std::optional(Answer{status}) : std::nullopt;
+        });
+    }
+    // That one and all that follows, whatever it is.
+    void RefuseAllFrom(const Bytes& instructions, int n) {
+        m_left = n;
+        Set([=](const Command& command) {
+            if (m_left >= 0 &&
+                std::count(instructions.begin(), instructions.end(), command.ins) != 0)
+                --m_left;
+            return m_left < 0 ? std::optional(Answer{0x6F00}) : std::nullopt;
         });
     }
     bool HasRefused() const { return m_left < 0; }

@@ -177,66 +177,6 @@ public:
     void setUsed(bool) override { throw std::logic_error("unfinished"); }
 };
 
-class UnfinishedCertificate : public IAS::ICertificate {
-public:
-    ICard& card() const override { throw std::logic_error("unfinished"); }
-    int cia() const override { throw std::logic_error("unfinished"); }
-    std::uint64_t handle() const override { throw std::logic_error("unfinished"); }
-    void beginUpdate() override { throw std::logic_error("unfinished"); }
-    void endUpdate() override { throw std::logic_error("unfinished"); }
-    void cancelUpdate() override { throw std::logic_error("unfinished"); }
-    void label(const std::string&) override { throw std::logic_error("unfinished"); }
-    void modifiable(bool) override { throw std::logic_error("unfinished"); }
-    std::string label() const override { throw std::logic_error("unfinished"); }
-    bool modifiable() const override { throw std::logic_error("unfinished"); }
-    bool destroyable() const override { throw std::logic_error("unfinished"); }
-    bool priv() const override { throw std::logic_error("unfinished"); }
-    CCioSecurityCondition securityCondition(int) const override {
-        throw std::logic_error("unfinished");
-    }
-    ProtectionClass protectionClass(int) const override { throw std::logic_error("unfinished"); }
-    void iD(const VC::ByteVector&) override { throw std::logic_error("unfinished"); }
-    void startDate(const Date&) override { throw std::logic_error("unfinished"); }
-    void endDate(const Date&) override { throw std::logic_error("unfinished"); }
-    void issuer(const VC::ByteVector&) override { throw std::logic_error("unfinished"); }
-    void subject(const VC::ByteVector&) override { throw std::logic_error("unfinished"); }
-    void serialNumber(const VC::ByteVector&) override { throw std::logic_error("unfinished"); }
-    void value(const VC::ByteVector&) override { throw std::logic_error("unfinished"); }
-    VC::ByteVector iD() const override { throw std::logic_error("unfinished"); }
-    Date startDate() const override { throw std::logic_error("unfinished"); }
-    Date endDate() const override { throw std::logic_error("unfinished"); }
-    VC::ByteVector issuer() const override { throw std::logic_error("unfinished"); }
-    VC::ByteVector subject() const override { throw std::logic_error("unfinished"); }
-    VC::ByteVector serialNumber() const override { throw std::logic_error("unfinished"); }
-    VC::ByteVector value() const override { throw std::logic_error("unfinished"); }
-};
-
-class UnfinishedDataObject : public IAS::IDataObject {
-public:
-    ICard& card() const override { throw std::logic_error("unfinished"); }
-    int cia() const override { throw std::logic_error("unfinished"); }
-    std::uint64_t handle() const override { throw std::logic_error("unfinished"); }
-    void beginUpdate() override { throw std::logic_error("unfinished"); }
-    void endUpdate() override { throw std::logic_error("unfinished"); }
-    void cancelUpdate() override { throw std::logic_error("unfinished"); }
-    void label(const std::string&) override { throw std::logic_error("unfinished"); }
-    void modifiable(bool) override { throw std::logic_error("unfinished"); }
-    std::string label() const override { throw std::logic_error("unfinished"); }
-    bool modifiable() const override { throw std::logic_error("unfinished"); }
-    bool destroyable() const override { throw std::logic_error("unfinished"); }
-    bool priv() const override { throw std::logic_error("unfinished"); }
-    CCioSecurityCondition securityCondition(int) const override {
-        throw std::logic_error("unfinished");
-    }
-    ProtectionClass protectionClass(int) const override { throw std::logic_error("unfinished"); }
-    void application(const std::string&) override { throw std::logic_error("unfinished"); }
-    void oid(const VC::ByteVector&) override { throw std::logic_error("unfinished"); }
-    void value(const VC::ByteVector&) override { throw std::logic_error("unfinished"); }
-    std::string application() const override { throw std::logic_error("unfinished"); }
-    VC::ByteVector oid() const override { throw std::logic_error("unfinished"); }
-    VC::ByteVector value() const override { throw std::logic_error("unfinished"); }
-};
-
 class UnfinishedPublicKey : public IAS::IPublicKey {
 public:
     ICard& card() const override { throw std::logic_error("unfinished"); }
