@@ -38,8 +38,11 @@ protected:
     using Base::Base;
     using Base::m_record;
 
-    // For what can't be changed once the key is on the card.
-    void RequireNew() const { VC::Require(!m_record.IsOnCard(), VC::ExcAttributeReadOnly); }
+    // For what can only be staged before the key is on the card.
+    void RequireNew() const {
+        m_record.Staged();
+        VC::Require(!m_record.IsOnCard(), VC::ExcAttributeReadOnly);
+    }
     // The staged record as that of the key's type.
     template <typename Record>
     Record& StagedAs() const {

@@ -277,11 +277,6 @@ void VlmPrivateKey::cancelUpdate() {
     m_pair.reset();
 }
 
-void VlmPrivateKey::RequireNew() const {
-    m_record.Staged();
-    Require(!m_record.IsOnCard(), VC::ExcAttributeReadOnly);
-}
-
 void VlmPrivateKey::endUpdate() {
     const std::unique_ptr<CCioPrivateKey> record = m_record.TakeStaged();
     const std::unique_ptr<NewKeyPair> pair = std::move(m_pair);

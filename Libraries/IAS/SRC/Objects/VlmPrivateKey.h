@@ -71,9 +71,6 @@ protected:
     // The constructor of a key on the card calls it.
     void LearnProtection();
 
-    // Throws when no key is staged that isn't on the card yet.
-    void RequireNew() const;
-
     std::unique_ptr<NewKeyPair> m_pair; // that the new key will have
 
 private:

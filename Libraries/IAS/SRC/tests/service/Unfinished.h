@@ -177,44 +177,4 @@ public:
     void setUsed(bool) override { throw std::logic_error("unfinished"); }
 };
 
-class UnfinishedPublicKey : public IAS::IPublicKey {
-public:
-    ICard& card() const override { throw std::logic_error("unfinished"); }
-    int cia() const override { throw std::logic_error("unfinished"); }
-    std::uint64_t handle() const override { throw std::logic_error("unfinished"); }
-    void beginUpdate() override { throw std::logic_error("unfinished"); }
-    void endUpdate() override { throw std::logic_error("unfinished"); }
-    void cancelUpdate() override { throw std::logic_error("unfinished"); }
-    void label(const std::string&) override { throw std::logic_error("unfinished"); }
-    void modifiable(bool) override { throw std::logic_error("unfinished"); }
-    std::string label() const override { throw std::logic_error("unfinished"); }
-    bool modifiable() const override { throw std::logic_error("unfinished"); }
-    bool destroyable() const override { throw std::logic_error("unfinished"); }
-    bool priv() const override { throw std::logic_error("unfinished"); }
-    CCioSecurityCondition securityCondition(int) const override {
-        throw std::logic_error("unfinished");
-    }
-    ProtectionClass protectionClass(int) const override { throw std::logic_error("unfinished"); }
-    void iD(const VC::ByteVector&) override { throw std::logic_error("unfinished"); }
-    void startDate(const Date&) override { throw std::logic_error("unfinished"); }
-    void endDate(const Date&) override { throw std::logic_error("unfinished"); }
-    void subject(const VC::ByteVector&) override { throw std::logic_error("unfinished"); }
-    void derive(bool) override { throw std::logic_error("unfinished"); }
-    void local(bool) override { throw std::logic_error("unfinished"); }
-    VC::ByteVector iD() const override { throw std::logic_error("unfinished"); }
-    Date startDate() const override { throw std::logic_error("unfinished"); }
-    Date endDate() const override { throw std::logic_error("unfinished"); }
-    VC::ByteVector subject() const override { throw std::logic_error("unfinished"); }
-    bool derive() const override { throw std::logic_error("unfinished"); }
-    bool local() const override { throw std::logic_error("unfinished"); }
-    void encrypt(bool) override { throw std::logic_error("unfinished"); }
-    void verify(bool) override { throw std::logic_error("unfinished"); }
-    void verifyRecover(bool) override { throw std::logic_error("unfinished"); }
-    void wrap(bool) override { throw std::logic_error("unfinished"); }
-    bool encrypt() const override { throw std::logic_error("unfinished"); }
-    bool verify() const override { throw std::logic_error("unfinished"); }
-    bool verifyRecover() const override { throw std::logic_error("unfinished"); }
-    bool wrap() const override { throw std::logic_error("unfinished"); }
-};
-
 } // namespace test::unfinished
