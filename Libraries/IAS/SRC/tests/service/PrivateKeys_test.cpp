@@ -2,7 +2,7 @@
 #include "IAS/SRC/Objects/VlmPrivateKey.h"
 
 #include "CoreLib/tests/FailureOf.h"
-#include "IAS/SRC/Card/KeyContainers.h"
+#include "IAS/SRC/CardFiles/CioFile.h"
 #include "IAS/SRC/Commands/CardException.h"
 #include "KeyNumbers.h"
 #include "OpenedCard.h"
@@ -344,6 +344,39 @@ TEST_F(PrivateKeysTest, OfTwoProcessesDoNotShareAPlace) {
     const CTransaction transaction(*card);
     ASSERT_EQ(Keys(*card).size(), 3U);
     EXPECT_TRUE(IsSignature(Signature(*Keys(*card).back()), PublicHalf(*Keys(*card).back())));
+}
+
+class ContactlessPrivateKeysTest : public PrivateKeysTest {
+protected:
+    ContactlessPrivateKeysTest() : PrivateKeysTest(GuardedCard()) {
+        IAS::CCioPrivateRSAKey free;
+        free.setModulusLength(2048);
+        free.setKeyReference(IasCard::kRsaKey);
+        free.setUsage(CCioKey::Sign | CCioKey::Decrypt);
+        free.setAccessControlRules(std::vector{
+            IAS::CCioAccessControlRule(IAS::CCioAccessControlRule::Execute, IAS::scFree())});
+        IAS::CCryptoInfoObjectFile<IAS::CCioPrivateKey> list;
+        list.append(free);
+        test::Bytes records = test::BytesOf(list);
+        records.resize(1024);
+        m_card->AddFile(test::CardInformation::kPrivateKeys, records);
+        test::WriteFile(m_settings / "SCU/SCUIasVellumV4/conf", "PINProtectFreeKeysCTL: 1\n");
+    }
+
+    const test::ScopedEnv m_path{"VC_PATH", m_settings.Path()};
+};
+
+TEST_F(ContactlessPrivateKeysTest, CanBeProtectedByThePin) {
+    ASSERT_TRUE(VlmCard::getPINProtectFreeKeys()) << "A process reads its settings once: use ctest";
+    const auto card = Open(true, true);
+    const CTransaction transaction(*card);
+    const auto keys = card->enumPrivateKeys(0, IAS::ACCESS_PUBLIC);
+    ASSERT_EQ(keys.size(), 1U);
+    EXPECT_TRUE(keys.front()->priv());
+    EXPECT_EQ(keys.front()->protectionClass(4), IAS::kUserRole);
+    EXPECT_FALSE(IAS::IsAlways(keys.front()->securityCondition(4)));
+    EXPECT_EQ(Keys(*card).size(), 0U); // listed once
+    EXPECT_EQ(card->getPrivateKey(keys.front()->objHandle())->flags(), 0);
 }
 
 } // namespace
