@@ -14,28 +14,27 @@ namespace {
 template <typename Record>
 struct Kind;
 
-template <typename ObjectType, Cia::CioType File, auto Find, auto Make, auto Lists>
+template <typename ObjectType, Cia::CioType File, auto Make, auto Lists>
 struct KindOf {
     using Object = ObjectType;
     static constexpr Cia::CioType file = File;
-    static constexpr auto find = Find;
     static constexpr auto make = Make;
     static constexpr auto lists = Lists;
 };
 
 template <>
-struct Kind<CCioCertificate> : KindOf<ICertificate, Cia::Certificates, &VlmCard::getCertificate,
-                                      &ICardObjects::certificate, &ObjectLists::certificates> {};
+struct Kind<CCioCertificate> : KindOf<ICertificate, Cia::Certificates, &ICardObjects::certificate,
+                                      &ObjectLists::certificates> {};
 template <>
-struct Kind<CCioPublicKey> : KindOf<IPublicKey, Cia::PublicKeys, &VlmCard::getPublicKey,
-                                    &ICardObjects::publicKey, &ObjectLists::publicKeys> {};
+struct Kind<CCioPublicKey>
+    : KindOf<IPublicKey, Cia::PublicKeys, &ICardObjects::publicKey, &ObjectLists::publicKeys> {};
 template <>
-struct Kind<CCioPrivateKey> : KindOf<IPrivateKey, Cia::PrivateKeys, &VlmCard::getPrivateKey,
-                                     &ICardObjects::privateKey, &ObjectLists::privateKeys> {};
+struct Kind<CCioPrivateKey>
+    : KindOf<IPrivateKey, Cia::PrivateKeys, &ICardObjects::privateKey, &ObjectLists::privateKeys> {
+};
 template <>
-struct Kind<CCioDataContainer>
-    : KindOf<IDataObject, Cia::DataContainers, &VlmCard::getDataContainer,
-             &ICardObjects::dataObject, &ObjectLists::dataObjects> {};
+struct Kind<CCioDataContainer> : KindOf<IDataObject, Cia::DataContainers, &ICardObjects::dataObject,
+                                        &ObjectLists::dataObjects> {};
 
 } // namespace
 
@@ -130,9 +129,7 @@ std::exception_ptr VlmCard::Private::Objects<Record>::Destroy(int cia, AccessCla
     for (const auto& object : List(Of(cia, access))) {
         bool canBeDeleted = true;
         try {
-            const Record* const record = (m_card.owner.*Kind<Record>::find)(object->objHandle());
-            VC::Require(record != nullptr);
-            canBeDeleted = ScOfObject(*record, CCioAccessControlRule::Delete).type() !=
+            canBeDeleted = object->securityCondition(CCioAccessControlRule::Delete).type() !=
                            CCioSecurityCondition::None;
             object->destroy();
         } catch (...) {

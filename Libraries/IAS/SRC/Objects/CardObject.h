@@ -69,7 +69,7 @@ protected:
         m_update = ClassFor(CCioAccessControlRule::Update);
     }
     ProtectionClass ClassFor(int accessMode) const {
-        return m_record.card().protFromSC(cia(), VlmCard::scOfObject(Record(), accessMode));
+        return m_record.card().protFromSC(cia(), securityCondition(accessMode));
     }
 
     // Begins the staging: with a copy of the card's record, or with that one for an object that

@@ -212,7 +212,9 @@ ByteVector Decipher(const KeyInUse& key, CryptoOperation operation,
     Establish(key);
     Select(key, kConfidentiality, operation);
     try {
-        return key.card.ciaCard().performSecurityOperation(0x80, 0x86, cryptogram, 0);
+        ByteVector answer = key.card.ciaCard().performSecurityOperation(0x80, 0x86, cryptogram, 0);
+        Require(!isEc || !answer.empty()); // keys would be made of nothing
+        return answer;
     } catch (const SCU::IsoException& refusal) {
         Require(isEc || refusal.sw12() != kWrongData, VC::ExcCiphertextInvalid);
         throw;

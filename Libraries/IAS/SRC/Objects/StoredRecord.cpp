@@ -93,14 +93,16 @@ template <typename Kind>
 void StoredRecord<Kind>::Create(int file, const Kind& record,
                                 const std::shared_ptr<Object>& object) {
     m_handle = (m_card.*kOperations<Kind>.create)(m_cia, file, record);
-    auto& objects = (m_card.*kOperations<Kind>.list)(m_cia, ListFor(record.flags()));
-    // Read anew meanwhile, the list has another object for the record.
-    const auto same = std::find_if(objects.begin(), objects.end(),
-                                   [&](const auto& each) { return each->objHandle() == m_handle; });
-    if (same != objects.end())
-        *same = object;
-    else
-        objects.push_back(object);
+    ChangeList(ListFor(record.flags()), [&](auto& objects) {
+        // Read anew meanwhile, the list has another object for the record.
+        const auto same = std::find_if(objects.begin(), objects.end(), [&](const auto& each) {
+            return each->objHandle() == m_handle;
+        });
+        if (same != objects.end())
+            *same = object;
+        else
+            objects.push_back(object);
+    });
 }
 
 template <typename Kind>
@@ -111,13 +113,21 @@ void StoredRecord<Kind>::Update(const Kind& record) const {
 template <typename Kind>
 void StoredRecord<Kind>::Delete(const std::shared_ptr<Object>& object) const {
     const AccessClass access = ListFor(Current().flags());
-    const auto list = [&]() -> auto& {
-        return (m_card.*kOperations<Kind>.list)(m_cia, access);
-    };
-    list(); // read now, it can't fail once the record is gone
     (m_card.*kOperations<Kind>.remove)(m_handle);
-    auto& objects = list();
-    objects.erase(std::remove(objects.begin(), objects.end(), object), objects.end());
+    ChangeList(access, [&](auto& objects) {
+        objects.erase(std::remove(objects.begin(), objects.end(), object), objects.end());
+    });
+}
+
+// After the card was changed, which a failure here doesn't undo: a list that can't be had isn't
+// known yet, and will be read from the card.
+template <typename Kind>
+template <typename Change>
+void StoredRecord<Kind>::ChangeList(AccessClass access, const Change& change) const noexcept {
+    try {
+        change((m_card.*kOperations<Kind>.list)(m_cia, access));
+    } catch (...) {
+    }
 }
 
 template class StoredRecord<CCioCertificate>;

@@ -79,6 +79,9 @@ public:
     void Delete(const std::shared_ptr<Object>& object) const;
 
 private:
+    template <typename Change>
+    void ChangeList(AccessClass access, const Change& change) const noexcept;
+
     VlmCard& m_card;
     int m_cia;
     ObjectHandle m_handle;

@@ -77,7 +77,7 @@ protected:
         IAS::CCiaInfoFile info(m_ias, folder + places.ciaInfoPath());
         info.load();
         EXPECT_EQ(VC::AsString(info.label()), "Test card");
-        EXPECT_EQ(info.supportedAlgorithms().size(), 7U);
+        EXPECT_EQ(info.supportedAlgorithms().size(), 23U);
         EXPECT_EQ(info.lastUpdate().generalizedTime(), "20240229120000Z");
 
         IAS::CObjectDirectoryFile directory(m_ias, folder + places.odfPath());

@@ -251,6 +251,7 @@ TEST_F(KeyOperationsTest, RefusesWhatDoesNotFitBeforeAnythingIsSent) {
 TEST_F(KeyOperationsTest, TakeFewCommandsAfterTheFirst) {
     constexpr char kSignature[] = "2241b6 2a90a0 2a9e9a ";
     const auto card = Open(false);
+    card->registerSecurityHandler(nullptr);
     const auto sign = [&] {
         Sign(Ec(*card), IAS::Ecdsa, nullptr, ByteVector(0x5A, 32));
         return Commands();
@@ -261,23 +262,26 @@ TEST_F(KeyOperationsTest, TakeFewCommandsAfterTheFirst) {
         sign();
         EXPECT_EQ(sign(), kSignature);
     }
+    // Others may have gone elsewhere on the card meanwhile.
     const CTransaction transaction(*card);
-    EXPECT_EQ(sign(), kSignature);
+    EXPECT_EQ(sign(), std::string("a4040c ") + kSignature);
 }
 
-// As a card gives them, which may be another one than it says.
-TEST_F(KeyOperationsTest, TakesNoSignatureThatIsTooLong) {
+TEST_F(KeyOperationsTest, TakesNoAnswerOfAnImpossibleLength) {
     const auto card = Open();
     const CTransaction transaction(*card);
     for (const std::size_t length : {0, 65}) {
         m_interference->Set([&](const auto& command) {
-            const bool isSignature = command.ins == 0x2a && command.p1 == 0x9e;
-            return isSignature ? std::optional(test::FileCard::Answer{0x9000, Bytes(length, 1)})
-                               : std::nullopt;
+            const bool isResult = command.ins == 0x2a && command.p1 != 0x90;
+            return isResult ? std::optional(test::FileCard::Answer{0x9000, Bytes(length, 1)})
+                            : std::nullopt;
         });
         EXPECT_EQ(FailureOf([&] { Sign(Ec(*card), IAS::Ecdsa, nullptr, ByteVector(1, 32)); }),
                   VC::ExcFail)
             << length;
+        EXPECT_EQ(
+            FailureOf([&] { Decipher(Ec(*card), IAS::EcdhDerive, nullptr, ByteVector(4, 65)); }),
+            length == 0 ? VC::ExcFail : "");
     }
 }
 
@@ -299,12 +303,12 @@ public:
     bool isCancelled = false;
 };
 
-class KeysOfTwoApplicationsTest : public KeyOperationsTest {
+class KeysWithPinsOfTheirOwnTest : public KeyOperationsTest {
 protected:
-    KeysOfTwoApplicationsTest() : KeyOperationsTest(CardWithTwoApplications()) {}
+    KeysWithPinsOfTheirOwnTest() : KeyOperationsTest(CardWithTwoApplications()) {}
 };
 
-TEST_F(KeysOfTwoApplicationsTest, AreUsedWithTheirOwnPins) {
+TEST_F(KeysWithPinsOfTheirOwnTest, AreUsedInTheirApplications) {
     AskingHandler handler;
     const auto card = Open(false);
     card->registerSecurityHandler(&handler);

@@ -7,6 +7,8 @@
 #include "IAS/SRC/CardInformation/CioBiometricAuth.h"
 #include "IAS/SRC/Commands/Card.h"
 #include "IAS/SRC/Commands/Transaction.h"
+#include "IAS/SRC/Objects/VlmCertificate.h"
+#include "IAS/SRC/Objects/VlmDataObject.h"
 #include "IAS/SRC/Objects/VlmPrivateKey.h"
 #include "IAS/SRC/Objects/VlmPublicKey.h"
 #include "PaceHandshake.h"
@@ -55,44 +57,10 @@ public:
     int bioType() const override { return OneFinger; }
 };
 
-// One of the other objects. Those without a handle aren't on the card.
-template <typename Unfinished, typename Interface,
-          void (IAS::VlmCard::*Delete)(const IAS::ObjectHandle&),
-          std::vector<std::shared_ptr<Interface>>& (IAS::VlmCard::*List)(int, IAS::AccessClass)>
-class RecordedObject : public Unfinished {
-public:
-    explicit RecordedObject(IAS::VlmCard& card,
-                            const IAS::ObjectHandle& handle = IAS::ObjectHandle::none)
-        : m_card(card), m_handle(handle) {}
-
-    IAS::ObjectHandle objHandle() const override { return m_handle; }
-    void destroy() override {
-        (m_card.*Delete)(m_handle);
-        std::shared_ptr<Interface> self;
-        for (const IAS::AccessClass access : {IAS::ACCESS_PUBLIC, IAS::ACCESS_PRIVATE}) {
-            auto& list = (m_card.*List)(m_handle.cia, access);
-            const auto place = std::find_if(
-                list.begin(), list.end(), [this](const auto& each) { return each.get() == this; });
-            if (place == list.end())
-                continue;
-            self = *place;
-            list.erase(place);
-        }
-    }
-
-private:
-    IAS::VlmCard& m_card;
-    const IAS::ObjectHandle m_handle;
-};
-
 class RecordedObjects : public IAS::ICardObjects {
     using Card = IAS::VlmCard;
     using Handle = IAS::ObjectHandle;
     using Prot = IAS::ProtectionClass;
-    using Certificate = RecordedObject<unfinished::UnfinishedCertificate, IAS::ICertificate,
-                                       &Card::deleteCertificate, &Card::certificates>;
-    using DataObject = RecordedObject<unfinished::UnfinishedDataObject, IAS::IDataObject,
-                                      &Card::deleteDataContainer, &Card::dataObjects>;
 
     template <int Type>
     using Auth = RecordedAuth<unfinished::UnfinishedAuth, Type>;
@@ -114,10 +82,10 @@ public:
     }
 
     std::shared_ptr<IAS::ICertificate> certificate(Card& card, const Handle& handle) override {
-        return std::make_shared<Certificate>(card, handle);
+        return std::make_shared<IAS::VlmCertificate>(card, handle);
     }
     std::shared_ptr<IAS::IDataObject> dataObject(Card& card, const Handle& handle) override {
-        return std::make_shared<DataObject>(card, handle);
+        return std::make_shared<IAS::VlmDataObject>(card, handle);
     }
     std::shared_ptr<IAS::IPublicKey> publicKey(Card& card, const Handle& handle) override {
         return IAS::VlmPublicKey::create(card, handle);
@@ -126,11 +94,13 @@ public:
         return IAS::VlmPrivateKey::create(card, handle);
     }
 
-    std::shared_ptr<IAS::ICertificate> newCertificate(Card& card, int, Prot, Prot) override {
-        return std::make_shared<Certificate>(card);
+    std::shared_ptr<IAS::ICertificate> newCertificate(Card& card, int cia, Prot read,
+                                                      Prot update) override {
+        return std::make_shared<IAS::VlmCertificate>(card, cia, read, update);
     }
-    std::shared_ptr<IAS::IDataObject> newDataObject(Card& card, int, Prot, Prot) override {
-        return std::make_shared<DataObject>(card);
+    std::shared_ptr<IAS::IDataObject> newDataObject(Card& card, int cia, Prot read,
+                                                    Prot update) override {
+        return std::make_shared<IAS::VlmDataObject>(card, cia, read, update);
     }
     std::shared_ptr<IAS::IPublicKey> newPublicKey(Card& card, int cia, Prot read, Prot update,
                                                   IAS::AsymKeyType type) override {
@@ -188,6 +158,16 @@ public:
             const bool isCounted =
                 std::count(instructions.begin(), instructions.end(), command.ins) != 0;
             return isCounted && m_left-- == 0 ? std::optional(Answer{status}) : std::nullopt;
+        });
+    }
+    // That one and all that follows, whatever it is.
+    void RefuseAllFrom(const Bytes& instructions, int n) {
+        m_left = n;
+        Set([=](const Command& command) {
+            if (m_left >= 0 &&
+                std::count(instructions.begin(), instructions.end(), command.ins) != 0)
+                --m_left;
+            return m_left < 0 ? std::optional(Answer{0x6F00}) : std::nullopt;
         });
     }
     bool HasRefused() const { return m_left < 0; }

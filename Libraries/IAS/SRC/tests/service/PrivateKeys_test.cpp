@@ -2,7 +2,7 @@
 #include "IAS/SRC/Objects/VlmPrivateKey.h"
 
 #include "CoreLib/tests/FailureOf.h"
-#include "IAS/SRC/Card/KeyContainers.h"
+#include "IAS/SRC/CardFiles/CioFile.h"
 #include "IAS/SRC/Commands/CardException.h"
 #include "KeyNumbers.h"
 #include "OpenedCard.h"
@@ -158,23 +158,30 @@ protected:
 };
 
 TEST_F(PrivateKeysTest, ComeAndGo) {
+    const auto card = Open();
+    const auto other = Open();
     for (const Way& way : kWays) {
         SCOPED_TRACE(way.name);
-        const auto card = Open();
+        std::shared_ptr<IPrivateKey> key;
+        test::Key publicHalf;
+        {
+            const CTransaction transaction(*card);
+            key = Created(*card, way);
+            EXPECT_EQ(Keys(*card).size(), 3U);
+            EXPECT_EQ(Keys(*card).back(), key);
+            EXPECT_TRUE(card->keyReferenceExists(0, way.Place()));
+            EXPECT_EQ(key->local(), way.stage == MakeRsa || way.stage == MakeEc);
+            EXPECT_TRUE(key->priv() && key->sensitive() && key->modifiable());
+            publicHalf = PublicHalf(*key);
+            EXPECT_TRUE(IsSignature(Signature(*key), publicHalf));
+        }
+        {
+            const CTransaction transaction(*other);
+            const auto same = Keys(*other).back();
+            EXPECT_EQ(same->label(), way.name);
+            EXPECT_TRUE(IsSignature(Signature(*same), publicHalf));
+        }
         const CTransaction transaction(*card);
-        const auto key = Created(*card, way);
-        EXPECT_EQ(Keys(*card).size(), 3U);
-        EXPECT_EQ(Keys(*card).back(), key);
-        EXPECT_TRUE(card->keyReferenceExists(0, way.Place()));
-        EXPECT_EQ(key->local(), way.stage == MakeRsa || way.stage == MakeEc);
-        EXPECT_TRUE(key->priv() && key->sensitive() && key->modifiable());
-        const test::Key publicHalf = PublicHalf(*key);
-        EXPECT_TRUE(IsSignature(Signature(*key), publicHalf));
-        // Others see the same.
-        const auto other = Open();
-        EXPECT_EQ(Keys(*other).back()->label(), way.name);
-        EXPECT_TRUE(IsSignature(Signature(*Keys(*other).back()), publicHalf));
-
         key->destroy();
         EXPECT_EQ(Keys(*card).size(), 2U);
         EXPECT_FALSE(card->keyReferenceExists(0, way.Place()));
@@ -272,7 +279,8 @@ TEST_F(PrivateKeysTest, WantAPlaceThatFits) {
 
 TEST_F(PrivateKeysTest, TellAndChangeTheirRecords) {
     const auto card = Open();
-    const CTransaction transaction(*card);
+    const auto other = Open();
+    auto transaction = std::make_unique<CTransaction>(*card);
     const auto key = std::dynamic_pointer_cast<IPrivateRsaKey>(Keys(*card).front());
     ASSERT_NE(key, nullptr);
     EXPECT_EQ(key->keySizeBits(), 2048);
@@ -301,16 +309,18 @@ TEST_F(PrivateKeysTest, TellAndChangeTheirRecords) {
     key->cryptoOperations({IAS::RsaPkcsMd5, IAS::RsaPss});
     EXPECT_FALSE(key->signRecover());
     key->endUpdate();
-    const auto changed = Keys(*Open()).front();
+    transaction.reset();
+    transaction = std::make_unique<CTransaction>(*other);
+    const auto changed = Keys(*other).front();
     EXPECT_EQ(changed->iD(), ByteVector("0102"));
     EXPECT_EQ(changed->subject(), ByteVector("3000"));
     EXPECT_TRUE(changed->signRecover() && changed->alwaysAuthenticate());
     EXPECT_EQ(changed->cryptoOperations(), (std::set{IAS::RsaPkcsSign, IAS::RsaPkcsMd5}));
 
-    key->beginUpdate();
-    key->modifiable(false);
-    key->endUpdate();
-    EXPECT_EQ(FailureOf([&] { key->beginUpdate(); }), VC::ExcAttributeReadOnly);
+    changed->beginUpdate();
+    changed->modifiable(false);
+    changed->endUpdate();
+    EXPECT_EQ(FailureOf([&] { changed->beginUpdate(); }), VC::ExcAttributeReadOnly);
 }
 
 TEST_F(PrivateKeysTest, OfTwoProcessesDoNotShareAPlace) {
@@ -334,6 +344,39 @@ TEST_F(PrivateKeysTest, OfTwoProcessesDoNotShareAPlace) {
     const CTransaction transaction(*card);
     ASSERT_EQ(Keys(*card).size(), 3U);
     EXPECT_TRUE(IsSignature(Signature(*Keys(*card).back()), PublicHalf(*Keys(*card).back())));
+}
+
+class ContactlessPrivateKeysTest : public PrivateKeysTest {
+protected:
+    ContactlessPrivateKeysTest() : PrivateKeysTest(GuardedCard()) {
+        IAS::CCioPrivateRSAKey free;
+        free.setModulusLength(2048);
+        free.setKeyReference(IasCard::kRsaKey);
+        free.setUsage(CCioKey::Sign | CCioKey::Decrypt);
+        free.setAccessControlRules(std::vector{
+            IAS::CCioAccessControlRule(IAS::CCioAccessControlRule::Execute, IAS::scFree())});
+        IAS::CCryptoInfoObjectFile<IAS::CCioPrivateKey> list;
+        list.append(free);
+        test::Bytes records = test::BytesOf(list);
+        records.resize(1024);
+        m_card->AddFile(test::CardInformation::kPrivateKeys, records);
+        test::WriteFile(m_settings / "SCU/SCUIasVellumV4/conf", "PINProtectFreeKeysCTL: 1\n");
+    }
+
+    const test::ScopedEnv m_path{"VC_PATH", m_settings.Path()};
+};
+
+TEST_F(ContactlessPrivateKeysTest, CanBeProtectedByThePin) {
+    ASSERT_TRUE(VlmCard::getPINProtectFreeKeys()) << "A process reads its settings once: use ctest";
+    const auto card = Open(true, true);
+    const CTransaction transaction(*card);
+    const auto keys = card->enumPrivateKeys(0, IAS::ACCESS_PUBLIC);
+    ASSERT_EQ(keys.size(), 1U);
+    EXPECT_TRUE(keys.front()->priv());
+    EXPECT_EQ(keys.front()->protectionClass(4), IAS::kUserRole);
+    EXPECT_FALSE(IAS::IsAlways(keys.front()->securityCondition(4)));
+    EXPECT_EQ(Keys(*card).size(), 0U); // listed once
+    EXPECT_EQ(card->getPrivateKey(keys.front()->objHandle())->flags(), 0);
 }
 
 } // namespace

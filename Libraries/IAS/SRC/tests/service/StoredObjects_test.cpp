@@ -32,49 +32,21 @@ const test::Bytes kChanges = {0xD6, 0xE0, 0xE4}; // update, create and delete fi
 
 class StoredObjectsTest : public test::OpenedCardTest {
 protected:
-    // As the certificate objects do it.
-    void Store(VlmCard& card, const std::string& label, int size = 300) {
+    static void Store(VlmCard& card, const std::string& label, int size = 300) {
         const CTransaction transaction(card);
-        const int file = card.getFileNewCertificate(0, IAS::PROT_FREE, IAS::kUserRole);
-        const IAS::CCiaPath path = card.getFreeFilePath(0, 0xB0);
-        IAS::CFileControlParameters fcp(IAS::CFileControlParameters::TransparentEF);
-        const auto conditions =
-            card.makeFileParams(0, IAS::PROT_FREE, false, IAS::kUserRole, true, fcp);
-        IAS::CCioObjectValue value;
-        value.setType(IAS::CCioObjectValue::Indirect);
-        value.setValue((path - card.cioFilePath(0, file).parent()).encode());
-        CCioX509Certificate record;
-        record.setLabel(VC::AsByteVector(label));
-        record.setID(ByteVector("01"));
-        record.setFlags(IAS::CCioObject::Modifiable);
-        record.setValue(value);
-        record.setAccessControlRules({{IAS::CCioAccessControlRule::Read, conditions.read},
-                                      {IAS::CCioAccessControlRule::Update, conditions.update},
-                                      {IAS::CCioAccessControlRule::Delete, conditions.update}});
-        card.checkCreateCertificate(0, file, record);
-        card.establishSC(0, conditions.update, false);
-        card.createFile(path, ByteVector(0x30, size), fcp);
-        try {
-            const ObjectHandle handle = card.createCertificate(0, file, record);
-            card.certificates(0, IAS::ACCESS_PUBLIC).push_back(m_objects.certificate(card, handle));
-        } catch (...) {
-            card.deleteFile(path);
-            throw;
-        }
+        const auto certificate = card.createCertificate(0, IAS::PROT_FREE, IAS::kUserRole);
+        certificate->beginUpdate();
+        certificate->label(label);
+        certificate->iD(ByteVector("01"));
+        certificate->value(ByteVector(0x30, size));
+        certificate->endUpdate();
     }
 
     static void Delete(VlmCard& card, const std::string& label) {
         const CTransaction transaction(card);
         for (const auto& object : card.enumCertificates(0, IAS::ACCESS_PUBLIC)) {
-            const ObjectHandle handle = object->objHandle();
-            const auto* const record =
-                dynamic_cast<const CCioX509Certificate*>(card.getCertificate(handle));
-            if (record == nullptr || VC::AsString(record->label()) != label)
-                continue;
-            card.establishSC(0, VlmCard::scOfObject(*record, IAS::CCioAccessControlRule::Delete),
-                             false);
-            card.deleteObjectValue(card.cioFilePath(0, handle.file).parent(), record->value());
-            object->destroy();
+            if (object->label() == label)
+                object->destroy();
         }
     }
 
@@ -268,7 +240,7 @@ TEST_F(StoredObjectsTest, KilledProcessesLoseNothing) {
 TEST_F(StoredObjectsTest, FullCardStaysAsItWas) {
     const auto card = Open();
     m_card->SetFreeMemory(200);
-    EXPECT_EQ(test::StatusOf([&] { Store(*card, "large"); }), 0x6A84);
+    EXPECT_EQ(test::FailureOf([&] { Store(*card, "large"); }), VC::ExcCardFull);
     EXPECT_EQ(Labels(*card), (Texts{kRsa, kEc}));
 
     m_card->SetFreeMemory(0x7000);

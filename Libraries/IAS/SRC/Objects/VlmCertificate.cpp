@@ -1,0 +1,101 @@
+#include "IAS/SRC/Objects/VlmCertificate.h"
+
+#include "IAS/SRC/Commands/BerTlv.h"
+#include "Platform/CertificateUtil.h"
+
+namespace IAS {
+
+using VC::ByteVector;
+using VC::Require;
+
+namespace {
+
+// What stands in the certificate itself.
+struct Names {
+    ByteVector serialNumber{0};
+    ByteVector issuer{0};
+    ByteVector subject{0};
+
+    explicit Names(const ByteVector& certificate) {
+        const auto parse = [&](unsigned char* serial, unsigned char* issuerName,
+                               unsigned char* subjectName, std::size_t(&lengths)[3]) {
+            Require(ParseCertificateValue(
+                certificate.begin(), static_cast<std::size_t>(certificate.size()), serial,
+                &lengths[0], issuerName, &lengths[1], subjectName, &lengths[2]));
+        };
+        std::size_t lengths[3] = {};
+        parse(nullptr, nullptr, nullptr, lengths);
+        serialNumber.resize(static_cast<int>(lengths[0]), 0x00);
+        issuer.resize(static_cast<int>(lengths[1]), 0x00);
+        subject.resize(static_cast<int>(lengths[2]), 0x00);
+        parse(serialNumber.begin(), issuer.begin(), subject.begin(), lengths);
+    }
+};
+
+} // namespace
+
+VlmCertificate::VlmCertificate(VlmCard& card, int cia, ProtectionClass read, ProtectionClass update)
+    : ValueObject(card, cia, read, update) {}
+
+VlmCertificate::VlmCertificate(VlmCard& card, const ObjectHandle& handle)
+    : ValueObject(card, handle) {
+    LearnClasses();
+}
+
+void VlmCertificate::endUpdate() {
+    const Changes changes = TakeStaged();
+    const ByteVector certificate =
+        m_record.IsOnCard() ? value() : changes.value.value_or(ByteVector(0));
+    Require(!certificate.empty(), VC::ExcObjectNotFound);
+    // They are in the certificate, and space for records is short.
+    changes.record.setSubject(ByteVector(0));
+    changes.record.setIssuer(ByteVector(0));
+    changes.record.setSerialNumber(ByteVector(0));
+    if (!m_record.IsOnCard())
+        return Create(changes.record, certificate);
+    m_record.CheckChanged(changes.record);
+    m_record.Update(changes.record);
+}
+
+void VlmCertificate::startDate(const Date& date) {
+    CCioObject::Validity validity = Staged().validity();
+    validity.notBefore = date.toBER();
+    Staged().setValidity(validity);
+}
+
+void VlmCertificate::endDate(const Date& date) {
+    CCioObject::Validity validity = Staged().validity();
+    validity.notAfter = date.toBER();
+    Staged().setValidity(validity);
+}
+
+void VlmCertificate::value(const ByteVector& certificate) {
+    Require(!m_record.IsOnCard(), VC::ExcAttributeReadOnly);
+    StageValue(certificate);
+}
+
+ByteVector VlmCertificate::issuer() const {
+    const ByteVector known = Record().issuer();
+    return known.empty() ? Names(value()).issuer : known;
+}
+
+ByteVector VlmCertificate::subject() const {
+    const ByteVector known = Record().subject();
+    return known.empty() ? Names(value()).subject : known;
+}
+
+ByteVector VlmCertificate::serialNumber() const {
+    const ByteVector known = Record().serialNumber();
+    return known.empty() ? Names(value()).serialNumber : known;
+}
+
+// Its file may be longer than the certificate.
+ByteVector VlmCertificate::value() const {
+    const ByteVector content = ReadValue();
+    constexpr unsigned char kSequence = 0x30;
+    const int size = CBerTlv::getBerTlvSize(content, 0);
+    const bool isWhole = size > 0 && size < content.size() && content[0] == kSequence;
+    return isWhole ? content.substr(0, size) : content;
+}
+
+} // namespace IAS
