@@ -37,7 +37,7 @@ public:
                                                        ProtectionClass update) = 0;
     virtual std::shared_ptr<IPublicKey> newPublicKey(VlmCard& card, int cia, ProtectionClass read,
                                                      ProtectionClass update, AsymKeyType type) = 0;
-    virtual std::shared_ptr<IPrivateKey> newPrivateKey(VlmCard& card, int cia, ProtectionClass use,
+    virtual std::shared_ptr<IPrivateKey> newPrivateKey(VlmCard& card, int cia, ProtectionClass read,
                                                        ProtectionClass update,
                                                        AsymKeyType type) = 0;
 };

@@ -127,7 +127,7 @@ public:
     virtual std::shared_ptr<IPublicKey> createPublicKey(int cia, ProtectionClass read,
                                                         ProtectionClass update,
                                                         AsymKeyType type) const = 0;
-    virtual std::shared_ptr<IPrivateKey> createPrivateKey(int cia, ProtectionClass use,
+    virtual std::shared_ptr<IPrivateKey> createPrivateKey(int cia, ProtectionClass read,
                                                           ProtectionClass update,
                                                           AsymKeyType type) const = 0;
     virtual std::shared_ptr<IDataObject> createDataObject(int cia, ProtectionClass read,

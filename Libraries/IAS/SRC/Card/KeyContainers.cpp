@@ -63,9 +63,8 @@ int EcKeySize(const CCioPrivateECKey& container) {
 }
 
 std::pair<AsymKeyType, int> KindOf(const CCioPrivateKey& container) {
-    if (const auto* const rsa = dynamic_cast<const CCioPrivateRSAKey*>(&container))
-        return {RsaKeyType, rsa->modulusLength()};
-    return {EcKeyType, EcKeySize(dynamic_cast<const CCioPrivateECKey&>(container))};
+    const bool isRsa = dynamic_cast<const CCioPrivateRSAKey*>(&container) != nullptr;
+    return {isRsa ? RsaKeyType : EcKeyType, SizeOf(container)};
 }
 
 std::set<CryptoOperation> OperationsOf(const Cia& cia, const CCioPrivateKey& container) {
@@ -83,7 +82,20 @@ bool NeedsUserEachTime(const CCioPrivateKey& container) {
     return container.userConsent() > 0 || (onlySigns && CardSwitches::enforceAlwaysAuthenticate());
 }
 
-// Without a user in the application there is nobody to protect the key for.
+} // namespace
+
+int CardReference(int reference) {
+    const bool isSignedByte =
+        reference < -1 && reference >= std::numeric_limits<signed char>::min();
+    return isSignedByte ? static_cast<unsigned char>(reference) : reference;
+}
+
+int SizeOf(const CCioPrivateKey& container) {
+    if (const auto* const rsa = dynamic_cast<const CCioPrivateRSAKey*>(&container))
+        return rsa->modulusLength();
+    return EcKeySize(dynamic_cast<const CCioPrivateECKey&>(container));
+}
+
 void ProtectFreeKey(CCioPrivateKey& container, const CCioSecurityCondition& user) {
     if ((container.flags() & (CCioObject::Private | CCioObject::Modifiable)) == 0)
         container.setFlags(container.flags() | CCioObject::Private);
@@ -95,14 +107,6 @@ void ProtectFreeKey(CCioPrivateKey& container, const CCioSecurityCondition& user
         return (rule.accessMode() & Rule::Execute) != 0;
     })->setSecurityCondition(user);
     container.setAccessControlRules(rules);
-}
-
-} // namespace
-
-int CardReference(int reference) {
-    const bool isSignedByte =
-        reference < -1 && reference >= std::numeric_limits<signed char>::min();
-    return isSignedByte ? static_cast<unsigned char>(reference) : reference;
 }
 
 KeyContainers::List& KeyContainers::OfCard(Cia& cia) {

@@ -14,6 +14,13 @@ namespace IAS {
 // number, and -1 for none.
 int CardReference(int reference);
 
+// How long a key the place takes, in bits; 0 when the card doesn't tell.
+int SizeOf(const CCioPrivateKey& container);
+
+// Protects a key for the user that everybody may use: the record then says so. Without a user in
+// the application there is nobody to protect it for.
+void ProtectFreeKey(CCioPrivateKey& record, const CCioSecurityCondition& user);
+
 // Used within card transactions, for applications that are set up. The session must outlive it.
 // Records that it gives are its own and hold until Reset, which asking the user for something may
 // bring about. A card whose list can't be read has no places.

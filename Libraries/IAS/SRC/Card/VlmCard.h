@@ -112,7 +112,7 @@ public:
     std::shared_ptr<IPublicKey> createPublicKey(int cia, ProtectionClass read,
                                                 ProtectionClass update,
                                                 AsymKeyType type) const override;
-    std::shared_ptr<IPrivateKey> createPrivateKey(int cia, ProtectionClass use,
+    std::shared_ptr<IPrivateKey> createPrivateKey(int cia, ProtectionClass read,
                                                   ProtectionClass update,
                                                   AsymKeyType type) const override;
     std::shared_ptr<IDataObject> createDataObject(int cia, ProtectionClass read,

@@ -187,10 +187,10 @@ std::shared_ptr<IPublicKey> VlmCard::createPublicKey(int cia, ProtectionClass re
     return m_private->objects.newPublicKey(m_private->owner, cia, read, update, type);
 }
 
-std::shared_ptr<IPrivateKey> VlmCard::createPrivateKey(int cia, ProtectionClass use,
+std::shared_ptr<IPrivateKey> VlmCard::createPrivateKey(int cia, ProtectionClass read,
                                                        ProtectionClass update,
                                                        AsymKeyType type) const {
-    return m_private->objects.newPrivateKey(m_private->owner, cia, use, update, type);
+    return m_private->objects.newPrivateKey(m_private->owner, cia, read, update, type);
 }
 
 std::shared_ptr<IDataObject> VlmCard::createDataObject(int cia, ProtectionClass read,

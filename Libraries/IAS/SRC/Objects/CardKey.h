@@ -20,8 +20,9 @@ public:
     void startDate(const Date& date) override { m_record.Staged().setStartDate(date.toBER()); }
     void endDate(const Date& date) override { m_record.Staged().setEndDate(date.toBER()); }
     void subject(const VC::ByteVector& name) override {
+        Kind& record = m_record.Staged();
         if (IsName(name))
-            m_record.Staged().setName(name);
+            record.setName(name);
     }
     void derive(bool canDerive) override { Set(CCioKey::Derive, canDerive); }
     void local(bool wasMadeOnCard) override { SetAccess(CCioKey::Local, wasMadeOnCard); }
@@ -36,6 +37,17 @@ public:
 protected:
     using Base::Base;
     using Base::m_record;
+
+    // For what can only be staged before the key is on the card.
+    void RequireNew() const {
+        m_record.Staged();
+        VC::Require(!m_record.IsOnCard(), VC::ExcAttributeReadOnly);
+    }
+    // The staged record as that of the key's type.
+    template <typename Record>
+    Record& StagedAs() const {
+        return dynamic_cast<Record&>(m_record.Staged());
+    }
 
     // The flags of CCioKey: what the key is for, and how it may be had.
     bool Has(int usage) const { return (this->Record().usage() & usage) != 0; }

@@ -7,12 +7,10 @@
 #include "IAS/SRC/Scu/RsaCrypto.h"
 #include "IAS/SRC/tests/StatusOf.h"
 #include "IAS/SRC/tests/VectorOf.h"
-#include "OpenSsl.h"
+#include "KeyNumbers.h"
 #include "OpenedCard.h"
 #include "TestSupport.h"
 #include "Tlv.h"
-
-#include <openssl/core_names.h>
 
 namespace {
 
@@ -26,29 +24,16 @@ using IAS::RsaPrivateKeyBlob;
 using IAS::RsaPublicKeyBlob;
 using IAS::VlmCard;
 using test::IasCard;
+using test::kCurve;
 using VC::ByteVector;
 using Info = test::CardInformation;
 using Rule = IAS::CCioAccessControlRule;
 
 constexpr int kRsaPlace = 3; // the free ones
 constexpr int kEcPlace = 4;
-constexpr char kCurve[] = "1 2 840 10045 3 1 7";
-
-ByteVector Number(const test::Key& key, const char* name) {
-    return test::VectorOf(test::Parameter(key, name));
-}
 
 RsaPrivateKeyBlob RsaBlob() {
-    const test::Key key = test::LoadKey("other-rsa.pem");
-    RsaPrivateKeyBlob blob;
-    blob.modulus = Number(key, OSSL_PKEY_PARAM_RSA_N);
-    blob.publicExponent = Number(key, OSSL_PKEY_PARAM_RSA_E);
-    blob.p = Number(key, OSSL_PKEY_PARAM_RSA_FACTOR1);
-    blob.q = Number(key, OSSL_PKEY_PARAM_RSA_FACTOR2);
-    blob.dP = Number(key, OSSL_PKEY_PARAM_RSA_EXPONENT1);
-    blob.dQ = Number(key, OSSL_PKEY_PARAM_RSA_EXPONENT2);
-    blob.qInv = Number(key, OSSL_PKEY_PARAM_RSA_COEFFICIENT1);
-    return blob;
+    return test::RsaBlobOf(test::LoadKey("other-rsa.pem"));
 }
 
 EcPrivateKeyBlob CurveBlob() {
@@ -58,12 +43,7 @@ EcPrivateKeyBlob CurveBlob() {
 }
 
 EcPrivateKeyBlob EcBlob() {
-    const test::Key key = test::LoadKey("other-ec.pem");
-    EcPrivateKeyBlob blob = CurveBlob();
-    blob.x = Number(key, OSSL_PKEY_PARAM_EC_PUB_X);
-    blob.y = Number(key, OSSL_PKEY_PARAM_EC_PUB_Y);
-    blob.d = Number(key, OSSL_PKEY_PARAM_PRIV_KEY);
-    return blob;
+    return test::EcBlobOf(test::LoadKey("other-ec.pem"));
 }
 
 EcPrivateKeyBlob PublicEcBlob() {
@@ -375,7 +355,7 @@ TEST_F(KeysOfTwoApplicationsTest, AreKeptApart) {
         EcPublicKeyBlob ec;
         EXPECT_TRUE(Get(*card, rsa, 0, IasCard::kRsaKey));
         EXPECT_TRUE(Get(*card, ec, 1, IasCard::kRsaKey));
-        EXPECT_EQ(rsa.modulus, Number(test::TestRsaKey(), OSSL_PKEY_PARAM_RSA_N));
+        EXPECT_EQ(rsa.modulus, test::NumberOf(test::TestRsaKey(), OSSL_PKEY_PARAM_RSA_N));
         EXPECT_EQ(ec.x, EcBlob().x);
         EXPECT_TRUE(Get(*card, ec, 0, IasCard::kEcKey));
         EXPECT_TRUE(Get(*card, rsa, 1, IasCard::kEcKey));

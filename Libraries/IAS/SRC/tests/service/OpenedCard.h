@@ -9,6 +9,8 @@
 #include "IAS/SRC/Commands/Transaction.h"
 #include "IAS/SRC/Objects/VlmCertificate.h"
 #include "IAS/SRC/Objects/VlmDataObject.h"
+#include "IAS/SRC/Objects/VlmPrivateKey.h"
+#include "IAS/SRC/Objects/VlmPublicKey.h"
 #include "PaceHandshake.h"
 #include "PcscService.h"
 #include "TestSupport.h"
@@ -55,45 +57,10 @@ public:
     int bioType() const override { return OneFinger; }
 };
 
-// One of the other objects. Those without a handle aren't on the card.
-template <typename Unfinished, typename Interface,
-          void (IAS::VlmCard::*Delete)(const IAS::ObjectHandle&),
-          std::vector<std::shared_ptr<Interface>>& (IAS::VlmCard::*List)(int, IAS::AccessClass)>
-class RecordedObject : public Unfinished {
-public:
-    explicit RecordedObject(IAS::VlmCard& card,
-                            const IAS::ObjectHandle& handle = IAS::ObjectHandle::none)
-        : m_card(card), m_handle(handle) {}
-
-    IAS::ObjectHandle objHandle() const override { return m_handle; }
-    IAS::CCioSecurityCondition securityCondition(int) const override { return IAS::scFree(); }
-    void destroy() override {
-        (m_card.*Delete)(m_handle);
-        std::shared_ptr<Interface> self;
-        for (const IAS::AccessClass access : {IAS::ACCESS_PUBLIC, IAS::ACCESS_PRIVATE}) {
-            auto& list = (m_card.*List)(m_handle.cia, access);
-            const auto place = std::find_if(
-                list.begin(), list.end(), [this](const auto& each) { return each.get() == this; });
-            if (place == list.end())
-                continue;
-            self = *place;
-            list.erase(place);
-        }
-    }
-
-private:
-    IAS::VlmCard& m_card;
-    const IAS::ObjectHandle m_handle;
-};
-
 class RecordedObjects : public IAS::ICardObjects {
     using Card = IAS::VlmCard;
     using Handle = IAS::ObjectHandle;
     using Prot = IAS::ProtectionClass;
-    using PublicKey = RecordedObject<unfinished::UnfinishedPublicKey, IAS::IPublicKey,
-                                     &Card::deletePublicKey, &Card::publicKeys>;
-    using PrivateKey = RecordedObject<unfinished::UnfinishedPrivateKey, IAS::IPrivateKey,
-                                      &Card::deletePrivateKey, &Card::privateKeys>;
 
     template <int Type>
     using Auth = RecordedAuth<unfinished::UnfinishedAuth, Type>;
@@ -121,10 +88,10 @@ public:
         return std::make_shared<IAS::VlmDataObject>(card, handle);
     }
     std::shared_ptr<IAS::IPublicKey> publicKey(Card& card, const Handle& handle) override {
-        return std::make_shared<PublicKey>(card, handle);
+        return IAS::VlmPublicKey::create(card, handle);
     }
     std::shared_ptr<IAS::IPrivateKey> privateKey(Card& card, const Handle& handle) override {
-        return std::make_shared<PrivateKey>(card, handle);
+        return IAS::VlmPrivateKey::create(card, handle);
     }
 
     std::shared_ptr<IAS::ICertificate> newCertificate(Card& card, int cia, Prot read,
@@ -135,13 +102,13 @@ public:
                                                     Prot update) override {
         return std::make_shared<IAS::VlmDataObject>(card, cia, read, update);
     }
-    std::shared_ptr<IAS::IPublicKey> newPublicKey(Card& card, int, Prot, Prot,
-                                                  IAS::AsymKeyType) override {
-        return std::make_shared<PublicKey>(card);
+    std::shared_ptr<IAS::IPublicKey> newPublicKey(Card& card, int cia, Prot read, Prot update,
+                                                  IAS::AsymKeyType type) override {
+        return IAS::VlmPublicKey::createNew(card, cia, read, update, type);
     }
-    std::shared_ptr<IAS::IPrivateKey> newPrivateKey(Card& card, int, Prot, Prot,
-                                                    IAS::AsymKeyType) override {
-        return std::make_shared<PrivateKey>(card);
+    std::shared_ptr<IAS::IPrivateKey> newPrivateKey(Card& card, int cia, Prot read, Prot update,
+                                                    IAS::AsymKeyType type) override {
+        return IAS::VlmPrivateKey::createNew(card, cia, read, update, type);
     }
 };
 
