@@ -2,8 +2,8 @@
 
 #include "IAS/SRC/Card/VlmCard.h"
 #include "IAS/SRC/CardFiles/CiaFile.h"
-#include "IAS/SRC/Commands/Failures.h"
 #include "IAS/SRC/Objects/KeyPlaces.h"
+#include "IAS/SRC/Objects/ValueFile.h"
 #include "IAS/SRC/Objects/VlmPublicEcKey.h"
 #include "IAS/SRC/Objects/VlmPublicRsaKey.h"
 
@@ -95,12 +95,12 @@ void VlmPublicKey::Remove() {
     if (!m_record.IsOnCard())
         return;
     const Record removed = m_record.CurrentAs<Record>();
-    const CCiaPath folder = m_record.Folder();
     VlmCard& card = m_record.card();
+    const ValueFile value(card, removed.value(), m_record.Folder());
     m_file = m_record.handle().file;
     AuthoriseWriting();
     m_record.Delete(Self());
-    Succeeds([&] { card.deleteObjectValue(folder, removed.value()); });
+    value.Discard();
     ClearPlace(card, cia(), removed);
 }
 
