@@ -1,6 +1,5 @@
 #include "IAS/SRC/Objects/KeyAuth.h"
 
-#include "CoreLib/ByteVectorUtils.h"
 #include "CoreLib/numeric_cast.h"
 #include "IAS/SRC/Card/KeyContainers.h"
 #include "IAS/SRC/Commands/CommandClass.h"
@@ -29,59 +28,34 @@ bool IsRefusedKey(const SCU::IsoException& refusal) {
 
 // ---- What both have in common ----
 
-template <typename Interface, typename Kind>
-KeyAuth<Interface, Kind>::KeyAuth(VlmCard& card, const ObjectHandle& handle,
-                                  const CCioSecretKey& key)
-    : m_card(card), m_handle(handle),
+template <typename Interface>
+KeyAuth<Interface>::KeyAuth(VlmCard& card, const ObjectHandle& handle, const CCioSecretKey& key)
+    : AuthObject<Interface>(card, handle),
       m_keyReference(numeric_cast<unsigned char>(CardReference(key.keyReference()))) {}
 
-template <typename Interface, typename Kind>
-const Kind& KeyAuth<Interface, Kind>::Record() const {
-    const CCioAuthentication* const record = m_card.getAuthentication(m_handle);
-    Require(record != nullptr, VC::ExcObjectNotFound);
-    const auto* const ofKind = dynamic_cast<const Kind*>(record);
-    Require(ofKind != nullptr);
-    return *ofKind;
-}
-
-template <typename Interface, typename Kind>
-std::string KeyAuth<Interface, Kind>::label() const {
-    return VC::AsString(Record().label());
-}
-
-template <typename Interface, typename Kind>
-ByteVector KeyAuth<Interface, Kind>::authId() const {
-    return Record().authId();
-}
-
-template <typename Interface, typename Kind>
-CCioSecurityCondition KeyAuth<Interface, Kind>::verifyProtection() const {
-    return VlmCard::scOfObject(Record(), CCioAccessControlRule::Execute);
-}
-
-template <typename Interface, typename Kind>
-std::vector<std::shared_ptr<IAuth>> KeyAuth<Interface, Kind>::unblockAuth() const {
+template <typename Interface>
+std::vector<std::shared_ptr<IAuth>> KeyAuth<Interface>::unblockAuth() const {
     RefuseFunction();
 }
 
-template <typename Interface, typename Kind>
-void KeyAuth<Interface, Kind>::unblock(const ByteVector&, const ByteVector&) {
+template <typename Interface>
+void KeyAuth<Interface>::unblock(const ByteVector&, const ByteVector&) {
     RefuseFunction();
 }
 
-template <typename Interface, typename Kind>
-void KeyAuth<Interface, Kind>::unblock(const ByteVector&) {
+template <typename Interface>
+void KeyAuth<Interface>::unblock(const ByteVector&) {
     RefuseFunction();
 }
 
-template <typename Interface, typename Kind>
-CCard& KeyAuth<Interface, Kind>::InFolder() const {
-    m_card.selectDF(m_card.iasPath(m_handle.cia), nullptr);
-    return m_card.ciaCard();
+template <typename Interface>
+CCard& KeyAuth<Interface>::InFolder() const {
+    this->m_record.SelectFolder();
+    return this->m_record.card().ciaCard();
 }
 
-template class KeyAuth<IExtAuth, CCioExternalAuth>;
-template class KeyAuth<IAuth, CCioInternalAuth>;
+template class KeyAuth<IExtAuth>;
+template class KeyAuth<IAuth>;
 
 // ---- The administrator's key ----
 
@@ -95,7 +69,7 @@ void VlmExtAuth::verify(const ByteVector& cryptogram) {
     constexpr unsigned short kNotVerified = 0x6300;
     m_isVerified = false;
     Require(!cryptogram.empty(), VC::ExcIllegalParameter);
-    const CTransaction transaction(m_card);
+    const CTransaction transaction(m_record.card());
     CCard& card = InFolder();
     try {
         card.externalAuthenticate(0x00, m_keyReference, cryptogram);
@@ -113,9 +87,9 @@ void VlmExtAuth::change(const ByteVector& cryptogram, const ByteVector& newKey) 
     const int length = newKey.size();
     Require(length == kBlock || length == 2 * kBlock || length == 3 * kBlock,
             VC::ExcIllegalParameter);
-    const CTransaction transaction(m_card);
+    const CTransaction transaction(m_record.card());
     verify(cryptogram);
-    m_card.establishSC(cia(), m_toUpdate, false);
+    m_record.card().establishSC(cia(), m_toUpdate, false);
     const CBerTlv object(kKeyObject, CBerTlv(kKeyValue, newKey).octet());
     InFolder().putData(0x00, 0xFF, object.octet(), true);
     CheckNewKey(newKey);
@@ -138,7 +112,7 @@ void VlmExtAuth::CheckNewKey(const ByteVector& key) {
 }
 
 bool VlmExtAuth::isVerified() {
-    const CTransaction transaction(m_card);
+    const CTransaction transaction(m_record.card());
     CCard& card = InFolder();
     try {
         card.externalAuthenticate(0x00, m_keyReference, CCard::nodata);
@@ -154,7 +128,7 @@ bool VlmExtAuth::logout() {
     constexpr unsigned char kReset = 0xFF;
     m_isVerified = false;
     try {
-        const CTransaction transaction(m_card);
+        const CTransaction transaction(m_record.card());
         InFolder().externalAuthenticate(kReset, m_keyReference, CCard::nodata);
         return true;
     } catch (...) {
@@ -175,8 +149,8 @@ ByteVector VlmExtAuth::iv() const {
 }
 
 ByteVector VlmExtAuth::getChallenge() {
-    const CTransaction transaction(m_card);
-    m_card.establishSC(cia(), m_toUse, false);
+    const CTransaction transaction(m_record.card());
+    m_record.card().establishSC(cia(), m_toUse, false);
     CCard& card = InFolder();
     const CommandClass proprietary(card, true);
     const ByteVector challenge = card.getChallenge(0x00, kBlock);
@@ -189,7 +163,7 @@ ByteVector VlmExtAuth::getChallenge() {
 void VlmIntAuth::verify(const ByteVector& challenge) {
     m_isVerified = false;
     Require(!challenge.empty(), VC::ExcIllegalParameter);
-    const CTransaction transaction(m_card);
+    const CTransaction transaction(m_record.card());
     InFolder().internalAuthenticate(0x00, m_keyReference, challenge, 0);
     m_isVerified = true;
 }

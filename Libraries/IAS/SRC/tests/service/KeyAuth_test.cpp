@@ -128,7 +128,6 @@ TEST_F(KeyAuthTest, LetsTheCardProveItself) {
     m_interference->Refuse({0x88}, 0, 0x6300);
     EXPECT_EQ(StatusOf([&] { internal.verify(ByteVector("0102030405060708")); }), 0x6300);
     EXPECT_FALSE(internal.isVerified());
-    EXPECT_EQ(FailureOf([&] { internal.label(); }), VC::ExcFail); // the record is another one's
 }
 
 } // namespace
