@@ -43,7 +43,7 @@ public:
 
     // Writes a changed copy of the record, if it differs. Never throws; what keeps it from being
     // written is logged, and false.
-    bool Write(const CCioAuthentication& changed) const noexcept;
+    bool Write(const CCioAuthentication& changed) const;
 
 private:
     VlmCard& m_card;

@@ -25,15 +25,17 @@ public:
     // which may ask the user, makes sure of the channel, tells others that tries may change, and
     // selects the PIN's folder.
     void Prepare(int accessMode) const;
+    // The same for commands that cost no try.
+    void PrepareWithoutTry(int accessMode) const;
 
-    // Throws what a status word of a PIN command, or of the reader, means; nothing for 9000. FFFF,
-    // no status, is "An unknown error occurred.".
+    // Throws what a status word of a PIN command, or of the reader, means; nothing for 9000.
     void processPinResult(unsigned short status) const;
     // The number of the rule that the card rejected a PIN for last; 0 for none.
     unsigned char lastError() const;
 
-    // Changes the flags and the time in the record. Never throws: false when it can't be written.
-    bool updateCio(int flags, SetTimeOfLastChangeOption option) const noexcept;
+    // Notes in the record whether the user has a PIN of his own, and since when. Never throws:
+    // false when it can't be written.
+    bool updateCio(bool isInitialized, SetTimeOfLastChangeOption option) const;
 
 private:
     void CheckChannel() const;

@@ -1,6 +1,7 @@
 // The PINs on a card.
 #pragma once
 
+#include "IAS/SRC/Commands/Card.h"
 #include "IAS/SRC/Objects/PinPadEntry.h"
 #include "IAS/SRC/Objects/StoredPin.h"
 
@@ -56,7 +57,10 @@ public:
 
 private:
     void CheckNewPin(const VC::ByteVector& newPin) const;
-    void Present(unsigned char p1, const VC::ByteVector& pin);
+    void Present(unsigned char mode, const VC::ByteVector& pin);
+    using Command = void (CCard::*)(unsigned char p1, unsigned char p2, const VC::ByteVector& data,
+                                    bool odd);
+    void Send(int accessMode, Command command, unsigned char p1, const VC::ByteVector& data);
 
     mutable PinPadEntry m_pinPad;
 };
