@@ -73,10 +73,26 @@ PinPolicyData PolicyFromRecord(const IPin& pin) {
     const bool hasDigits = pin.format() == CCioPasswordAuth::AsciiNumeric;
     return {PinPolicyData::FromRecord,
             0,
-            {byte(pin.remainingTries()), byte(pin.minPinLength()), byte(pin.maxPinLength()),
-             byte(hasDigits ? 0x01 : kAnyCharacters), 0xAA, 0x00, 0xFF, 0xFF, 0x55, 0x00,
-             answer(pin.unblockAllowed()), 0xFF, 0xFF, 0xAA, 0xFF, answer(pin.changeAllowed()),
-             answer(!pin.isInitialized()), 0x00, 0x00, 0x00}};
+            {byte(pin.remainingTries()),
+             byte(pin.minPinLength()),
+             byte(pin.maxPinLength()),
+             byte(hasDigits ? 0x01 : kAnyCharacters),
+             0xAA,
+             0x00,
+             0xFF,
+             0xFF,
+             0x55,
+             0x00,
+             answer(pin.unblockAllowed()),
+             0xFF,
+             0xFF,
+             0xAA,
+             0xFF,
+             answer(pin.changeAllowed()),
+             answer(!pin.isInitialized()),
+             0x00,
+             0x00,
+             0x00}};
 }
 
 } // namespace
