@@ -3,6 +3,7 @@
 #include "IAS/SRC/Card/KeyContainers.h"
 #include "IAS/SRC/Commands/BerTlv.h"
 #include "IAS/SRC/Commands/Card.h"
+#include "IAS/SRC/Commands/CommandClass.h"
 #include "IAS/SRC/Commands/Failures.h"
 #include "IAS/SRC/Scu/Random.h"
 #include "SmartCardUtility/SRC/Runtime/Log.h"
@@ -118,7 +119,7 @@ void VlmPin::verify(const ByteVector& pin) {
 }
 
 void VlmPin::verify(const ByteVector& pin, bool proprietaryClass) {
-    const ProprietaryClass scope(m_record.card().ciaCard(), proprietaryClass);
+    const CommandClass scope(m_record.card().ciaCard(), proprietaryClass);
     verify(pin);
 }
 
