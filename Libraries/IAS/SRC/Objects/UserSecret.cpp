@@ -26,17 +26,18 @@ constexpr unsigned char kByAdministratorsKey = 0x40;
 ByteVector UserSecret::ReadDataObject() const {
     ByteVector name("A0038301");
     name.Append(Reference());
+    const unsigned marker = card().marker(TriesMarker);
     SelectFolder();
-    return card().ciaCard().getData(0x00, 0xFF, name, true);
+    m_dataObject = card().ciaCard().getData(0x00, 0xFF, name, true);
+    m_triesMarker = marker;
+    return m_dataObject;
 }
 
 ByteVector UserSecret::DataObject() const {
-    const unsigned marker = card().marker(TriesMarker);
-    if (marker == m_triesMarker)
-        return m_dataObject;
-    m_dataObject.free();
-    if (Succeeds([&] { m_dataObject = ReadDataObject(); }))
-        m_triesMarker = marker;
+    if (card().marker(TriesMarker) != m_triesMarker) {
+        m_dataObject.free();
+        Succeeds([&] { ReadDataObject(); });
+    }
     return m_dataObject;
 }
 
