@@ -1,9 +1,6 @@
 // A user who enters his PIN on the keys of the reader, which sends it to the card.
-#include "IAS/SRC/Objects/PinPadEntry.h"
-
 #include "CoreLib/tests/FailureOf.h"
 #include "FakePinPad.h"
-#include "IAS/SRC/Objects/VlmPin.h"
 #include "IAS/SRC/tests/StatusOf.h"
 #include "IAS/SRC/tests/VectorOf.h"
 #include "IAS/SRC/tests/service/OpenedCard.h"
@@ -12,6 +9,7 @@
 #include <dlfcn.h>
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cstring>
 #include <functional>
 #include <memory>
@@ -21,8 +19,6 @@
 
 namespace {
 
-using IAS::PinPadEntry;
-using IAS::StoredPin;
 using test::Bytes;
 using test::FailureOf;
 using test::IasCard;
@@ -48,10 +44,11 @@ std::string Padded(std::string pin, char padding = '\xff') {
 class PinPadEntryTest : public test::FakePinPad {
 protected:
     PinPadEntryTest() {
-        Info().PutOn(*m_chip);
+        Info information;
+        information.hasPaddedPin = true;
+        information.PutOn(*m_chip);
+        m_chip->SetAttributes(Info::kAuthentication, test::FromHex("03 00 00"));
         m_chip->AddHandshake(m_interference);
-        m_chip->SetPin(IasCard::kPin, Padded("1234"), "12345678");
-        m_chip->SetPin(Info::kUnblockingPin, "12345678", "87654321");
         SetReader(test::kDirect + test::kMessages + "120400000012");
         m_answers[0x12] = "060104070108";
         SetUpService();
@@ -60,7 +57,7 @@ protected:
                                                 false, true, IAS::CardServices{m_objects, m_user});
         m_transaction = std::make_unique<IAS::CTransaction>(*m_card);
         m_handle = m_card->authenticationFromId(0, ByteVector("AD01"));
-        m_pin = std::make_unique<StoredPin>(*m_card, m_handle);
+        m_pin = std::dynamic_pointer_cast<IAS::IPin>(m_card->getAuth(0, ByteVector("AD01")));
     }
 
     void SetUpService() {
@@ -87,7 +84,7 @@ protected:
             const Bytes bytes = m_chip->Atr();
             std::copy(bytes.begin(), bytes.end(), atr);
             *atrLength = bytes.size();
-            return 0;
+            return m_status;
         };
         g_scard.Transmit = [this](SCARDHANDLE, const SCARD_IO_REQUEST*, const BYTE* command,
                                   DWORD length, SCARD_IO_REQUEST*, BYTE* out,
@@ -134,19 +131,14 @@ protected:
         return m_chip->Process(command);
     }
 
+    const Record& PinRecord() const {
+        return dynamic_cast<const Record&>(*m_card->getAuthentication(m_handle));
+    }
     void ChangeRecord(const std::function<void(Record&)>& change) {
-        Record record = m_pin->Record();
-        record.setPwdFlags(record.pwdFlags() | Record::NeedsPadding | Record::ExchangeRefData);
+        Record record = PinRecord();
         change(record);
         m_card->updateAuthentication(m_handle, record);
     }
-
-    class Objects : public test::RecordedObjects {
-        std::shared_ptr<IAS::IAuth> pin(IAS::VlmCard& card,
-                                        const IAS::ObjectHandle& handle) override {
-            return std::make_shared<IAS::VlmPin>(card, handle);
-        }
-    };
 
     const test::OwnMachine m_machine;
     const test::TempDir m_settings;
@@ -154,12 +146,12 @@ protected:
     const std::shared_ptr<IasCard> m_chip = IasCard::Issued();
     const std::shared_ptr<test::Interference> m_interference =
         std::make_shared<test::Interference>();
-    Objects m_objects;
+    test::RecordedObjects m_objects;
     test::TestUser m_user;
     std::unique_ptr<IAS::VlmCard> m_card;
     std::unique_ptr<IAS::CTransaction> m_transaction;
     IAS::ObjectHandle m_handle;
-    std::unique_ptr<StoredPin> m_pin;
+    std::shared_ptr<IAS::IPin> m_pin;
     Texts m_entries;
     std::function<void()> m_onEntry;
     std::pair<int, int> m_limits; // of the PIN, as the reader was told them
@@ -191,37 +183,38 @@ TEST_F(PinPadEntryTest, KnowsWhichPinsTheReaderTakes) {
          },
          false},
     };
-    const Record before = m_pin->Record();
-    PinPadEntry entry(*m_pin);
+    const Record before = PinRecord();
     for (const auto& each : cases) {
         SCOPED_TRACE(each.name);
         m_card->updateAuthentication(m_handle, before);
         ChangeRecord(each.change);
-        EXPECT_EQ(entry.speSupported(), each.isSupported);
+        EXPECT_EQ(m_pin->speSupported(), each.isSupported);
     }
-    EXPECT_EQ(FailureOf([&] { entry.verifySpe(); }), VC::ExcFunctionNotAllowed);
+    EXPECT_EQ(FailureOf([&] { m_pin->verifySpe(); }), VC::ExcFunctionNotAllowed);
 }
 
 TEST_F(PinPadEntryTest, VerifiesThePin) {
-    ChangeRecord([](Record&) {});
-    PinPadEntry entry(*m_pin);
     m_entries = {"4321"};
-    EXPECT_EQ(StatusOf([&] { entry.verifySpe(); }), 0x63c2);
-    EXPECT_FALSE(m_pin->AskVerified(false));
-    EXPECT_EQ(FailureOf([&] { entry.verifySpe(); }), VC::ExcCancelledByUser);
-    EXPECT_EQ(m_pin->RemainingTries(), 2);
+    EXPECT_EQ(StatusOf([&] { m_pin->verifySpe(); }), 0x63c2);
+    EXPECT_FALSE(m_pin->isVerified());
+    EXPECT_EQ(FailureOf([&] { m_pin->verifySpe(); }), VC::ExcCancelledByUser);
+    EXPECT_EQ(m_pin->remainingTries(), 2);
+    EXPECT_TRUE(std::any_of(m_sent.begin(), m_sent.end(), [](const std::string& sent) {
+        return sent.find(test::Hex("Enter User PIN")) != std::string::npos;
+    }));
     m_entries = {"1234"};
-    entry.verifySpe();
-    EXPECT_TRUE(m_pin->AskVerified(false));
-    EXPECT_EQ(m_pin->RemainingTries(), 3);
+    m_pin->verifySpe();
+    EXPECT_TRUE(m_pin->isVerified());
+    EXPECT_EQ(m_pin->remainingTries(), 3);
 }
 
 TEST_F(PinPadEntryTest, TellsThatTheReaderFailed) {
-    ChangeRecord([](Record&) {});
-    PinPadEntry entry(*m_pin);
-    m_onEntry = [this] { m_failures = 1; };
+    m_onEntry = [this] {
+        m_failures = 1;
+        m_status = test::kBroken;
+    };
     try {
-        entry.verifySpe();
+        m_pin->verifySpe();
         FAIL();
     } catch (const SCU::OsException& failure) {
         EXPECT_EQ(failure.osError(), static_cast<unsigned long>(test::kBroken));
@@ -229,87 +222,75 @@ TEST_F(PinPadEntryTest, TellsThatTheReaderFailed) {
 }
 
 TEST_F(PinPadEntryTest, GetsASessionPin) {
-    ChangeRecord([](Record&) {});
-    std::vector<test::Interference::Command> commands;
-    m_interference->Set([&](const auto& command) -> std::optional<test::Interference::Answer> {
-        if (command.ins >> 1 != 0x10 || command.p1 == 0)
-            return std::nullopt;
-        commands.push_back(command);
-        return test::Interference::Answer{0x9000, command.p1 == 0xfd ? Bytes{7, 8} : Bytes()};
-    });
     m_entries = {"1234"};
-    EXPECT_EQ(PinPadEntry(*m_pin).getSessionPinSpe(), ByteVector("0708"));
-    ASSERT_EQ(commands.size(), 3U);
-    EXPECT_EQ(commands[0].p1, 0xfb);
-    EXPECT_EQ(commands[1].p1, 0xfc);
-    EXPECT_EQ(test::ToHex(commands[1].data), "31323334ffffffff");
-    EXPECT_EQ(commands[0].data, commands[2].data);
+    const ByteVector sessionPin = m_pin->getSessionPinSpe();
+    EXPECT_FALSE(m_pin->isVerified());
+    m_pin->verifySessionPin(sessionPin);
+    EXPECT_TRUE(m_pin->isVerified());
 }
 
 TEST_F(PinPadEntryTest, ChangesThePin) {
-    PinPadEntry entry(*m_pin);
     ChangeRecord([](Record& pin) { pin.setPwdFlags(Record::NeedsPadding); });
-    EXPECT_EQ(FailureOf([&] { entry.changeSpe(kNothing); }), VC::ExcFail);
+    EXPECT_EQ(FailureOf([&] { m_pin->changeSpe(kNothing); }), VC::ExcFail);
 
     // The padding may be a digit, with which the old PIN begins.
     for (const char padding : {'\xff', '1'}) {
-        ChangeRecord([=](Record& pin) { pin.setPadChar(static_cast<unsigned char>(padding)); });
+        ChangeRecord([=](Record& pin) {
+            pin.setPwdFlags(Record::NeedsPadding | Record::ExchangeRefData);
+            pin.setPadChar(static_cast<unsigned char>(padding));
+        });
         m_chip->SetPin(IasCard::kPin, Padded("1234", padding), "12345678");
         m_entries = {"1234", "1357"};
-        entry.changeSpe(kNothing);
+        m_pin->changeSpe(kNothing);
         m_entries = {"2468"};
-        entry.changeSpe(ByteVector("31333537"));
+        m_pin->changeSpe(ByteVector("31333537"));
         m_entries = {"2468"};
-        entry.verifySpe();
+        m_pin->verifySpe();
         EXPECT_TRUE(m_entries.empty());
     }
-    EXPECT_NE(m_pin->Record().lastPasswordChange().substr(0, 4), "2024");
-    EXPECT_EQ(FailureOf([&] { entry.changeSpe(ByteVector('1', 9)); }), VC::ExcPinLength);
+    EXPECT_NE(PinRecord().lastPasswordChange().substr(0, 4), "2024");
+    EXPECT_EQ(FailureOf([&] { m_pin->changeSpe(ByteVector('1', 9)); }), VC::ExcPinLength);
 }
 
 TEST_F(PinPadEntryTest, UnblocksThePin) {
-    ChangeRecord([](Record&) {});
-    PinPadEntry entry(*m_pin);
     for (const bool isEntered : {true, false}) {
         m_entries = {"1111", "1111", "1111"};
         while (!m_entries.empty())
-            EXPECT_ANY_THROW(entry.verifySpe());
-        EXPECT_EQ(m_pin->RemainingTries(), 0);
+            EXPECT_ANY_THROW(m_pin->verifySpe());
+        EXPECT_EQ(m_pin->remainingTries(), 0);
         m_entries = {"2468"};
         if (isEntered)
             m_entries.insert(m_entries.begin(), "12345678");
         const ByteVector unblockingPin("3132333435363738");
-        entry.unblockSpe(IAS::IAuth::NoUnblockOptions, isEntered ? kNothing : unblockingPin);
+        m_pin->unblockSpe(IAS::IAuth::NoUnblockOptions, isEntered ? kNothing : unblockingPin);
         m_entries = {"2468"};
-        entry.verifySpe();
+        m_pin->verifySpe();
     }
-    EXPECT_EQ(FailureOf([&] { entry.unblockSpe(IAS::IAuth::UnblockOptions(1), kNothing); }),
+    EXPECT_EQ(FailureOf([&] { m_pin->unblockSpe(IAS::IAuth::UnblockOptions(1), kNothing); }),
               VC::ExcFunctionNotAllowed);
 }
 
 // Where a driver of the reader is installed, it may have limits of its own.
 TEST_F(PinPadEntryTest, RespectsTheReadersDriver) {
     ChangeRecord([](Record& pin) { pin.setMaxLength(6); });
-    PinPadEntry entry(*m_pin);
     m_entries = {"1234", "13579"};
-    entry.changeSpe(kNothing);
+    m_pin->changeSpe(kNothing);
     EXPECT_EQ(m_limits, (std::pair{4, 6}));
     void* const driver = dlopen(PIN_PAD_DRIVER, RTLD_NOW); // found by its name from now on
     ASSERT_NE(driver, nullptr);
     m_entries = {"13579", "2468"};
-    entry.changeSpe(kNothing);
+    m_pin->changeSpe(kNothing);
     EXPECT_EQ(m_limits, (std::pair{5, 7}));
     dlclose(driver);
 }
 
 TEST_F(PinPadEntryTest, ServesThePadOnTheScreen) {
     const test::ScopedEnv settings("VC_PATH", m_settings.Path());
-    PinPadEntry entry(*m_pin);
-    EXPECT_FALSE(entry.SoftSpeSupported());
+    EXPECT_FALSE(m_pin->SoftSpeSupported());
     test::WriteFile(m_settings / "SCU/SCUIasVellumV4/conf", "UseSoftPinEntry: 1\n");
-    EXPECT_TRUE(entry.SoftSpeSupported());
+    EXPECT_TRUE(m_pin->SoftSpeSupported());
     ChangeRecord([](Record& pin) { pin.setPwdType(Record::Utf8); });
-    EXPECT_FALSE(entry.SoftSpeSupported());
+    EXPECT_FALSE(m_pin->SoftSpeSupported());
 
     for (const std::size_t size : {10, 9, 0}) {
         m_interference->Set([=](const auto& command) {
@@ -318,7 +299,7 @@ TEST_F(PinPadEntryTest, ServesThePadOnTheScreen) {
                        ? std::optional(test::Interference::Answer{0x9000, Bytes(size)})
                        : std::nullopt;
         });
-        EXPECT_EQ(entry.genPermutations().size(), size == 10 ? 10 : 0);
+        EXPECT_EQ(m_pin->genPermutations().size(), size == 10 ? 10 : 0);
         EXPECT_FALSE(m_card->ciaCard().proprietaryClass());
     }
 }
