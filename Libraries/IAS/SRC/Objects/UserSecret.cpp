@@ -1,5 +1,6 @@
 #include "IAS/SRC/Objects/UserSecret.h"
 
+#include "IAS/SRC/Card/KeyContainers.h"
 #include "IAS/SRC/Commands/BerTlv.h"
 #include "IAS/SRC/Commands/Card.h"
 #include "IAS/SRC/Commands/Failures.h"
@@ -100,6 +101,12 @@ bool UserSecret::Logout(bool odd) {
     } catch (...) {
         return false;
     }
+}
+
+unsigned char UserSecret::InCommands(int reference) {
+    const int number = CardReference(reference);
+    Require(number >= 0 && number <= 0xFF, VC::ExcFormatNotSupported);
+    return static_cast<unsigned char>(number);
 }
 
 void UserSecret::Block(int length, const std::function<void(const ByteVector&)>& verify) {

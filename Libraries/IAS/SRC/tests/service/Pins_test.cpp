@@ -46,6 +46,19 @@ protected:
     const std::shared_ptr<IPin> m_pin = PinOf(0, "AD01");
 };
 
+template <bool Info::*Option>
+class PinTestWith : public PinTest {
+protected:
+    PinTestWith() : PinTest(Information()) {}
+
+private:
+    static Info Information() {
+        Info information;
+        information.*Option = true;
+        return information;
+    }
+};
+
 TEST_F(PinTest, CostsOneTryForEachWrongPin) {
     EXPECT_FALSE(m_pin->isVerified());
     m_pin->verify(Text("1234"));
@@ -248,16 +261,7 @@ TEST_F(PinTest, DoesNotKnowWhatTheCardDoesNotTell) {
     }
 }
 
-Info PaddedPin() {
-    Info information;
-    information.hasPaddedPin = true;
-    return information;
-}
-
-class PaddedPinTest : public PinTest {
-protected:
-    PaddedPinTest() : PinTest(PaddedPin()) {}
-};
+using PaddedPinTest = PinTestWith<&Info::hasPaddedPin>;
 
 TEST_F(PaddedPinTest, IsFilledUp) {
     m_pin->verify(Text("1234"));
@@ -269,16 +273,7 @@ TEST_F(PaddedPinTest, IsFilledUp) {
     m_pin->verify(Text("1234"));
 }
 
-Info PinForKey() {
-    Info information;
-    information.isUnblockedByKey = true;
-    return information;
-}
-
-class PinForKeyTest : public PinTest {
-protected:
-    PinForKeyTest() : PinTest(PinForKey()) {}
-};
+using PinForKeyTest = PinTestWith<&Info::isUnblockedByKey>;
 
 TEST_F(PinForKeyTest, IsUnblockedByTheAdministratorsKeyWithOneAnswer) {
     constexpr std::uint32_t kTemplate = 0x7F2E;
@@ -302,16 +297,7 @@ TEST_F(PinForKeyTest, IsUnblockedByTheAdministratorsKeyWithOneAnswer) {
     EXPECT_EQ(m_administrator->TriesLeft(), test::AdministratorKey::kTries);
 }
 
-Info TwoApplications() {
-    Info information;
-    information.hasSecondApplication = true;
-    return information;
-}
-
-class PinsOfTwoApplicationsTest : public PinTest {
-protected:
-    PinsOfTwoApplicationsTest() : PinTest(TwoApplications()) {}
-};
+using PinsOfTwoApplicationsTest = PinTestWith<&Info::hasSecondApplication>;
 
 TEST_F(PinsOfTwoApplicationsTest, AreNotConfused) {
     m_card->SetLocalPin("5015", Info::kSecondPin, "9999", "12345678");
@@ -329,6 +315,23 @@ TEST_F(PinsOfTwoApplicationsTest, AreNotConfused) {
     selectFirst();
     EXPECT_TRUE(second->logout());
     EXPECT_FALSE(second->isVerified());
+}
+
+class ContactlessPinTest : public test::OpenedCardTest {
+protected:
+    ContactlessPinTest() : OpenedCardTest(GuardedCard()) {}
+};
+
+TEST_F(ContactlessPinTest, IsNotToBeOverheard) {
+    const auto card = Open(false, true);
+    const IAS::CTransaction transaction(*card);
+    const auto pin = card->getAuth(0, ByteVector("AD01"));
+    EXPECT_EQ(StatusOf([&] { pin->verify(Text("9999")); }), 0x63C2);
+    pin->verify(Text("1234"));
+    EXPECT_TRUE(pin->isVerified());
+    EXPECT_EQ(pin->remainingTries(), 3);
+    for (const std::string& command : m_inserted->Log())
+        EXPECT_EQ(command.find("31323334"), std::string::npos) << command;
 }
 
 class FingerTest : public PinTest {
