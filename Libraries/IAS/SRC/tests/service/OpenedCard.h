@@ -1,20 +1,16 @@
 // A card in a reader, and card objects that have it open.
 #pragma once
 
+#include "AdministratorKey.h"
 #include "CardInformation.h"
 #include "CoreLib/CardFrameworkException.h"
 #include "IAS/SRC/Card/VlmCard.h"
-#include "IAS/SRC/CardInformation/CioBiometricAuth.h"
 #include "IAS/SRC/Commands/Card.h"
 #include "IAS/SRC/Commands/Transaction.h"
-#include "IAS/SRC/Objects/VlmCertificate.h"
-#include "IAS/SRC/Objects/VlmDataObject.h"
-#include "IAS/SRC/Objects/VlmPrivateKey.h"
-#include "IAS/SRC/Objects/VlmPublicKey.h"
+#include "IAS/SRC/Objects/VlmCardObjects.h"
 #include "PaceHandshake.h"
 #include "PcscService.h"
 #include "TestSupport.h"
-#include "Unfinished.h"
 
 #include <gtest/gtest.h>
 
@@ -31,86 +27,6 @@
 #include <vector>
 
 namespace test {
-
-// Stands for a record on the card, and has no state of its own.
-template <typename Unfinished, int Type>
-class RecordedAuth : public Unfinished {
-public:
-    RecordedAuth(IAS::VlmCard& card, const IAS::ObjectHandle& handle)
-        : m_card(card), m_handle(handle) {}
-
-    int type() const override { return Type; }
-    IAS::CCioSecurityCondition verifyProtection() const override {
-        return IAS::VlmCard::scOfObject(*m_card.getAuthentication(m_handle),
-                                        IAS::CCioAccessControlRule::Execute);
-    }
-    bool logout() override { return true; }
-
-protected:
-    IAS::VlmCard& m_card;
-    const IAS::ObjectHandle m_handle;
-};
-
-class RecordedBio : public RecordedAuth<unfinished::UnfinishedBio, IAS::IAuth::Bio> {
-public:
-    using RecordedAuth::RecordedAuth;
-    int bioType() const override { return OneFinger; }
-};
-
-class RecordedObjects : public IAS::ICardObjects {
-    using Card = IAS::VlmCard;
-    using Handle = IAS::ObjectHandle;
-    using Prot = IAS::ProtectionClass;
-
-    template <int Type>
-    using Auth = RecordedAuth<unfinished::UnfinishedAuth, Type>;
-
-public:
-    std::shared_ptr<IAS::IAuth> pin(Card& card, const Handle& handle) override {
-        return std::make_shared<Auth<IAS::IAuth::Pin>>(card, handle);
-    }
-    std::shared_ptr<IAS::IAuth> bio(Card& card, const Handle& handle) override {
-        return std::make_shared<RecordedBio>(card, handle);
-    }
-    std::shared_ptr<IAS::IAuth> extAuth(Card& card, const Handle& handle,
-                                        const IAS::CCioSecretKey&) override {
-        return std::make_shared<Auth<IAS::IAuth::ExternalAuth>>(card, handle);
-    }
-    std::shared_ptr<IAS::IAuth> intAuth(Card& card, const Handle& handle,
-                                        const IAS::CCioSecretKey&) override {
-        return std::make_shared<Auth<IAS::IAuth::InternalAuth>>(card, handle);
-    }
-
-    std::shared_ptr<IAS::ICertificate> certificate(Card& card, const Handle& handle) override {
-        return std::make_shared<IAS::VlmCertificate>(card, handle);
-    }
-    std::shared_ptr<IAS::IDataObject> dataObject(Card& card, const Handle& handle) override {
-        return std::make_shared<IAS::VlmDataObject>(card, handle);
-    }
-    std::shared_ptr<IAS::IPublicKey> publicKey(Card& card, const Handle& handle) override {
-        return IAS::VlmPublicKey::create(card, handle);
-    }
-    std::shared_ptr<IAS::IPrivateKey> privateKey(Card& card, const Handle& handle) override {
-        return IAS::VlmPrivateKey::create(card, handle);
-    }
-
-    std::shared_ptr<IAS::ICertificate> newCertificate(Card& card, int cia, Prot read,
-                                                      Prot update) override {
-        return std::make_shared<IAS::VlmCertificate>(card, cia, read, update);
-    }
-    std::shared_ptr<IAS::IDataObject> newDataObject(Card& card, int cia, Prot read,
-                                                    Prot update) override {
-        return std::make_shared<IAS::VlmDataObject>(card, cia, read, update);
-    }
-    std::shared_ptr<IAS::IPublicKey> newPublicKey(Card& card, int cia, Prot read, Prot update,
-                                                  IAS::AsymKeyType type) override {
-        return IAS::VlmPublicKey::createNew(card, cia, read, update, type);
-    }
-    std::shared_ptr<IAS::IPrivateKey> newPrivateKey(Card& card, int cia, Prot read, Prot update,
-                                                    IAS::AsymKeyType type) override {
-        return IAS::VlmPrivateKey::createNew(card, cia, read, update, type);
-    }
-};
 
 // A user who knows some passwords, enters each once when it is asked for, and then gives up.
 class TestUser : public IAS::IPasswordEntry {
@@ -190,9 +106,12 @@ private:
 class OpenedCardTest : public testing::Test {
 protected:
     OpenedCardTest() : OpenedCardTest(IssuedCard()) {}
+    static constexpr const char* kAdministratorKey = "31323334353637384142434445464748";
+
     explicit OpenedCardTest(std::shared_ptr<IasCard> card)
         : m_card(std::move(card)), m_inserted(std::make_unique<InsertedCard>(m_card)) {
         m_card->AddHandshake(m_interference);
+        m_card->AddHandshake(m_administrator);
         WriteFile(m_settings / "sem.cnf", "TimeOutDelay : 100000\n");
     }
 
@@ -245,8 +164,10 @@ protected:
     PcscService m_service;
     std::shared_ptr<IasCard> m_card;
     const std::shared_ptr<Interference> m_interference = std::make_shared<Interference>();
+    const std::shared_ptr<AdministratorKey> m_administrator =
+        std::make_shared<AdministratorKey>(FromHex(kAdministratorKey));
     std::unique_ptr<InsertedCard> m_inserted;
-    RecordedObjects m_objects;
+    IAS::VlmCardObjects m_objects;
     TestUser m_user;
     PinHandler m_handler;
 };
