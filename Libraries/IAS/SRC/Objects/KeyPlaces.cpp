@@ -176,10 +176,8 @@ RsaPrivateKeyBlob FillerPair(int bits) {
 
 template <typename Record>
 void ClearPlace(VlmCard& card, int cia, const Record& removed) {
-    if constexpr (kIsRsa<Record>)
-        ClearIfUnused(card, cia, removed);
-    else if (!Succeeds([&] { ClearIfUnused(card, cia, removed); }))
-        SCU_TRACE(WARNING, "a deleted EC key stays in its place " << removed.keyReference());
+    if (!Succeeds([&] { ClearIfUnused(card, cia, removed); }))
+        SCU_TRACE(WARNING, "a deleted key stays in its place " << removed.keyReference());
 }
 
 template void ClearPlace(VlmCard&, int, const CCioPrivateRSAKey&);

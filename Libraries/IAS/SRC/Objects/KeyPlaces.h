@@ -73,8 +73,8 @@ int FieldSize(const std::string& curve);
 RsaPrivateKeyBlob FillerPair(int bits);
 
 // Takes the record of a private or public key that was removed from the card. If no other record
-// names its place, the pair there is replaced by one that nobody has. For EC keys failures of the
-// card are only logged.
+// names its place, the pair there is replaced by one that nobody has. Failures of the card are only
+// logged: the key's record has gone.
 template <typename Record>
 void ClearPlace(VlmCard& card, int cia, const Record& removed);
 

@@ -44,7 +44,7 @@ void StoredPin::PrepareWithoutTry(int accessMode) const {
 }
 
 // A card may have dropped the channel. A question that costs nothing finds that out, and not the
-// command with the PIN.
+// command with the PIN. Through the air that goes by a channel wherever there can be one.
 void StoredPin::CheckChannel() const {
     constexpr unsigned char kGlobalPin = 0x11;
     CCard& commands = card().ciaCard();
@@ -52,15 +52,12 @@ void StoredPin::CheckChannel() const {
     const bool isOnlyForChannel = channel != nullptr && !channel->interruptible();
     if (Reference() == kGlobalPin || commands.sm() || isOnlyForChannel)
         return;
-    const bool isContactless = card().isContactless();
-    if (isContactless && !Succeeds([&] { card().secureMessaging(true); }))
+    if (card().isContactless() && !Succeeds([&] { card().secureMessaging(true); }))
         return;
     Succeeds([&] {
         SelectFolder();
         commands.verify(0x00, Reference(), CCard::nodata, false);
     });
-    if (isContactless)
-        card().secureMessaging(false);
 }
 
 void StoredPin::processPinResult(unsigned short status) const {

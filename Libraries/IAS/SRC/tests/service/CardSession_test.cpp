@@ -2,6 +2,7 @@
 #include "CoreLib/tests/FailureOf.h"
 #include "IAS/SRC/Applet/DeviceAuthEntry.h"
 #include "IAS/SRC/CardFiles/CiaFile.h"
+#include "IAS/SRC/Objects/VlmPin.h"
 #include "IAS/SRC/tests/Installation.h"
 #include "IAS/SRC/tests/StatusOf.h"
 #include "IAS/SRC/tests/VectorOf.h"
@@ -229,7 +230,7 @@ TEST_F(ContactlessCardTest, IsResetWhenNothingElseLogsOut) {
         using VlmPin::VlmPin;
         bool logout() override { return false; }
     };
-    class Objects : public test::RecordedObjects {
+    class Objects : public IAS::VlmCardObjects {
         std::shared_ptr<IAS::IAuth> pin(IAS::VlmCard& card,
                                         const IAS::ObjectHandle& handle) override {
             return std::make_shared<Pin>(card, handle);
