@@ -56,7 +56,11 @@ protected:
         m_record.card().establishSC(this->cia(), condition, false);
     }
     // What making a file for a value takes, after the file's own condition.
-    void EstablishCreation() const { Establish(m_record.card().scDfCia(this->cia(), kUpdateFile)); }
+    CCioSecurityCondition CreationCondition() const {
+        return m_record.card().scDfCia(this->cia(), kUpdateFile);
+    }
+    bool CanCreate() const { return CreationCondition().type() != CCioSecurityCondition::None; }
+    void EstablishCreation() const { Establish(CreationCondition()); }
 
     // As it is on the card now. Sees to the condition for reading it, which may have ceased to hold
     // since the last time.

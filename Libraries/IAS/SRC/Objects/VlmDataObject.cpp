@@ -115,7 +115,8 @@ void VlmDataObject::ReplaceValue(CCioOpaqueDO& record, const ByteVector& value) 
         return Overwrite(value, *parameters, nullptr);
     const bool isOneCommand =
         hasSameLength && value.size() <= kOneCommand && record.encode() == Record().encode();
-    if (!isFixed && !isOneCommand && Move(value, *parameters, record))
+    const bool canMove = !isFixed && !isOneCommand && CanCreate();
+    if (canMove && Move(value, *parameters, record))
         return file.Discard();
     m_record.CheckChanged(record);
     Overwrite(value, *parameters, &record);
