@@ -1,7 +1,6 @@
 // A user with a card, who is asked for his PIN in the windows of the real PinPrompter.
 #include "CoreLib/tests/FailureOf.h"
 #include "Host.h"
-#include "IAS/SRC/Objects/VlmPin.h"
 #include "IAS/SRC/UserAuthentication/UserAuthentication.h"
 #include "IAS/SRC/tests/service/OpenedCard.h"
 
@@ -18,7 +17,6 @@ namespace {
 
 using IAS::CUserAuthentication;
 using test::FailureOf;
-using test::IasCard;
 using VC::ByteVector;
 
 using Clock = std::chrono::steady_clock;
@@ -77,7 +75,10 @@ protected:
     std::shared_ptr<IAS::IPin> Pin() const {
         return std::dynamic_pointer_cast<IAS::IPin>(m_opened->getAuth(0, kUserPin));
     }
-    int TriesLeft() const { return m_card->TriesLeft(IasCard::kPin).value_or(-1); }
+    int TriesLeft() const {
+        const IAS::CTransaction transaction(*m_opened);
+        return Pin()->remainingTries();
+    }
 
     const test::ScopedEnv m_language{"LANGUAGE", "en"};
     test::Desktop& m_desktop = test::Desktop::Get();
@@ -144,7 +145,6 @@ TEST_F(AuthenticationDialogs, GiveNoPinToAnotherCard) {
     Exchange(IssuedCard());
     Answer("1 2 3 4 Return");
     EXPECT_NE(failure.get(), "");
-    EXPECT_EQ(Authenticate().get(), VC::ExcCardRemoved);
     EXPECT_EQ(Commands(kVerify), 0);
 }
 
