@@ -18,7 +18,7 @@ void Require(bool condition) {
 
 const char* NameOf(Cipher cipher, std::size_t keyLength) {
     if (cipher == Cipher::TripleDes)
-        return "DES-EDE-CBC";
+        return keyLength == 24 ? "DES-EDE3-CBC" : "DES-EDE-CBC";
     return keyLength == 16 ? "AES-128-CBC" : keyLength == 24 ? "AES-192-CBC" : "AES-256-CBC";
 }
 

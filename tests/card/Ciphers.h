@@ -1,4 +1,4 @@
-// What protects the messages between cards and terminals: triple DES with two keys, and AES.
+// What protects the messages between cards and terminals: triple DES, and AES.
 #pragma once
 
 #include "TestSupport.h"

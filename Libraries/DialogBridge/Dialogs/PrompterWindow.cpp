@@ -84,7 +84,8 @@ void CancelDialogs() {
     g_screen.program.Stop();
 }
 
-CancelWatch::CancelWatch() : m_outer(t_watched), m_cancels(g_screen.cancels) {
+CancelWatch::CancelWatch()
+    : m_outer(t_watched), m_cancels(m_outer != nullptr ? *m_outer : g_screen.cancels.load()) {
     t_watched = &m_cancels;
 }
 

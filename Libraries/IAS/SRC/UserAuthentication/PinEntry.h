@@ -12,7 +12,4 @@ namespace IAS {
 // session PIN that the card gave for it.
 void VerifyPin(UserContext& context, IPin& pin, bool report);
 
-// Whether it unblocks others, or is the administrator's.
-bool IsForAdministration(const IPin& pin);
-
 } // namespace IAS

@@ -1,12 +1,14 @@
 // A card in a reader, and card objects that have it open.
 #pragma once
 
+#include "AdministratorKey.h"
 #include "CardInformation.h"
 #include "CoreLib/CardFrameworkException.h"
 #include "IAS/SRC/Card/VlmCard.h"
 #include "IAS/SRC/CardInformation/CioBiometricAuth.h"
 #include "IAS/SRC/Commands/Card.h"
 #include "IAS/SRC/Commands/Transaction.h"
+#include "IAS/SRC/Objects/KeyAuth.h"
 #include "PaceHandshake.h"
 #include "PcscService.h"
 #include "TestSupport.h"
@@ -107,12 +109,12 @@ public:
         return std::make_shared<RecordedBio>(card, handle);
     }
     std::shared_ptr<IAS::IAuth> extAuth(Card& card, const Handle& handle,
-                                        const IAS::CCioSecretKey&) override {
-        return std::make_shared<Auth<IAS::IAuth::ExternalAuth>>(card, handle);
+                                        const IAS::CCioSecretKey& key) override {
+        return std::make_shared<IAS::VlmExtAuth>(card, handle, key);
     }
     std::shared_ptr<IAS::IAuth> intAuth(Card& card, const Handle& handle,
-                                        const IAS::CCioSecretKey&) override {
-        return std::make_shared<Auth<IAS::IAuth::InternalAuth>>(card, handle);
+                                        const IAS::CCioSecretKey& key) override {
+        return std::make_shared<IAS::VlmIntAuth>(card, handle, key);
     }
 
     std::shared_ptr<IAS::ICertificate> certificate(Card& card, const Handle& handle) override {
@@ -212,9 +214,12 @@ private:
 class OpenedCardTest : public testing::Test {
 protected:
     OpenedCardTest() : OpenedCardTest(IssuedCard()) {}
+    static constexpr const char* kAdministratorKey = "31323334353637384142434445464748";
+
     explicit OpenedCardTest(std::shared_ptr<IasCard> card)
         : m_card(std::move(card)), m_inserted(std::make_unique<InsertedCard>(m_card)) {
         m_card->AddHandshake(m_interference);
+        m_card->AddHandshake(m_administrator);
         WriteFile(m_settings / "sem.cnf", "TimeOutDelay : 100000\n");
     }
 
@@ -267,6 +272,8 @@ protected:
     PcscService m_service;
     std::shared_ptr<IasCard> m_card;
     const std::shared_ptr<Interference> m_interference = std::make_shared<Interference>();
+    const std::shared_ptr<AdministratorKey> m_administrator =
+        std::make_shared<AdministratorKey>(FromHex(kAdministratorKey));
     std::unique_ptr<InsertedCard> m_inserted;
     RecordedObjects m_objects;
     TestUser m_user;

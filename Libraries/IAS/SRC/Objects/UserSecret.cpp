@@ -1,0 +1,144 @@
+#include "IAS/SRC/Objects/UserSecret.h"
+
+#include "IAS/SRC/Commands/BerTlv.h"
+#include "IAS/SRC/Commands/Card.h"
+#include "IAS/SRC/Commands/Failures.h"
+#include "IAS/SRC/Scu/Random.h"
+
+#include <algorithm>
+
+namespace IAS {
+
+using VC::ByteVector;
+using VC::Require;
+
+namespace {
+
+constexpr int kMostData = 255; // of a command
+
+// What the card's bytes about the state of a PIN or a finger tell, by their places.
+constexpr int kTries = 0;
+constexpr int kUnblocking = 3;
+constexpr unsigned char kByAdministratorsKey = 0x40;
+
+} // namespace
+
+ByteVector UserSecret::ReadDataObject() const {
+    ByteVector name("A0038301");
+    name.Append(Reference());
+    SelectFolder();
+    return card().ciaCard().getData(0x00, 0xFF, name, true);
+}
+
+ByteVector UserSecret::DataObject() const {
+    const unsigned marker = card().marker(TriesMarker);
+    if (marker == m_triesMarker)
+        return m_dataObject;
+    m_dataObject.free();
+    if (Succeeds([&] { m_dataObject = ReadDataObject(); }))
+        m_triesMarker = marker;
+    return m_dataObject;
+}
+
+ByteVector UserSecret::State() const {
+    constexpr unsigned long kState = 0xDF21;
+    ByteVector state(0);
+    const ByteVector object = DataObject();
+    Succeeds([&] {
+        const CBerTlv found = CBerTlv(object).getSubTlv(kState);
+        if (!found.isNull())
+            state = found.data();
+    });
+    return state;
+}
+
+int UserSecret::RemainingTries() const {
+    const ByteVector state = State();
+    return state.size() > kTries ? state[kTries] : -1;
+}
+
+std::vector<std::shared_ptr<IAuth>> UserSecret::UnblockAuth() const {
+    std::vector<std::shared_ptr<IAuth>> all;
+    const ByteVector authId = Current().authIdReference();
+    if (!authId.empty()) {
+        if (const auto named = card().getAuth(cia(), authId))
+            all.push_back(named);
+    }
+    const ByteVector state = State();
+    if (state.size() <= kUnblocking || (state[kUnblocking] & kByAdministratorsKey) == 0)
+        return all;
+    const auto administrators = card().getRoleAuth(cia(), kAdministratorRole);
+    const auto key = std::find_if(administrators.begin(), administrators.end(), [](const auto& a) {
+        return a->type() == IAuth::ExternalAuth;
+    });
+    if (key != administrators.end())
+        all.push_back(*key);
+    return all;
+}
+
+bool UserSecret::AskVerified(bool odd) {
+    Establish(CCioAccessControlRule::Execute);
+    SelectFolder();
+    try {
+        card().ciaCard().verify(0x00, Reference(), CCard::nodata, odd);
+        m_isVerified = true;
+    } catch (const SCU::IsoException& refusal) {
+        constexpr int kTriesLeft = 0x63C0;
+        if ((refusal.sw12() & 0xFFF0) == kTriesLeft)
+            m_isVerified = false;
+    }
+    return m_isVerified;
+}
+
+bool UserSecret::Logout(bool odd) {
+    constexpr unsigned char kEnd = 0xFF;
+    m_isVerified = false;
+    try {
+        SelectFolder();
+        card().ciaCard().verify(kEnd, Reference(), CCard::nodata, odd);
+        return true;
+    } catch (...) {
+        return false;
+    }
+}
+
+void UserSecret::Block(int length, const std::function<void(const ByteVector&)>& verify) {
+    constexpr int kMostTries = 50;
+    for (int i = 0; i < kMostTries; ++i) {
+        try {
+            verify(IASSCU::GenerateRandom(std::clamp(length, 1, kMostData)));
+        } catch (const SCU::IsoException& refusal) {
+            const int status = refusal.sw12();
+            if (status == 0x63C0 || status == 0x6983 || status == 0x6984)
+                return;
+            if ((status & 0xFFF0) != 0x63C0)
+                throw;
+        }
+    }
+    throw VC::CardFrameworkException(VC::ExcFail);
+}
+
+ByteVector PaddedPin(const IPin& pin, const ByteVector& value) {
+    ByteVector padded = value;
+    const int length = pin.storedPinLength();
+    if (pin.needsPadding() && length > value.size()) {
+        Require(length <= kMostData, VC::ExcFormatNotSupported);
+        padded.resize(length, pin.paddingCharacter());
+    }
+    return padded;
+}
+
+ByteVector LeadingPin(const IPin& pin, const ByteVector& value) {
+    Require(!pin.needsPadding() || value.size() <= pin.storedPinLength(), VC::ExcPinLength);
+    return PaddedPin(pin, value);
+}
+
+ByteVector UnblockingData(const IAuth* authentication, const ByteVector& value) {
+    if (const auto* const pin = dynamic_cast<const IPin*>(authentication))
+        return LeadingPin(*pin, value);
+    Require(authentication != nullptr && authentication->type() == IAuth::ExternalAuth,
+            VC::ExcFunctionNotAllowed);
+    return CBerTlv(0x7F2E, CBerTlv(0x81, value).octet()).octet();
+}
+
+} // namespace IAS

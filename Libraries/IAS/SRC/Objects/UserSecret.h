@@ -1,0 +1,77 @@
+// What PINs and fingers have in common: the card counts their tries, and others can unblock them.
+#pragma once
+
+#include "IAS/SRC/Objects/AuthRecord.h"
+
+#include <functional>
+#include <memory>
+#include <vector>
+
+namespace IAS {
+
+class UserSecret : public AuthRecord {
+public:
+    using AuthRecord::AuthRecord;
+    virtual ~UserSecret() = default;
+
+    // What the record says: CCioAuthentication's flags, and the number that commands name it by.
+    virtual int Flags() const = 0;
+    virtual unsigned char Reference() const = 0;
+    bool Has(int flag) const { return (Flags() & flag) != 0; }
+
+    // The card's data object about it. The first asks the card each time and throws what it
+    // refuses. The second asks only after tries may have changed, and is empty when the card
+    // doesn't tell.
+    VC::ByteVector ReadDataObject() const;
+    VC::ByteVector DataObject() const;
+    // The card's bytes about its state, of any length: the first one are the tries that are left.
+    // Empty when the card doesn't tell.
+    VC::ByteVector State() const;
+    int RemainingTries() const; // -1 when unknown
+    std::vector<std::shared_ptr<IAuth>> UnblockAuth() const;
+
+    // See IAuth. `odd` is the odd form of the instruction.
+    bool AskVerified(bool odd);
+    bool Logout(bool odd);
+    void SetVerified(bool isVerified) { m_isVerified = isVerified; }
+
+    // Gives random values of that length to `verify` until the card blocks it.
+    static void Block(int length, const std::function<void(const VC::ByteVector&)>& verify);
+
+private:
+    mutable VC::ByteVector m_dataObject{0};
+    mutable unsigned m_triesMarker = 0; // when that was read
+    bool m_isVerified = false;
+};
+
+// The value as the PIN's commands carry it: filled up, if the PIN wants that.
+VC::ByteVector PaddedPin(const IPin& pin, const VC::ByteVector& value);
+// The same, where something follows it in the command. Throws "The PIN length is out of bounds." for
+// a value that would reach into that.
+VC::ByteVector LeadingPin(const IPin& pin, const VC::ByteVector& value);
+// What RESET RETRY COUNTER carries of the value of a PIN or a key. Throws "The attempted function is
+// not allowed." for null and for what can't unblock anything.
+VC::ByteVector UnblockingData(const IAuth* authentication, const VC::ByteVector& value);
+
+// Interface is IPin or IBio.
+template <typename Interface, typename Record>
+class UserSecretObject : public AuthObject<Interface, Record> {
+public:
+    bool isInitialized() const override { return m_record.Has(CCioAuthentication::Initialized); }
+    bool unblockAllowed() const override {
+        return !m_record.Has(CCioAuthentication::UnblockDisabled);
+    }
+    CCioSecurityCondition unblockProtection() const override {
+        return m_record.Condition(kAttributeAccess);
+    }
+    std::vector<std::shared_ptr<IAuth>> unblockAuth() const override {
+        return m_record.UnblockAuth();
+    }
+    int remainingTries() const override { return m_record.RemainingTries(); }
+
+protected:
+    using AuthObject<Interface, Record>::AuthObject;
+    using AuthObject<Interface, Record>::m_record;
+};
+
+} // namespace IAS

@@ -1,0 +1,280 @@
+#include "IAS/SRC/Objects/VlmPin.h"
+
+#include "IAS/SRC/Card/KeyContainers.h"
+#include "IAS/SRC/Commands/BerTlv.h"
+#include "IAS/SRC/Commands/Card.h"
+#include "IAS/SRC/Commands/Failures.h"
+#include "IAS/SRC/Scu/Random.h"
+#include "SmartCardUtility/SRC/Runtime/Log.h"
+
+#include <algorithm>
+
+namespace IAS {
+
+using VC::ByteVector;
+using VC::Require;
+
+namespace {
+
+constexpr int kMostData = 255; // of a command
+
+// What VERIFY does beside comparing a PIN.
+enum VerifyMode : unsigned char {
+    Compare = 0x00,
+    BeginSessionPin = 0xFB,
+    CompareForSessionPin = 0xFC,
+    GetSessionPin = 0xFD,
+    CompareSessionPin = 0xFE,
+};
+
+enum ResetMode : unsigned char {
+    WithValueAndNewPin = 0x00,
+    WithValue = 0x01,
+    WithNewPin = 0x10,
+    WithNothing = 0x11,
+};
+
+// VERIFY tells a wrong length apart from a wrong PIN; callers don't.
+template <typename Commands>
+auto Verifying(const Commands& commands) {
+    try {
+        return commands();
+    } catch (const SCU::IsoException& refusal) {
+        if (refusal.sw12() == 0x6700)
+            throw SCU::IsoException(0x6300, "IsoException");
+        throw;
+    }
+}
+
+// Once the card has a new PIN, no failure may tell the user otherwise: he would lose tries with the
+// old one.
+template <typename Commands>
+void TryAfterwards(const Commands& commands) {
+    try {
+        commands();
+    } catch (...) {
+        SCU_TRACE(WARNING, "The card has the new PIN, but doesn't take it yet");
+    }
+}
+
+// What the card says of its rules; none for a card that doesn't.
+ByteVector RulesIn(const ByteVector& dataObject) {
+    constexpr unsigned long kRules = 0xDF3F;
+    const CBerTlv rules = CBerTlv(dataObject).getSubTlv(kRules);
+    return rules.isNull() ? ByteVector(0) : rules.data();
+}
+
+PinPolicyData PolicyFromRecord(const IPin& pin) {
+    constexpr unsigned char kYes = 0x55;
+    constexpr unsigned char kNo = 0xAA;
+    constexpr unsigned char kAnyCharacters = 0x1F;
+    const auto byte = [](int number) { return static_cast<unsigned char>(number); };
+    const auto answer = [](bool isYes) { return isYes ? kYes : kNo; };
+    const bool hasDigits = pin.format() == CCioPasswordAuth::AsciiNumeric;
+    return {PinPolicyData::FromRecord,
+            0,
+            {byte(pin.remainingTries()), byte(pin.minPinLength()), byte(pin.maxPinLength()),
+             byte(hasDigits ? 0x01 : kAnyCharacters), 0xAA, 0x00, 0xFF, 0xFF, 0x55, 0x00,
+             answer(pin.unblockAllowed()), 0xFF, 0xFF, 0xAA, 0xFF, answer(pin.changeAllowed()),
+             answer(!pin.isInitialized()), 0x00, 0x00, 0x00}};
+}
+
+} // namespace
+
+VlmPin::VlmPin(VlmCard& card, const ObjectHandle& handle)
+    : UserSecretObject(card, handle), m_pinPad(m_record) {}
+
+bool VlmPin::changeAllowed() const {
+    return !m_record.Has(CCioAuthentication::ChangeDisabled);
+}
+
+int VlmPin::pwdReference() const {
+    return CardReference(m_record.Record().pwdReference());
+}
+
+// ---- Verification ----
+
+void VlmPin::verify(const ByteVector& pin) {
+    Require(!pin.empty(), VC::ExcIllegalParameter);
+    m_record.Prepare(CCioAccessControlRule::Execute);
+    Verifying([&] { Present(Compare, pin); });
+    m_record.SetVerified(true);
+}
+
+void VlmPin::verify(const ByteVector& pin, bool proprietaryClass) {
+    const ProprietaryClass scope(m_record.card().ciaCard(), proprietaryClass);
+    verify(pin);
+}
+
+void VlmPin::Present(unsigned char mode, const ByteVector& pin) {
+    const ByteVector data = PaddedPin(*this, pin);
+    m_record.SetVerified(false);
+    m_record.card().ciaCard().verify(mode, m_record.Reference(), data, false);
+}
+
+bool VlmPin::sessionPinSupported() const {
+    return m_record.card().sessionPinSupported(m_record.Reference());
+}
+
+ByteVector VlmPin::getSessionPin(const ByteVector& pin) {
+    constexpr int kChallengeSize = 8;
+    constexpr unsigned char kVerify = 0x20;
+    Require(!pin.empty(), VC::ExcIllegalParameter);
+    m_record.Prepare(CCioAccessControlRule::Execute);
+    CCard& commands = m_record.card().ciaCard();
+    const unsigned char reference = m_record.Reference();
+    const ByteVector challenge = IASSCU::GenerateRandom(kChallengeSize);
+    return Verifying([&] {
+        commands.verify(BeginSessionPin, reference, challenge, false);
+        Present(CompareForSessionPin, pin);
+        const auto channel = static_cast<unsigned char>(commands.logicalChannel());
+        return commands.sendReceive({channel, kVerify, GetSessionPin, reference, challenge}).data;
+    });
+}
+
+void VlmPin::verifySessionPin(const ByteVector& sessionPin) {
+    Require(!sessionPin.empty(), VC::ExcIllegalParameter);
+    m_record.PrepareWithoutTry(CCioAccessControlRule::Execute);
+    m_record.SetVerified(false);
+    try {
+        m_record.card().ciaCard().verify(CompareSessionPin, m_record.Reference(), sessionPin, true);
+    } catch (const SCU::IsoException& refusal) {
+        if (remainingTries() == 0)
+            throw SCU::IsoException(0x6984, "IsoException");
+        if (refusal.sw12() == 0x6982 || refusal.sw12() == 0x6700)
+            throw SCU::IsoException(0x6300, "IsoException");
+        throw;
+    }
+    m_record.SetVerified(true);
+}
+
+bool VlmPin::isVerified() {
+    speSupported();
+    return m_record.AskVerified(m_pinPad.IsAttached());
+}
+
+bool VlmPin::logout() {
+    try {
+        speSupported();
+    } catch (...) { // the card is asked all the same
+    }
+    return m_record.Logout(m_pinPad.IsAttached());
+}
+
+void VlmPin::invalidate() {
+    m_record.updateCio(false, StoredPin::KeepTime);
+    StoredPin::Block(minPinLength(), [&](const ByteVector& value) { verify(value); });
+}
+
+// ---- New PINs ----
+
+void VlmPin::change(const ByteVector& oldPin, const ByteVector& newPin) {
+    Require(changeAllowed() && m_record.Has(CCioAuthentication::ExchangeRefData),
+            VC::ExcFunctionNotAllowed);
+    Require(!oldPin.empty() && !newPin.empty(), VC::ExcIllegalParameter);
+    CheckNewPin(newPin);
+    ByteVector data = LeadingPin(*this, oldPin);
+    data += PaddedPin(*this, newPin);
+    Send(CCioAccessControlRule::Update, &CCard::changeReferenceData, 0x00, data);
+    m_record.SetVerified(false);
+    TryAfterwards([&] { verify(newPin); });
+    m_record.updateCio(true, StoredPin::SetToNow);
+}
+
+void VlmPin::unblock(const ByteVector& unblockingValue, const ByteVector& newPin) {
+    Require(unblockAllowed(), VC::ExcFunctionNotAllowed);
+    Require(!unblockingValue.empty(), VC::ExcIllegalParameter);
+    CheckNewPin(newPin);
+    const ByteVector authId = m_record.Current().authIdReference();
+    Require(!authId.empty(), VC::ExcFunctionNotAllowed);
+    const std::shared_ptr<IAuth> permission = m_record.card().getAuth(cia(), authId);
+    ByteVector data = UnblockingData(permission.get(), unblockingValue);
+    if (!newPin.empty())
+        data += PaddedPin(*this, newPin);
+    Send(kAttributeAccess, &CCard::resetRetryCounter,
+         newPin.empty() ? WithValue : WithValueAndNewPin, data);
+
+    bool isUsers = true; // the new PIN, and not one that he has to change
+    // The value of a key counts once only.
+    if (const auto pin = std::dynamic_pointer_cast<IPin>(permission)) {
+        TryAfterwards([&] {
+            isUsers = (pin->pwdFlags() & StoredPin::UnblockingPassword) != 0;
+            pin->verify(unblockingValue);
+        });
+    }
+    m_record.updateCio(true, isUsers ? StoredPin::SetToNow : StoredPin::ClearTime);
+}
+
+void VlmPin::unblock(const ByteVector& newPin) {
+    Require(unblockAllowed(), VC::ExcFunctionNotAllowed);
+    CheckNewPin(newPin);
+    const ByteVector data = newPin.empty() ? newPin : PaddedPin(*this, newPin);
+    Send(kAttributeAccess, &CCard::resetRetryCounter, newPin.empty() ? WithNothing : WithNewPin,
+         data);
+    m_record.updateCio(true, StoredPin::SetToNow);
+}
+
+// A command that gives the PIN a new value.
+void VlmPin::Send(int accessMode, Command command, unsigned char p1, const ByteVector& data) {
+    m_record.Prepare(accessMode);
+    try {
+        (m_record.card().ciaCard().*command)(p1, m_record.Reference(), data, false);
+    } catch (const SCU::IsoException& refusal) {
+        m_record.processPinResult(refusal.sw12());
+    }
+}
+
+// Cards with rules of their own check it themselves.
+void VlmPin::CheckNewPin(const ByteVector& newPin) const {
+    if (getPinPolicyData().source != PinPolicyData::FromCard)
+        Require(checkPin(ByteVector(0), newPin), VC::ExcIllegalParameter);
+}
+
+bool VlmPin::checkPin(const ByteVector&, const ByteVector& newPin) const {
+    const CCioPasswordAuth& record = m_record.Record();
+    const auto isDigit = [](unsigned char byte) { return byte >= '0' && byte <= '9'; };
+    const bool hasDigits = record.pwdType() == CCioPasswordAuth::AsciiNumeric;
+    Require(hasDigits || record.pwdType() == CCioPasswordAuth::Utf8, VC::ExcPinInvalid);
+    Require(!hasDigits || std::all_of(newPin.begin(), newPin.end(), isDigit), VC::ExcPinInvalid);
+    const bool fits = newPin.size() >= record.minLength() &&
+                      newPin.size() <= record.storedLength() &&
+                      (record.maxLength() <= 0 || newPin.size() <= record.maxLength());
+    Require(fits, VC::ExcPinLength);
+    return !newPin.empty();
+}
+
+PinPolicyData VlmPin::getPinPolicyData() const {
+    PinPolicyData policy;
+    Succeeds([&] {
+        const ByteVector rules = RulesIn(m_record.ReadDataObject());
+        const int size = static_cast<int>(policy.rules.size());
+        if (rules.size() < size) {
+            policy = PolicyFromRecord(*this);
+            return;
+        }
+        std::copy(rules.begin(), rules.begin() + size, policy.rules.begin());
+        policy.source = PinPolicyData::FromCard;
+    });
+    return policy;
+}
+
+ByteVector VlmPin::genRandomPin() const {
+    const CCioPasswordAuth& record = m_record.Record();
+    const int stored = record.storedLength();
+    const int most = record.maxLength();
+    const int length = most > 0 && most < stored ? most : stored;
+    Require(length > 0 && length <= kMostData, VC::ExcFormatNotSupported);
+    return record.pwdType() == CCioPasswordAuth::AsciiNumeric
+               ? IASSCU::GenerateAsciiNumericRandom(length)
+               : IASSCU::GenerateRandom(length);
+}
+
+Date VlmPin::timeOfLastChange() const {
+    return Date().fromBER(m_record.Record().lastPasswordChange());
+}
+
+bool VlmPin::clearTimeOfLastChange() {
+    return m_record.updateCio(false, StoredPin::ClearTime);
+}
+
+} // namespace IAS
