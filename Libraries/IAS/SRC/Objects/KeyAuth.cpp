@@ -2,6 +2,7 @@
 
 #include "CoreLib/numeric_cast.h"
 #include "IAS/SRC/Card/KeyContainers.h"
+#include "IAS/SRC/Commands/CardException.h"
 #include "IAS/SRC/Commands/CommandClass.h"
 #include "IAS/SRC/Commands/Transaction.h"
 #include "IAS/SRC/Scu/SymmetricCrypto.h"
@@ -145,7 +146,7 @@ std::string VlmExtAuth::algOID() const {
 }
 
 ByteVector VlmExtAuth::iv() const {
-    return ByteVector(0x00, kBlock);
+    return ByteVector("0000000000000000");
 }
 
 ByteVector VlmExtAuth::getChallenge() {

@@ -3,6 +3,7 @@
 #include "CoreLib/numeric_cast.h"
 #include "DialogBridge/PinPad/Spe.h"
 #include "IAS/SRC/Card/Switches.h"
+#include "IAS/SRC/Commands/CardException.h"
 #include "IAS/SRC/Commands/CommandClass.h"
 #include "IAS/SRC/Commands/IasTerminal.h"
 #include "IAS/SRC/Commands/SecureMessaging.h"

@@ -9,7 +9,7 @@ namespace IAS {
 
 // Stands for the record that the handle names; the card outlives it. IAuth and IPin tell what the
 // operations do.
-class VlmPin final : public UserSecretObject<IPin, StoredPin> {
+class VlmPin : public UserSecretObject<IPin, StoredPin> {
 public:
     VlmPin(VlmCard& card, const ObjectHandle& handle);
 

@@ -1,6 +1,7 @@
 #include "IAS/SRC/UserAuthentication/PinTexts.h"
 
 #include "DialogBridge/Dialogs/ResourceTexts.h"
+#include "IAS/SRC/Objects/StoredPin.h"
 
 #include <algorithm>
 #include <codecvt>
@@ -39,9 +40,8 @@ std::wstring_view TextOf(PinText text) {
 }
 
 bool IsForAdministration(const IPin& pin) {
-    constexpr int kUnblocksOthers = 1 << 6;
-    constexpr int kIsAdministrators = 1 << 7;
-    return (pin.pwdFlags() & (kUnblocksOthers | kIsAdministrators)) != 0;
+    constexpr int kFlags = StoredPin::UnblockingPassword | StoredPin::SoPassword;
+    return (pin.pwdFlags() & kFlags) != 0;
 }
 
 std::wstring FromUtf8(const std::string& text) {
