@@ -71,10 +71,10 @@ void Remember(int finger) {
 } // namespace
 
 std::shared_ptr<BioUnit> FingerSensorAmong(const std::vector<std::shared_ptr<BioUnit>>& sensors) {
-    constexpr char kFaceName = '3'; // with which the names of cameras begin
+    constexpr char kFaceName[] = "3"; // with which the names of cameras begin
     constexpr unsigned kFaceType = 3;
     const auto found = std::find_if(sensors.begin(), sensors.end(), [&](const auto& sensor) {
-        return sensor->name().front() != kFaceName && sensor->sensorSubType() != kFaceType;
+        return sensor->name().substr(0, 1) != kFaceName && sensor->sensorSubType() != kFaceType;
     });
     return found != sensors.end() ? *found : nullptr;
 }
