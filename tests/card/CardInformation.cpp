@@ -101,7 +101,13 @@ struct KeyAccess {
 };
 
 struct Secret {
-    enum { UnblockDisabled = 3, Initialized = 4, Unblocking = 6 };
+    enum {
+        UnblockDisabled = 3,
+        Initialized = 4,
+        NeedsPadding = 5,
+        Unblocking = 6,
+        ExchangesOldPin = 11,
+    };
 };
 
 struct Operation {
@@ -374,23 +380,26 @@ Bytes Lengths(std::size_t least, std::size_t stored, std::size_t most) {
     return Joined({Number(least), Number(stored), Number(most)});
 }
 
-Bytes UserPin(std::uint8_t reference, const Bytes& folder) {
+Bytes UserPin(std::uint8_t reference, const Bytes& folder, const Bytes& unblockedBy,
+              bool isPadded) {
     constexpr std::size_t kDigits = 1;
+    const Bytes flags =
+        isPadded ? Bits({Secret::Initialized, Secret::NeedsPadding, Secret::ExchangesOldPin})
+                 : Bits({Secret::Initialized, Secret::ExchangesOldPin});
     return Sequence(
-        {Common("User PIN", Bits({Flag::Modifiable}), kUnblockingPinId, {}),
-         Sequence({Octets(kPinId)}),
-         Type(Sequence({Bits({Secret::Initialized}), Enumerated(kDigits), Lengths(4, 8, 8),
-                        Number(reference, 0x80), Time(kLastChange), Sequence({Octets(folder)})}))});
+        {Common("User PIN", Bits({Flag::Modifiable}), unblockedBy, {}), Sequence({Octets(kPinId)}),
+         Type(Sequence({flags, Enumerated(kDigits), Lengths(4, 8, 8), Number(reference, 0x80),
+                        Time(kLastChange), Sequence({Octets(folder)})}))});
 }
 
-Bytes Authentication() {
+Bytes Authentication(const Bytes& userPin) {
     constexpr std::size_t kDigits = 1;
     constexpr std::size_t kRight = 1;
     constexpr std::size_t kPointer = 1;
     constexpr std::size_t kFingerReference = 5;
     const Bytes atAnyTime = Rule({Access::Execute, Access::Attribute}, kAlways);
     return Joined({
-        UserPin(IasCard::kPin, kFolder),
+        userPin,
         Sequence({Common("Unblocking PIN", Bits({Flag::Modifiable}), {}, {}),
                   Sequence({Octets(kUnblockingPinId)}),
                   Type(Sequence(
@@ -489,7 +498,9 @@ void CardInformation::PutOn(IasCard& card) const {
     add(kPrivateKeys, Filled(PrivateKeys(pairs), kListSize));
     add(kPublicKeys, Filled(PublicKeys(pairs), kListSize));
     add(kSecretKeys, Filled(SecretKeys(), kFileSize));
-    add(kAuthentication, Filled(Authentication(), kFileSize));
+    const Bytes& unblockedBy = isUnblockedByKey ? kAdministratorId : kUnblockingPinId;
+    const Bytes pin = UserPin(IasCard::kPin, kFolder, unblockedBy, hasPaddedPin);
+    add(kAuthentication, Filled(Authentication(pin), kFileSize));
     const Bytes certificates = Filled(Certificates(pairs), kListSize);
     const Bytes data = Filled(DataContainers(), kListSize);
     add(kCertificates, hasSharedFile ? Joined({certificates, data}) : certificates);
@@ -511,6 +522,8 @@ void CardInformation::PutOn(IasCard& card) const {
         card.AddKeyContainer(pair.reference + kContainersInUse, pair.key, IasCard::kPin);
     }
     card.SetPin(kUnblockingPin, "12345678", "87654321");
+    if (hasPaddedPin)
+        card.SetPin(IasCard::kPin, "1234\xff\xff\xff\xff", "12345678");
     card.SetData("7b03800101", Environment({IasCard::kPin}));
     card.SetData("7b03800102", Environment({kUnblockingPin}));
     card.SetData("7b03800103", Environment({IasCard::kPin, kUnblockingPin}));
@@ -561,7 +574,7 @@ void CardInformation::PutSecondOn(IasCard& card) const {
     addList(kPrivateKeys, PrivateKeys(pairs));
     addList(kPublicKeys, PublicKeys(pairs));
     addList(kCertificates, Certificates(pairs));
-    addList(kAuthentication, UserPin(kSecondPin, pairs.front().folder));
+    addList(kAuthentication, UserPin(kSecondPin, pairs.front().folder, kUnblockingPinId, false));
     for (const KeyPair& pair : pairs) {
         add(FileOf(pair), Der(i2d_X509, CertificateOf(pair).get()), "5b 11111111 00");
         card.AddKey(pair.reference, pair.key, kSecondPin);

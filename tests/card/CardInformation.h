@@ -21,6 +21,10 @@ struct CardInformation {
     bool hasSharedFile = false;
     // The PIN that can be had for a session; 0 for none. See also SymmetricAuthentication.
     std::uint8_t sessionPin = 0;
+    // The user's PIN is filled up to 8 bytes with ff.
+    bool hasPaddedPin = false;
+    // It is unblocked by the administrator's key, and not by kUnblockingPin.
+    bool isUnblockedByKey = false;
     // How the security environments name the key of terminals that open channels, as a data object:
     // "830101" for a symmetric key. Without it there is none for which a condition could ask.
     Bytes terminalKey = {};

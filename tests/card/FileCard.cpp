@@ -1,5 +1,6 @@
 #include "FileCard.h"
 
+#include "Ciphers.h"
 #include "Tlv.h"
 
 #include <algorithm>
@@ -79,8 +80,13 @@ void FileCard::SetControlInformation(const std::string& path, const Bytes& infor
 
 void FileCard::SetPin(std::uint8_t reference, const std::string& pin,
                       const std::string& unblockingCode, int tries) {
+    SetLocalPin("", reference, pin, unblockingCode, tries);
+}
+
+void FileCard::SetLocalPin(const std::string& folder, std::uint8_t reference,
+                           const std::string& pin, const std::string& unblockingCode, int tries) {
     const std::lock_guard<std::mutex> lock(m_mutex);
-    m_pins[reference] = {{pin, tries, tries}, {unblockingCode, tries, tries}, false};
+    m_pins[{Normal(folder), reference}] = {{pin, tries, tries}, {unblockingCode, tries, tries}};
 }
 
 void FileCard::Protect(const std::string& path, std::uint8_t pinReference) {
@@ -102,8 +108,10 @@ void FileCard::Reset() {
     const std::lock_guard<std::mutex> lock(m_mutex);
     m_folder.clear();
     m_file.reset();
-    for (auto& [reference, pin] : m_pins)
+    for (auto& [place, pin] : m_pins) {
         pin.isVerified = false;
+        pin.sessionPin.clear();
+    }
 }
 
 FileCard::Command FileCard::Parse(const Bytes& bytes) {
@@ -153,11 +161,13 @@ Bytes FileCard::Execute(const Command& command) {
     Require(command.cla == 0, 0x6e00);
     switch (command.ins) {
     case 0x20:
+    case 0x21:
         return Verify(command);
     case 0x24:
         return ReplacePin(command, &Pin::pin);
     case 0x2c:
-        return ReplacePin(command, &Pin::unblockingCode);
+    case 0x2d:
+        return ResetCounter(command);
     case 0xa4:
         return Select(command);
     case 0xb0:
@@ -298,14 +308,21 @@ void FileCard::Check(const Condition& condition, const Command& command) const {
     Require(!condition.pin || IsVerified(*condition.pin), 0x6982);
 }
 
+const FileCard::Pin* FileCard::FindPin(std::uint8_t reference) const {
+    auto pin = m_pins.find({m_folder, reference});
+    if (pin == m_pins.end())
+        pin = m_pins.find({"", reference});
+    return pin != m_pins.end() ? &pin->second : nullptr;
+}
+
 bool FileCard::IsVerified(std::uint8_t pinReference) const {
-    const auto pin = m_pins.find(pinReference);
-    return pin != m_pins.end() && pin->second.isVerified;
+    const Pin* const pin = FindPin(pinReference);
+    return pin != nullptr && pin->isVerified;
 }
 
 std::optional<int> FileCard::TriesLeft(std::uint8_t pinReference) const {
-    const auto pin = m_pins.find(pinReference);
-    return pin == m_pins.end() ? std::nullopt : std::optional(pin->second.pin.triesLeft);
+    const Pin* const pin = FindPin(pinReference);
+    return pin == nullptr ? std::nullopt : std::optional(pin->pin.triesLeft);
 }
 
 void FileCard::Secret::Check(const std::string& given) {
@@ -318,14 +335,19 @@ void FileCard::Secret::Check(const std::string& given) {
 }
 
 FileCard::Pin& FileCard::PinOf(const Command& command) {
-    const auto pin = m_pins.find(command.p2);
-    Require(pin != m_pins.end(), 0x6a88);
-    return pin->second;
+    const Pin* const pin = FindPin(command.p2);
+    Require(pin != nullptr, 0x6a88);
+    return const_cast<Pin&>(*pin);
 }
 
 Bytes FileCard::Verify(const Command& command) {
-    Require(command.p1 == 0, 0x6a86);
     Pin& pin = PinOf(command);
+    if (command.p1 == 0xff) {
+        pin.isVerified = false;
+        return {};
+    }
+    if (command.p1 != 0)
+        return VerifyForSession(command, pin);
     if (command.data.empty()) {
         Require(pin.isVerified, pin.pin.triesLeft == 0 ? 0x6983 : 0x63c0 | pin.pin.triesLeft);
         return {};
@@ -334,6 +356,30 @@ Bytes FileCard::Verify(const Command& command) {
     pin.pin.Check({command.data.begin(), command.data.end()});
     pin.isVerified = true;
     return {};
+}
+
+// A terminal that names its challenge again gets the session PIN for the PIN.
+Bytes FileCard::VerifyForSession(const Command& command, Pin& pin) {
+    switch (command.p1) {
+    case 0xfb:
+        pin.challenge = command.data;
+        pin.sessionPin.clear();
+        return {};
+    case 0xfc:
+        Require(!pin.challenge.empty(), 0x6985);
+        pin.pin.Check({command.data.begin(), command.data.end()});
+        pin.sessionPin = Random(8);
+        return {};
+    case 0xfd:
+        Require(!pin.sessionPin.empty() && command.data == pin.challenge, 0x6985);
+        return pin.sessionPin;
+    case 0xfe:
+        pin.isVerified = !pin.sessionPin.empty() && command.data == pin.sessionPin;
+        Require(pin.isVerified, 0x6982);
+        return {};
+    default:
+        throw Failure{0x6a86};
+    }
 }
 
 // The command carries the secret that allows it, then the new PIN.
@@ -345,6 +391,32 @@ Bytes FileCard::ReplacePin(const Command& command, Secret Pin::*allowedBy) {
     Require(data.size() > permission.value.size(), 0x6700);
     permission.Check(data.substr(0, permission.value.size()));
     pin.pin.value = data.substr(permission.value.size());
+    pin.pin.triesLeft = pin.pin.tries;
+    return {};
+}
+
+// Without the code it takes another PIN with the value of that code, verified before.
+Bytes FileCard::ResetCounter(const Command& command) {
+    constexpr std::uint8_t kWithoutNewPin = 0x01;
+    constexpr std::uint8_t kWithoutCode = 0x10;
+    if (command.p1 == 0)
+        return ReplacePin(command, &Pin::unblockingCode);
+    Require((command.p1 & ~(kWithoutNewPin | kWithoutCode)) == 0, 0x6a86);
+    Pin& pin = PinOf(command);
+    const std::string data(command.data.begin(), command.data.end());
+    const bool hasNewPin = (command.p1 & kWithoutNewPin) == 0;
+    if ((command.p1 & kWithoutCode) == 0)
+        pin.unblockingCode.Check(data);
+    else
+        Require(std::any_of(m_pins.begin(), m_pins.end(),
+                            [&](const auto& other) {
+                                return other.second.isVerified &&
+                                       other.second.pin.value == pin.unblockingCode.value;
+                            }),
+                0x6982);
+    Require(!hasNewPin || !data.empty(), 0x6700);
+    if (hasNewPin)
+        pin.pin.value = data;
     pin.pin.triesLeft = pin.pin.tries;
     return {};
 }

@@ -13,8 +13,9 @@
 namespace test {
 
 // Understands SELECT (by identifier, by path, by application name), READ and UPDATE BINARY, VERIFY,
-// CHANGE REFERENCE DATA and RESET RETRY COUNTER. Paths are those from the master file, without it,
-// in hexadecimal: "50154401". Kinds of cards derive from it and add commands.
+// CHANGE REFERENCE DATA and RESET RETRY COUNTER; a PIN can be had for a session, and what is
+// compared in templates, as fingers are, is a PIN, too. Paths are those from the master file,
+// without it, in hexadecimal: "50154401". Kinds of cards derive from it and add commands.
 class FileCard : public CardType {
 public:
     explicit FileCard(const std::string& atr = "3b8f8001804f0ca0000003060300030000000068");
@@ -30,6 +31,10 @@ public:
     // The bytes of the PIN and of the code as the commands carry them, padding included.
     void SetPin(std::uint8_t reference, const std::string& pin, const std::string& unblockingCode,
                 int tries = 3);
+    // One that commands find only while that folder is selected. It hides a PIN with the same
+    // reference that is everywhere.
+    void SetLocalPin(const std::string& folder, std::uint8_t reference, const std::string& pin,
+                     const std::string& unblockingCode, int tries = 3);
     // The file can be read and changed only after this PIN.
     void Protect(const std::string& path, std::uint8_t pinReference);
     // Only changing it needs the PIN.
@@ -129,12 +134,15 @@ private:
     struct Pin {
         Secret pin;
         Secret unblockingCode;
-        bool isVerified;
+        bool isVerified = false;
+        Bytes challenge = {}; // for a session PIN
+        Bytes sessionPin = {};
     };
 
     static Command Parse(const Bytes& bytes);
     Entry& Add(const std::string& path);
     std::string Find(const Command& select) const;
+    const Pin* FindPin(std::uint8_t reference) const;
     Pin& PinOf(const Command& command);
     std::pair<Bytes&, std::size_t> Target(const Command& command);
 
@@ -142,11 +150,14 @@ private:
     Bytes ReadBinary(const Command& command);
     Bytes UpdateBinary(const Command& command);
     Bytes Verify(const Command& command);
+    Bytes VerifyForSession(const Command& command, Pin& pin);
     Bytes ReplacePin(const Command& command, Secret Pin::*allowedBy);
+    Bytes ResetCounter(const Command& command);
 
     const Bytes m_atr;
     std::map<std::string, Entry> m_files;
-    std::map<std::uint8_t, Pin> m_pins;
+    std::map<std::pair<std::string, std::uint8_t>, Pin>
+        m_pins; // by folder; those without are global
     std::string m_folder;
     std::optional<std::string> m_file;
 };

@@ -326,6 +326,7 @@ Bytes IasCard::Execute(const Command& command) {
     CheckApplet(command);
     switch (command.ins) {
     case 0x20:
+    case 0x21:
         return Verify(command);
     case 0x22:
         return ManageEnvironment(command);

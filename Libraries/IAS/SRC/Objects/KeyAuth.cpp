@@ -4,7 +4,6 @@
 #include "IAS/SRC/Card/KeyContainers.h"
 #include "IAS/SRC/Commands/CardException.h"
 #include "IAS/SRC/Commands/CommandClass.h"
-#include "IAS/SRC/Commands/Transaction.h"
 #include "IAS/SRC/Scu/SymmetricCrypto.h"
 #include "SmartCardUtility/SRC/Runtime/Log.h"
 
@@ -70,7 +69,6 @@ void VlmExtAuth::verify(const ByteVector& cryptogram) {
     constexpr unsigned short kNotVerified = 0x6300;
     m_isVerified = false;
     Require(!cryptogram.empty(), VC::ExcIllegalParameter);
-    const CTransaction transaction(m_record.card());
     CCard& card = InFolder();
     try {
         card.externalAuthenticate(0x00, m_keyReference, cryptogram);
@@ -88,7 +86,6 @@ void VlmExtAuth::change(const ByteVector& cryptogram, const ByteVector& newKey) 
     const int length = newKey.size();
     Require(length == kBlock || length == 2 * kBlock || length == 3 * kBlock,
             VC::ExcIllegalParameter);
-    const CTransaction transaction(m_record.card());
     verify(cryptogram);
     m_record.card().establishSC(cia(), m_toUpdate, false);
     const CBerTlv object(kKeyObject, CBerTlv(kKeyValue, newKey).octet());
@@ -113,7 +110,6 @@ void VlmExtAuth::CheckNewKey(const ByteVector& key) {
 }
 
 bool VlmExtAuth::isVerified() {
-    const CTransaction transaction(m_record.card());
     CCard& card = InFolder();
     try {
         card.externalAuthenticate(0x00, m_keyReference, CCard::nodata);
@@ -129,7 +125,6 @@ bool VlmExtAuth::logout() {
     constexpr unsigned char kReset = 0xFF;
     m_isVerified = false;
     try {
-        const CTransaction transaction(m_record.card());
         InFolder().externalAuthenticate(kReset, m_keyReference, CCard::nodata);
         return true;
     } catch (...) {
@@ -150,7 +145,6 @@ ByteVector VlmExtAuth::iv() const {
 }
 
 ByteVector VlmExtAuth::getChallenge() {
-    const CTransaction transaction(m_record.card());
     m_record.card().establishSC(cia(), m_toUse, false);
     CCard& card = InFolder();
     const CommandClass proprietary(card, true);
@@ -164,7 +158,6 @@ ByteVector VlmExtAuth::getChallenge() {
 void VlmIntAuth::verify(const ByteVector& challenge) {
     m_isVerified = false;
     Require(!challenge.empty(), VC::ExcIllegalParameter);
-    const CTransaction transaction(m_record.card());
     InFolder().internalAuthenticate(0x00, m_keyReference, challenge, 0);
     m_isVerified = true;
 }

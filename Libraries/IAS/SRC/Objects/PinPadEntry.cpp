@@ -236,7 +236,7 @@ void PinPadEntry::changeSpe(const ByteVector& oldPin) {
     const Questions& questions = QuestionsFor(m_pin);
     loadPinPadStrings(questions.enter, questions.enterNew, questions.confirm);
     Replace(kChangeReferenceData, CCioAccessControlRule::Update, pin, pin, oldPin);
-    m_pin.updateCio(pin.flags | CCioAuthentication::Initialized, StoredPin::SetToNow);
+    m_pin.updateCio(true, StoredPin::SetToNow);
 }
 
 void PinPadEntry::unblockSpe(IAuth::UnblockOptions options, const ByteVector& unblockingPin) {
@@ -258,8 +258,7 @@ void PinPadEntry::unblockSpe(IAuth::UnblockOptions options, const ByteVector& un
     card.establishSC(m_pin.cia(), unblocking->verifyProtection(), false);
     Replace(kResetRetryCounter, kAttributeAccess, old, next, unblockingPin);
     const bool isByAdministrator = (old.flags & StoredPin::UnblockingPassword) != 0;
-    m_pin.updateCio(next.flags | CCioAuthentication::Initialized,
-                    isByAdministrator ? StoredPin::SetToNow : StoredPin::ClearTime);
+    m_pin.updateCio(true, isByAdministrator ? StoredPin::SetToNow : StoredPin::ClearTime);
 }
 
 void PinPadEntry::Replace(unsigned char ins, int accessMode, const Place& old, const Place& next,
@@ -301,7 +300,6 @@ bool PinPadEntry::SoftSpeSupported() const {
 ByteVector PinPadEntry::genPermutations() {
     constexpr int kDigits = 10;
     try {
-        const CTransaction transaction(m_pin.card());
         CCard& card = m_pin.card().ciaCard();
         const CommandClass proprietary(card, true);
         const ByteVector digits = card.getChallenge(0x00, 0x02, kDigits);

@@ -68,9 +68,8 @@ std::vector<std::shared_ptr<IAuth>> UserSecret::UnblockAuth() const {
     if (state.size() <= kUnblocking || (state[kUnblocking] & kByAdministratorsKey) == 0)
         return all;
     const auto administrators = card().getRoleAuth(cia(), kAdministratorRole);
-    const auto key = std::find_if(administrators.begin(), administrators.end(), [](const auto& a) {
-        return a->type() == IAuth::ExternalAuth;
-    });
+    const auto key = std::find_if(administrators.begin(), administrators.end(),
+                                  [](const auto& a) { return a->type() == IAuth::ExternalAuth; });
     if (key != administrators.end())
         all.push_back(*key);
     return all;

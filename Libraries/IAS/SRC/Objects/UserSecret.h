@@ -46,11 +46,11 @@ private:
 
 // The value as the PIN's commands carry it: filled up, if the PIN wants that.
 VC::ByteVector PaddedPin(const IPin& pin, const VC::ByteVector& value);
-// The same, where something follows it in the command. Throws "The PIN length is out of bounds." for
-// a value that would reach into that.
+// The same, where something follows it in the command. Throws "The PIN length is out of bounds."
+// for a value that would reach into that.
 VC::ByteVector LeadingPin(const IPin& pin, const VC::ByteVector& value);
-// What RESET RETRY COUNTER carries of the value of a PIN or a key. Throws "The attempted function is
-// not allowed." for null and for what can't unblock anything.
+// What RESET RETRY COUNTER carries of the value of a PIN or a key. Throws "The attempted function
+// is not allowed." for null and for what can't unblock anything.
 VC::ByteVector UnblockingData(const IAuth* authentication, const VC::ByteVector& value);
 
 // Interface is IPin or IBio.

@@ -17,7 +17,7 @@ public:
 
 // Stands for the record that the handle names; the card outlives it. IAuth and IBio tell what the
 // operations do.
-class VlmBio final : public UserSecretObject<IBio, StoredTemplate> {
+class VlmBio : public UserSecretObject<IBio, StoredTemplate> {
 public:
     VlmBio(VlmCard& card, const ObjectHandle& handle) : UserSecretObject(card, handle) {}
 

@@ -3,6 +3,7 @@
 #include "IAS/SRC/Card/KeyContainers.h"
 #include "IAS/SRC/Commands/BerTlv.h"
 #include "IAS/SRC/Commands/Card.h"
+#include "IAS/SRC/Commands/CommandClass.h"
 #include "IAS/SRC/Commands/Failures.h"
 #include "IAS/SRC/Scu/Random.h"
 #include "SmartCardUtility/SRC/Runtime/Log.h"
@@ -73,10 +74,26 @@ PinPolicyData PolicyFromRecord(const IPin& pin) {
     const bool hasDigits = pin.format() == CCioPasswordAuth::AsciiNumeric;
     return {PinPolicyData::FromRecord,
             0,
-            {byte(pin.remainingTries()), byte(pin.minPinLength()), byte(pin.maxPinLength()),
-             byte(hasDigits ? 0x01 : kAnyCharacters), 0xAA, 0x00, 0xFF, 0xFF, 0x55, 0x00,
-             answer(pin.unblockAllowed()), 0xFF, 0xFF, 0xAA, 0xFF, answer(pin.changeAllowed()),
-             answer(!pin.isInitialized()), 0x00, 0x00, 0x00}};
+            {byte(pin.remainingTries()),
+             byte(pin.minPinLength()),
+             byte(pin.maxPinLength()),
+             byte(hasDigits ? 0x01 : kAnyCharacters),
+             0xAA,
+             0x00,
+             0xFF,
+             0xFF,
+             0x55,
+             0x00,
+             answer(pin.unblockAllowed()),
+             0xFF,
+             0xFF,
+             0xAA,
+             0xFF,
+             answer(pin.changeAllowed()),
+             answer(!pin.isInitialized()),
+             0x00,
+             0x00,
+             0x00}};
 }
 
 } // namespace
@@ -102,7 +119,7 @@ void VlmPin::verify(const ByteVector& pin) {
 }
 
 void VlmPin::verify(const ByteVector& pin, bool proprietaryClass) {
-    const ProprietaryClass scope(m_record.card().ciaCard(), proprietaryClass);
+    const CommandClass scope(m_record.card().ciaCard(), proprietaryClass);
     verify(pin);
 }
 

@@ -224,9 +224,9 @@ TEST_F(ContactlessCardTest, LeavesTheNextCardsChannelAlone) {
 }
 
 TEST_F(ContactlessCardTest, IsResetWhenNothingElseLogsOut) {
-    class Pin : public test::RecordedAuth<test::unfinished::UnfinishedAuth, IAS::IAuth::Pin> {
+    class Pin : public IAS::VlmPin {
     public:
-        using RecordedAuth::RecordedAuth;
+        using VlmPin::VlmPin;
         bool logout() override { return false; }
     };
     class Objects : public test::RecordedObjects {

@@ -5,10 +5,11 @@
 #include "CardInformation.h"
 #include "CoreLib/CardFrameworkException.h"
 #include "IAS/SRC/Card/VlmCard.h"
-#include "IAS/SRC/CardInformation/CioBiometricAuth.h"
 #include "IAS/SRC/Commands/Card.h"
 #include "IAS/SRC/Commands/Transaction.h"
 #include "IAS/SRC/Objects/KeyAuth.h"
+#include "IAS/SRC/Objects/VlmBio.h"
+#include "IAS/SRC/Objects/VlmPin.h"
 #include "PaceHandshake.h"
 #include "PcscService.h"
 #include "TestSupport.h"
@@ -30,32 +31,8 @@
 
 namespace test {
 
-// Stands for a record on the card, and has no state of its own.
-template <typename Unfinished, int Type>
-class RecordedAuth : public Unfinished {
-public:
-    RecordedAuth(IAS::VlmCard& card, const IAS::ObjectHandle& handle)
-        : m_card(card), m_handle(handle) {}
-
-    int type() const override { return Type; }
-    IAS::CCioSecurityCondition verifyProtection() const override {
-        return IAS::VlmCard::scOfObject(*m_card.getAuthentication(m_handle),
-                                        IAS::CCioAccessControlRule::Execute);
-    }
-    bool logout() override { return true; }
-
-protected:
-    IAS::VlmCard& m_card;
-    const IAS::ObjectHandle m_handle;
-};
-
-class RecordedBio : public RecordedAuth<unfinished::UnfinishedBio, IAS::IAuth::Bio> {
-public:
-    using RecordedAuth::RecordedAuth;
-    int bioType() const override { return OneFinger; }
-};
-
-// One of the other objects. Those without a handle aren't on the card.
+// Stands for a record on the card, and has no state of its own. Those without a handle aren't on
+// the card.
 template <typename Unfinished, typename Interface,
           void (IAS::VlmCard::*Delete)(const IAS::ObjectHandle&),
           std::vector<std::shared_ptr<Interface>>& (IAS::VlmCard::*List)(int, IAS::AccessClass)>
@@ -98,15 +75,12 @@ class RecordedObjects : public IAS::ICardObjects {
     using PrivateKey = RecordedObject<unfinished::UnfinishedPrivateKey, IAS::IPrivateKey,
                                       &Card::deletePrivateKey, &Card::privateKeys>;
 
-    template <int Type>
-    using Auth = RecordedAuth<unfinished::UnfinishedAuth, Type>;
-
 public:
     std::shared_ptr<IAS::IAuth> pin(Card& card, const Handle& handle) override {
-        return std::make_shared<Auth<IAS::IAuth::Pin>>(card, handle);
+        return std::make_shared<IAS::VlmPin>(card, handle);
     }
     std::shared_ptr<IAS::IAuth> bio(Card& card, const Handle& handle) override {
-        return std::make_shared<RecordedBio>(card, handle);
+        return std::make_shared<IAS::VlmBio>(card, handle);
     }
     std::shared_ptr<IAS::IAuth> extAuth(Card& card, const Handle& handle,
                                         const IAS::CCioSecretKey& key) override {
