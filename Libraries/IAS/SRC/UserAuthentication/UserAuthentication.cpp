@@ -11,6 +11,7 @@
 #include "IAS/SRC/UserAuthentication/ScreenPad.h"
 
 #include <algorithm>
+#include <set>
 #include <stdexcept>
 
 namespace IAS {
@@ -82,8 +83,9 @@ public:
     }
 
     std::shared_ptr<BioUnit> SensorFor(int cia, const Condition& condition) const;
-    // The fingers and the user's PINs that it names.
-    void LogOut(int cia, const Condition& condition) const;
+    // The fingers and the user's PINs that it names, and what protects them. Objects on a card may
+    // protect each other, so each is looked at once.
+    void LogOut(int cia, const Condition& condition, std::set<VC::ByteVector>& known) const;
     void Satisfy(int cia, const Condition& condition, const Request& request);
 
     ICard& card;
@@ -115,15 +117,16 @@ std::shared_ptr<BioUnit> CUserAuthentication::Private::SensorFor(int cia,
     }
 }
 
-void CUserAuthentication::Private::LogOut(int cia, const Condition& condition) const {
+void CUserAuthentication::Private::LogOut(int cia, const Condition& condition,
+                                          std::set<VC::ByteVector>& known) const {
     for (const Condition& part : condition.andSc())
-        LogOut(cia, part);
+        LogOut(cia, part, known);
     for (const Condition& part : condition.orSc())
-        LogOut(cia, part);
-    if (condition.type() != Condition::AuthId)
+        LogOut(cia, part, known);
+    if (condition.type() != Condition::AuthId || !known.insert(condition.authId()).second)
         return;
     const auto auth = Find(cia, condition);
-    LogOut(cia, auth->verifyProtection());
+    LogOut(cia, auth->verifyProtection(), known);
     const auto* const pin = dynamic_cast<const IPin*>(auth.get());
     if (IsFinger(*auth) || (pin != nullptr && !IsForAdministration(*pin)))
         auth->logout();
@@ -209,7 +212,8 @@ void CUserAuthentication::authenticate(int cia, const Condition& condition, bool
         const Request request{report, m_private->SensorFor(cia, condition)};
         if (request.sensor != nullptr) {
             VC::Require(displayDialog(), VC::ExcFunctionNotAllowed);
-            m_private->LogOut(cia, condition);
+            std::set<VC::ByteVector> known;
+            m_private->LogOut(cia, condition, known);
         }
         m_private->Satisfy(cia, condition, request);
     } catch (...) {
