@@ -4,10 +4,15 @@
 #include "DialogBridge/Biometry/BioDialog.h"
 #include "IAS/SRC/Card/ICard.h"
 #include "IAS/SRC/UserAuthentication/BioUnits.h"
+#include "IAS/SRC/UserAuthentication/FingerEntry.h"
 #include "IAS/SRC/UserAuthentication/PinEntry.h"
 #include "IAS/SRC/UserAuthentication/PinTexts.h"
 #include "IAS/SRC/UserAuthentication/ReaderEntry.h"
 #include "IAS/SRC/UserAuthentication/ScreenPad.h"
+
+#include <algorithm>
+#include <set>
+#include <stdexcept>
 
 namespace IAS {
 
@@ -15,11 +20,49 @@ using Condition = CCioSecurityCondition;
 
 namespace {
 
+using Ways = std::vector<std::shared_ptr<IAuth>>;
+
+// For one call of `authenticate`.
+struct Request {
+    bool report;
+    std::shared_ptr<BioUnit> sensor; // null when the user can't use a finger
+};
+
 // Of several ways that would do, the last one of the highest rank is taken. 0 is for none.
-int RankOf(const IAuth* auth) {
-    if (const auto* const pin = dynamic_cast<const IPin*>(auth))
+int RankOf(const IAuth& auth, const Request& request) {
+    if (const auto* const pin = dynamic_cast<const IPin*>(&auth))
         return IsForAdministration(*pin) ? 2 : 3;
-    return auth != nullptr && auth->type() == IAuth::Bio ? 1 : 0;
+    const auto* const bio = dynamic_cast<const IBio*>(&auth);
+    if (bio == nullptr)
+        return 0;
+    return request.sensor != nullptr && IsUsableFinger(*bio) ? 4 : 1;
+}
+
+std::shared_ptr<IAuth> BestOf(const Ways& ways, const Request& request) {
+    std::shared_ptr<IAuth> best;
+    int highest = 1;
+    for (const auto& way : ways) {
+        const int rank = RankOf(*way, request);
+        if (rank < highest)
+            continue;
+        best = way;
+        highest = rank;
+    }
+    return best;
+}
+
+bool IsFinger(const IAuth& auth) {
+    return auth.type() == IAuth::Bio;
+}
+
+// Who expects to use a finger learns why he can't use the PIN instead.
+void WarnOfUnusable(const IPin& pin) {
+    constexpr int kNotInitialized = 8054;
+    constexpr int kBlocked = 7029;
+    if (!pin.isInitialized())
+        BioModelessMsg(kNotInitialized);
+    else if (pin.remainingTries() == 0)
+        BioModelessMsg(kBlocked);
 }
 
 } // namespace
@@ -39,15 +82,19 @@ public:
         };
     }
 
-    void Satisfy(int cia, const Condition& condition, bool report);
+    std::shared_ptr<BioUnit> SensorFor(int cia, const Condition& condition) const;
+    // The fingers and the user's PINs that it names, and what protects them. Objects on a card may
+    // protect each other, so each is looked at once.
+    void LogOut(int cia, const Condition& condition, std::set<VC::ByteVector>& known) const;
+    void Satisfy(int cia, const Condition& condition, const Request& request);
 
     ICard& card;
     UserContext context;
 
 private:
     std::shared_ptr<IAuth> Find(int cia, const Condition& condition) const;
-    void SatisfyOne(int cia, const std::vector<Condition>& alternatives, bool report);
-    void Verify(const std::shared_ptr<IAuth>& auth, bool report);
+    void SatisfyOne(int cia, const std::vector<Condition>& alternatives, const Request& request);
+    void Verify(const Ways& ways, const Request& request);
 };
 
 std::shared_ptr<IAuth> CUserAuthentication::Private::Find(int cia,
@@ -57,38 +104,80 @@ std::shared_ptr<IAuth> CUserAuthentication::Private::Find(int cia,
     return auth;
 }
 
-void CUserAuthentication::Private::Verify(const std::shared_ptr<IAuth>& auth, bool report) {
-    constexpr int kNoSensor = 8059;
-    const auto pin = std::dynamic_pointer_cast<IPin>(auth);
-    if (auth != nullptr && auth->type() == IAuth::Bio)
-        BioModelessMsg(kNoSensor);
-    VC::Require(pin != nullptr);
-    VerifyPin(context, *pin, report);
+// Null also when the condition doesn't take a finger.
+std::shared_ptr<BioUnit> CUserAuthentication::Private::SensorFor(int cia,
+                                                                 const Condition& condition) const {
+    constexpr int kFingers = ICard::NeedsFinger | ICard::NeedsOtherBio;
+    if ((card.authTypesOfSC(cia, condition) & kFingers) == 0)
+        return nullptr;
+    try {
+        return FingerSensorAmong(BioUnits(true));
+    } catch (const std::runtime_error&) { // a broken one must not keep him from his PIN
+        return nullptr;
+    }
 }
 
-void CUserAuthentication::Private::Satisfy(int cia, const Condition& condition, bool report) {
+void CUserAuthentication::Private::LogOut(int cia, const Condition& condition,
+                                          std::set<VC::ByteVector>& known) const {
+    for (const Condition& part : condition.andSc())
+        LogOut(cia, part, known);
+    for (const Condition& part : condition.orSc())
+        LogOut(cia, part, known);
+    if (condition.type() != Condition::AuthId || !known.insert(condition.authId()).second)
+        return;
+    const auto auth = Find(cia, condition);
+    LogOut(cia, auth->verifyProtection(), known);
+    const auto* const pin = dynamic_cast<const IPin*>(auth.get());
+    if (IsFinger(*auth) || (pin != nullptr && !IsForAdministration(*pin)))
+        auth->logout();
+}
+
+void CUserAuthentication::Private::Verify(const Ways& ways, const Request& request) {
+    constexpr int kNoSensor = 8059;
+    constexpr int kFingerBlocked = 8050;
+    const bool hasSensor = request.sensor != nullptr;
+    if (hasSensor && std::any_of(ways.begin(), ways.end(), [](const auto& way) {
+            return IsFinger(*way) && way->isVerified();
+        }))
+        return;
+    const auto way = BestOf(ways, request);
+    VC::Require(way != nullptr);
+    if (const auto pin = std::dynamic_pointer_cast<IPin>(way)) {
+        if (hasSensor)
+            WarnOfUnusable(*pin);
+        return VerifyPin(context, *pin, request.report);
+    }
+    const auto bio = std::dynamic_pointer_cast<IBio>(way);
+    if (hasSensor && IsUsableFinger(*bio))
+        return VerifyFinger(context, request.sensor, *bio, request.report);
+    BioModelessMsg(hasSensor ? kFingerBlocked : kNoSensor);
+    throw VC::CardFrameworkException(hasSensor ? VC::ExcAuthMechBlocked : VC::ExcFail);
+}
+
+void CUserAuthentication::Private::Satisfy(int cia, const Condition& condition,
+                                           const Request& request) {
     switch (condition.type()) {
     case Condition::Always:
         return;
     case Condition::AuthId:
-        return Verify(Find(cia, condition), report);
+        return Verify({Find(cia, condition)}, request);
     case Condition::AuthReference:
         return VC::Require(context.isMet(cia, condition.authReference()),
                            VC::ExcFunctionNotAllowed);
     case Condition::And:
         for (const Condition& part : condition.andSc())
-            Satisfy(cia, part, report);
+            Satisfy(cia, part, request);
         return;
     case Condition::Or:
-        return SatisfyOne(cia, condition.orSc(), report);
+        return SatisfyOne(cia, condition.orSc(), request);
     default:
         throw VC::CardFrameworkException(VC::ExcFunctionNotAllowed);
     }
 }
 
 void CUserAuthentication::Private::SatisfyOne(int cia, const std::vector<Condition>& alternatives,
-                                              bool report) {
-    std::shared_ptr<IAuth> chosen;
+                                              const Request& request) {
+    Ways ways;
     for (const Condition& alternative : alternatives) {
         switch (alternative.type()) {
         case Condition::Always:
@@ -97,13 +186,9 @@ void CUserAuthentication::Private::SatisfyOne(int cia, const std::vector<Conditi
             if (context.isMet(cia, alternative.authReference()))
                 return;
             break;
-        case Condition::AuthId: {
-            const auto auth = Find(cia, alternative);
-            const int rank = RankOf(auth.get());
-            if (rank != 0 && rank >= RankOf(chosen.get()))
-                chosen = auth;
+        case Condition::AuthId:
+            ways.push_back(Find(cia, alternative));
             break;
-        }
         case Condition::And:
         case Condition::Or:
             throw VC::CardFrameworkException(VC::ExcFunctionNotAllowed);
@@ -111,7 +196,7 @@ void CUserAuthentication::Private::SatisfyOne(int cia, const std::vector<Conditi
             break;
         }
     }
-    Verify(chosen, report);
+    Verify(ways, request);
 }
 
 CUserAuthentication::CUserAuthentication(ICard& card)
@@ -124,7 +209,13 @@ void CUserAuthentication::authenticate(int cia, const Condition& condition, bool
     cancellation.Check();
     m_private->card.updateMarker(TriesMarker);
     try {
-        m_private->Satisfy(cia, condition, report);
+        const Request request{report, m_private->SensorFor(cia, condition)};
+        if (request.sensor != nullptr) {
+            VC::Require(displayDialog(), VC::ExcFunctionNotAllowed);
+            std::set<VC::ByteVector> known;
+            m_private->LogOut(cia, condition, known);
+        }
+        m_private->Satisfy(cia, condition, request);
     } catch (...) {
         cancellation.Check(); // it tells better why
         throw;
