@@ -1,8 +1,10 @@
 // A user with a card, who is asked for his PIN in the windows of the real PinPrompter.
 #include "CardHost.h"
+#include "IAS/SRC/Objects/VlmPin.h"
 #include "IAS/SRC/UserAuthentication/UserAuthentication.h"
 
 #include <chrono>
+#include <functional>
 #include <future>
 #include <memory>
 #include <string>
@@ -14,6 +16,7 @@ using namespace std::chrono_literals;
 namespace {
 
 using IAS::CUserAuthentication;
+using test::IasCard;
 using VC::ByteVector;
 
 using Clock = std::chrono::steady_clock;
@@ -34,6 +37,32 @@ protected:
         EXPECT_EQ(type, PresentedData);
         reported.push_back(data);
     }
+};
+
+// All PINs are entered on the reader's keys, by what the test does there.
+class ObjectsOnKeys : public test::RecordedObjects {
+public:
+    explicit ObjectsOnKeys(std::function<void()> enter) : m_enter(std::move(enter)) {}
+
+    std::shared_ptr<IAS::IAuth> pin(IAS::VlmCard& card, const IAS::ObjectHandle& handle) override {
+        return std::make_shared<PinOnKeys>(card, handle, m_enter);
+    }
+
+private:
+    class PinOnKeys : public IAS::VlmPin {
+    public:
+        PinOnKeys(IAS::VlmCard& card, const IAS::ObjectHandle& handle,
+                  const std::function<void()>& enter)
+            : VlmPin(card, handle), m_enter(enter) {}
+        bool speSupported() const override { return true; }
+        void verifySpe() override { m_enter(); }
+        void changeSpe(const ByteVector&) override { m_enter(); }
+
+    private:
+        const std::function<void()>& m_enter;
+    };
+
+    const std::function<void()> m_enter;
 };
 
 class AuthenticationDialogs : public CardHost {
@@ -166,4 +195,39 @@ TEST_F(AuthenticationDialogs, SetANewPinOnThePad) {
     failure = Authenticate();
     Answer("5 6 7 8 Return", kWindow);
     EXPECT_EQ(failure.get(), "");
+}
+
+TEST_F(AuthenticationDialogs, GuideTheUserAtTheReader) {
+    const std::string reader = test::PcscService::kReader;
+    std::string window = reader + " PC Pinpad Secure PIN Change";
+    std::function<void()> whenShown = [] {};
+    ObjectsOnKeys objects([&] {
+        m_desktop.WaitForWindow(window);
+        whenShown();
+    });
+    IAS::VlmCard card(reader, {ByteVector(IasCard::Applet().c_str())}, false, true,
+                      IAS::CardServices{objects, m_user});
+    const auto pin = std::dynamic_pointer_cast<IAS::IPin>(card.getAuth(0, kUserPin));
+    CUserAuthentication::changePinSpe(pin, ByteVector(0), "token", reader);
+    m_desktop.WaitForNoWindow(window);
+
+    // The reader takes its time to notice that the card has gone.
+    window = reader + " PC Pinpad Secure PIN Entry";
+    User user(card);
+    whenShown = [&] {
+        user.cancel(User::CardRemoved);
+        m_desktop.WaitForNoWindow(window);
+    };
+    IAS::CCioSecurityCondition condition;
+    condition.setAuthId(kUserPin);
+    EXPECT_EQ(test::FailureOf([&] { user.authenticate(0, condition, true); }), VC::ExcCardRemoved);
+}
+
+TEST(TokenColour, ComesFromTheSettings) {
+    const test::TempDir settings;
+    const test::ScopedEnv path("VC_SYSTEM_PATH", settings.Path());
+    EXPECT_EQ(CUserAuthentication::getSlotColor("My card"), 0xFFFFFF);
+    test::WriteFile(settings / "SCU/SCUKestrelV2/PinPrompterColors/conf", "My card: 255\n");
+    EXPECT_EQ(CUserAuthentication::getSlotColor("My card"), 255);
+    EXPECT_EQ(CUserAuthentication::getSlotColor("Another"), 0xFFFFFF);
 }
