@@ -211,6 +211,16 @@ TEST_F(AuthenticationDialogs, GuideTheUserAtTheReader) {
     CUserAuthentication::changePinSpe(pin, ByteVector(0), "token", reader);
     m_desktop.WaitForNoWindow(window);
 
+    // Somebody is asked for another card's PIN meanwhile.
+    Failure other;
+    whenShown = [&] {
+        other = Authenticate();
+        m_desktop.WaitForWindow(kWindow);
+    };
+    CUserAuthentication::changePinSpe(pin, ByteVector(0), "token", reader);
+    Answer("1 2 3 4 Return", kWindow);
+    EXPECT_EQ(other.get(), "");
+
     // The reader takes its time to notice that the card has gone.
     window = reader + " PC Pinpad Secure PIN Entry";
     User user(card);
