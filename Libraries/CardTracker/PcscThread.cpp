@@ -2,7 +2,6 @@
 
 #include "Platform/thread.h"
 
-#include <dlfcn.h>
 #include <pthread.h>
 #include <unistd.h>
 
@@ -15,12 +14,6 @@ using std::chrono::milliseconds;
 namespace {
 
 constexpr milliseconds kStep(30);
-
-void KeepLibrary() {
-    Dl_info library;
-    if (dladdr(reinterpret_cast<void*>(&KeepLibrary), &library) != 0)
-        dlopen(library.dli_fname, RTLD_LAZY | RTLD_NOLOAD | RTLD_NODELETE);
-}
 
 } // namespace
 
@@ -204,7 +197,7 @@ bool PcscThread::Stop() {
         state->Join();
     if (!state->hasThread || state->End())
         return true;
-    KeepLibrary();
+    VC::KeepLibrary();
     static std::atomic<State*> abandoned{nullptr}; // their threads may still come back
     state->next = abandoned.exchange(state);
     m_state = nullptr;

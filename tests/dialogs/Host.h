@@ -18,15 +18,17 @@ struct Buffers {
     char texts[3][74] = {};
 };
 
+// Other users may be hosts, too, and can't go to every place where the program was built.
+inline void InstallPrompter(const test::TempDir& settings) {
+    test::WriteFile(settings / "libconf", "usr: " + settings.Path() + "\n");
+    std::filesystem::create_directory(settings / "bin");
+    std::filesystem::copy(PROMPTER, settings / "bin/PinPrompter");
+    chmod(settings.Path().c_str(), 0755);
+}
+
 class Host : public testing::Test {
 protected:
-    // Other users may be hosts, too, and can't go to every place where the program was built.
-    Host() {
-        test::WriteFile(m_settings / "libconf", "usr: " + m_settings.Path() + "\n");
-        std::filesystem::create_directory(m_settings / "bin");
-        std::filesystem::copy(PROMPTER, m_settings / "bin/PinPrompter");
-        chmod(m_settings.Path().c_str(), 0755);
-    }
+    Host() { InstallPrompter(m_settings); }
 
     // The result of a call that shows a window, in which the user presses these keys.
     template <typename Call>

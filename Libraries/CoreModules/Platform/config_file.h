@@ -31,15 +31,20 @@ extern "C" {
 
 // Opens a settings file or a section; the caller ends the handle with SYS_ConfigClose. NULL when it
 // doesn't exist or can't be read, when a section has no file "conf", or when the whole path, its
-// terminator included, exceeds 4,096 bytes. The two other names do the same.
+// terminator included, exceeds 4,096 bytes. The other name does the same.
 SYS_ConfigHandle* SYS_ConfigOpen(const char* name);
 SYS_ConfigHandle* SYS_ConfigOpen32bit64bit(const char* name);
-SYS_ConfigHandle* SYS_ConfigOpenUserSettings(const char* name);
 
 // The same for a caller that wants to update: NULL also when the settings file lacks its owner's
 // write permission, even for the superuser.
 SYS_ConfigHandle* SYS_ConfigOpenForWrite(const char* name);
 SYS_ConfigHandle* SYS_ConfigOpenForWrite32bit64bit(const char* name);
+
+// The same two for a section in which each user may have settings of his own: the file named by his
+// effective user id. Without one the section's settings count for him. When he can't write those,
+// the second function makes the file, and the section if needed; he must have the right to do that.
+// Updates through its handle add keys that aren't there.
+SYS_ConfigHandle* SYS_ConfigOpenUserSettings(const char* name);
 SYS_ConfigHandle* SYS_ConfigOpenCreateUserSettings(const char* name);
 
 int SYS_ConfigClose(SYS_ConfigHandle* handle);
@@ -78,10 +83,10 @@ int SYS_ConfigSearchNextChild(SYS_ConfigHandle* handle, char* name, int* length)
 // written over: a full disk still leaves the old content, but a reader or a crash at that very
 // moment may meet a mixture.
 //
-// -1 and an untouched file when the key is absent (it is never appended), and for a value that
-// would not read back: one with a line feed, with a carriage return at its end, or too long for a
-// line. Two updates at the same time are not kept apart: the later one may undo the earlier, or
-// fail.
+// -1 and an untouched file when the key is absent (see above for users' settings), and for a value
+// that would not read back: one with a line feed, with a carriage return at its end, or too long
+// for a line. Two updates at the same time are not kept apart: the later one may undo the earlier,
+// or fail.
 int SYS_ConfigUpdateString(SYS_ConfigHandle* handle, const char* key, const char* value,
                            int /*unused*/ length);
 int SYS_ConfigUpdateInt(SYS_ConfigHandle* handle, const char* key, std::int32_t value);

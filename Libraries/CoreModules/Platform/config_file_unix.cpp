@@ -205,8 +205,9 @@ bool Overwrite(int descriptor, const std::string& old, std::string content) {
 } // namespace
 
 struct SYS_ConfigHandle {
-    std::string path; // of the settings file, also for a section
-    std::string text; // what the stream reads, only for a checked file
+    std::string path;      // of the settings file, also for a section
+    bool addsKeys = false; // that an update doesn't find
+    std::string text;      // what the stream reads, only for a checked file
     Stream stream;
     Directory directory; // only for a section
 };
@@ -229,6 +230,49 @@ std::unique_ptr<SYS_ConfigHandle> Open(const char* name) {
     return handle->stream ? std::move(handle) : nullptr;
 }
 
+// Where the user has settings of that name for himself.
+std::string UsersPath(const char* name) {
+    std::string path = FullPath(name);
+    path.erase(path.find_last_not_of('/') + 1);
+    return path + "/" + std::to_string(geteuid());
+}
+
+bool IsUsers(const std::string& path) {
+    struct stat status;
+    return lstat(path.c_str(), &status) == 0 && S_ISREG(status.st_mode) &&
+           status.st_uid == geteuid();
+}
+
+bool MakeUsers(const std::string& path) {
+    mkdir(path.substr(0, path.rfind('/')).c_str(), 0755);
+    const int descriptor = open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600);
+    if (descriptor != -1)
+        close(descriptor);
+    return IsUsers(path); // another process may have made it
+}
+
+SYS_ConfigHandle* OpenOrCreateUsers(const char* name) {
+    const std::string path = UsersPath(name);
+    VC::ConfigHandle settings(IsUsers(path) ? nullptr : SYS_ConfigOpenForWrite(name));
+    const bool isShared =
+        settings && faccessat(AT_FDCWD, settings->path.c_str(), W_OK, AT_EACCESS) == 0;
+    if (!isShared && MakeUsers(path))
+        settings.reset(SYS_ConfigOpenForWrite(path.c_str()));
+    if (settings)
+        settings->addsKeys = true;
+    return settings.release();
+}
+
+bool CanBeKey(std::string_view key) {
+    return !key.empty() && key.front() != '#' && key.find_first_of(":\n") == key.npos;
+}
+
+std::string WithNewKey(std::string content, std::string_view key, std::string_view value) {
+    if (!content.empty() && content.back() != '\n')
+        content += '\n';
+    return content.append(key).append(": ").append(value).append("\n");
+}
+
 bool Update(SYS_ConfigHandle& handle, std::string_view key, std::string_view value) {
     if (!ReadsBack(key, value))
         return false;
@@ -247,7 +291,9 @@ bool Update(SYS_ConfigHandle& handle, std::string_view key, std::string_view val
     const auto content = ReadAll(old.get());
     if (!content)
         return false;
-    const auto updated = WithValue(*content, key, value);
+    auto updated = WithValue(*content, key, value);
+    if (!updated && handle.addsKeys && CanBeKey(key))
+        updated = WithNewKey(*content, key, value);
     if (!updated)
         return false;
     Stream stream;
@@ -281,7 +327,14 @@ SYS_ConfigHandle* SYS_ConfigOpen32bit64bit(const char* name) {
 }
 
 SYS_ConfigHandle* SYS_ConfigOpenUserSettings(const char* name) {
-    return SYS_ConfigOpen(name);
+    if (name == nullptr)
+        return nullptr;
+    try {
+        const std::string path = UsersPath(name);
+        return SYS_ConfigOpen(IsUsers(path) ? path.c_str() : name);
+    } catch (const std::exception&) {
+        return nullptr;
+    }
 }
 
 SYS_ConfigHandle* SYS_ConfigOpenForWrite(const char* name) {
@@ -298,7 +351,13 @@ SYS_ConfigHandle* SYS_ConfigOpenForWrite32bit64bit(const char* name) {
 }
 
 SYS_ConfigHandle* SYS_ConfigOpenCreateUserSettings(const char* name) {
-    return SYS_ConfigOpenForWrite(name);
+    if (name == nullptr)
+        return nullptr;
+    try {
+        return OpenOrCreateUsers(name);
+    } catch (const std::exception&) {
+        return nullptr;
+    }
 }
 
 int SYS_ConfigClose(SYS_ConfigHandle* handle) {

@@ -27,4 +27,8 @@ namespace VC {
 // Starts a joinable thread in which none of the host's signal handlers runs: 0 or an error number.
 int CreateThreadWithoutSignals(pthread_t& thread, void* (*function)(void*), void* argument);
 
+// Keeps the library that this code is linked into in memory for good, for threads that can't be
+// joined.
+void KeepLibrary();
+
 } // namespace VC

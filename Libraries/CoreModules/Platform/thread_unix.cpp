@@ -1,5 +1,6 @@
 #include "Platform/thread.h"
 
+#include <dlfcn.h>
 #include <signal.h>
 
 int SYS_ThreadCreate(pthread_t* thread, unsigned flags, void* (*function)(void*), void* argument) {
@@ -34,4 +35,10 @@ int VC::CreateThreadWithoutSignals(pthread_t& thread, void* (*function)(void*), 
     const int error = pthread_create(&thread, nullptr, function, argument);
     pthread_sigmask(SIG_SETMASK, &before, nullptr);
     return error;
+}
+
+void VC::KeepLibrary() {
+    Dl_info library;
+    if (dladdr(reinterpret_cast<void*>(&KeepLibrary), &library) != 0)
+        dlopen(library.dli_fname, RTLD_LAZY | RTLD_NOLOAD | RTLD_NODELETE);
 }

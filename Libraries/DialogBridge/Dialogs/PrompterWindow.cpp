@@ -39,6 +39,9 @@ union Undestroyed {
 } g_undestroyed;
 Screen& g_screen = g_undestroyed.screen;
 
+// How many cancels there were when this thread's watch began; null without one.
+thread_local const unsigned* t_watched = nullptr;
+
 // The locks of a forked process may belong to threads that it doesn't have.
 [[maybe_unused]] const int g_forkHandler =
     pthread_atfork(nullptr, nullptr, [] { new (&g_undestroyed) Undestroyed; });
@@ -81,6 +84,24 @@ void CancelDialogs() {
     g_screen.program.Stop();
 }
 
+// Who has the turn closes the box himself.
+void CloseLeftWindow() {
+    const std::unique_lock<std::timed_mutex> turn(g_screen.turn, std::try_to_lock);
+    if (!turn)
+        return;
+    const std::lock_guard<std::mutex> hold(g_screen.starting);
+    g_screen.program.Stop();
+}
+
+CancelWatch::CancelWatch()
+    : m_outer(t_watched), m_cancels(m_outer != nullptr ? *m_outer : g_screen.cancels.load()) {
+    t_watched = &m_cancels;
+}
+
+CancelWatch::~CancelWatch() {
+    t_watched = m_outer;
+}
+
 std::string PinPrompterPath() {
     const ConfigHandle settings(SYS_ConfigOpen(SystemConfigPath("libconf").c_str()));
     const std::string root = ConfigText(settings.get(), "usr");
@@ -100,7 +121,8 @@ Descriptor ConnectToProgram(ChildProgram& program, pid_t pid, const char* path,
     return socket;
 }
 
-PrompterWindow::PrompterWindow() : m_cancels(g_screen.cancels) {
+PrompterWindow::PrompterWindow()
+    : m_cancels(t_watched != nullptr ? *t_watched : g_screen.cancels.load()) {
     while (!m_hasTurn && !IsCancelled())
         m_hasTurn = g_screen.turn.try_lock_for(kPause);
 }

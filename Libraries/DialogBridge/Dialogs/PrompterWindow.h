@@ -28,6 +28,22 @@ enum class DialogResult {
 // when it is gone, which takes a second at most; doesn't wait for the calls. From any thread.
 void CancelDialogs();
 
+// Closes a box that was left open, and no dialog of another thread. From any thread.
+void CloseLeftWindow();
+
+// Lets CancelDialogs also end the dialogs that this thread is yet to show, while the object lives.
+class CancelWatch {
+public:
+    CancelWatch();
+    ~CancelWatch();
+    CancelWatch(const CancelWatch&) = delete;
+    CancelWatch& operator=(const CancelWatch&) = delete;
+
+private:
+    const unsigned* const m_outer;
+    const unsigned m_cancels;
+};
+
 // Where the program is installed.
 std::string PinPrompterPath();
 

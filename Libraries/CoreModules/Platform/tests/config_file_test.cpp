@@ -237,6 +237,27 @@ TEST_F(ConfigFile, OpensForWriteOnlyWithTheOwnersPermission) {
     EXPECT_EQ(Reopen(), nullptr);
 }
 
+TEST_F(ConfigFile, MakesTheSettingsOfAUser) {
+    const test::ScopedEnv root("VC_PATH", m_directory.Path());
+    const auto finger = [] {
+        const Config config(SYS_ConfigOpenUserSettings("Settings/"));
+        return config ? Find(SYS_ConfigSearchString, config, "Finger") : "no settings";
+    };
+    EXPECT_EQ(finger(), "no settings");
+    for (const int value : {3, 7}) {
+        const Config config(SYS_ConfigOpenCreateUserSettings("Settings/"));
+        EXPECT_EQ(SYS_ConfigUpdateInt(config.get(), "Finger", value), 0);
+        EXPECT_EQ(SYS_ConfigUpdateInt(config.get(), "No: key", value), -1);
+        EXPECT_EQ(finger(), std::to_string(value));
+    }
+    EXPECT_EQ(test::ReadFile(m_directory / "Settings/" + std::to_string(geteuid())), "Finger: 7\n");
+
+    test::WriteFile(m_directory / "Shared/conf", "Finger: 1");
+    const Config shared(SYS_ConfigOpenCreateUserSettings("Shared"));
+    EXPECT_EQ(SYS_ConfigUpdateInt(shared.get(), "Other", 2), 0);
+    EXPECT_EQ(test::ReadFile(m_directory / "Shared/conf"), "Finger: 1\nOther: 2\n");
+}
+
 // What an access list beside the mode looks like on a file: the owner and this user may read and
 // write, everybody else may not.
 std::string AccessListFor(uid_t user) {
@@ -324,6 +345,30 @@ TEST_F(SharedConfigFile, WhoeverMayWriteItUpdatesItAndChangesNobodysRights) {
         EXPECT_EQ(Rights(), rights);
         EXPECT_EQ(std::distance(fs::directory_iterator(m_directory / "shared"), {}), 1);
     }
+}
+
+TEST_F(SharedConfigFile, UsersHaveSettingsOfTheirOwn) {
+    const test::ScopedEnv root("VC_PATH", m_directory.Path());
+    Create("Key: shared\n", 0, 0, 0644, 01777);
+    fs::rename(m_file, m_directory / "shared/conf");
+    // What another user has put in the place of his file doesn't count.
+    test::WriteFile(m_directory / "shared/4321", "Key: 0\n");
+    const auto update = [](uid_t user) {
+        test::ChildProcess child(
+            [](const auto&) {
+                const Config config(SYS_ConfigOpenCreateUserSettings("shared"));
+                const bool isUpdated = SYS_ConfigUpdateInt(config.get(), "Key", 5) == 0;
+                const Config found(SYS_ConfigOpenUserSettings("shared"));
+                return Find(SYS_ConfigSearchString, found, "Key") == (isUpdated ? "5" : "shared")
+                           ? isUpdated
+                           : 2;
+            },
+            user);
+        return child.Join();
+    };
+    EXPECT_EQ(update(kUser), 1);
+    EXPECT_EQ(update(4321), 0);
+    EXPECT_EQ(test::ReadFile(m_directory / "shared/conf"), "Key: shared\n");
 }
 
 TEST_F(SharedConfigFile, KeepsItsAccessList) {

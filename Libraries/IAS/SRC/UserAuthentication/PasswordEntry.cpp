@@ -1,0 +1,210 @@
+#include "IAS/SRC/UserAuthentication/PasswordEntry.h"
+
+#include "CardTracker/CardRemovalTracker.h"
+#include "CoreLib/CardFrameworkException.h"
+#include "DialogBridge/Dialogs/MessageDialog.h"
+#include "DialogBridge/Dialogs/ResourceTexts.h"
+#include "DialogBridge/Protocol/PinProtocol.h"
+#include "IAS/SRC/Commands/CardException.h"
+#include "IAS/SRC/UserAuthentication/PasswordTurn.h"
+#include "IAS/SRC/UserAuthentication/UserDialog.h"
+#include "IAS/SRC/Values/Mrz.h"
+
+#include <winscard.h>
+
+#include <algorithm>
+#include <cstring>
+#include <cwchar>
+#include <iterator>
+#include <optional>
+#include <string>
+
+namespace IAS {
+
+namespace {
+
+using VC::ByteVector;
+using VC::DialogResult;
+using VC::Require;
+using VC::TextOf;
+using Type = IPasswordVerifier::Type;
+
+// The numbers of its texts, and the window in which it is entered.
+struct Kind {
+    Type type;
+    int title;
+    int prompt;
+    int refusal;
+    int window;
+};
+constexpr Kind kKinds[] = {
+    {Type::Mrz, 8136, 8132, 8134, 8132}, {Type::Can, 8136, 8110, 8112, 8110},
+    {Type::Pin, 8136, 8133, 8135, 8133}, {Type::PinAfterCan, 8136, 8137, 8135, 8137},
+    {Type::Csd, 8107, 8109, 8111, 8109}, {Type::TransportPin, 8148, 8149, 8145, 8133},
+};
+
+const Kind& KindOf(Type type) {
+    const auto* const kind = std::find_if(std::begin(kKinds), std::end(kKinds),
+                                          [&](const Kind& each) { return each.type == type; });
+    Require(kind != std::end(kKinds));
+    return *kind;
+}
+
+class RemovalWatch : public CCardRemovalTracker {
+public:
+    RemovalWatch(const std::string& reader, Cancellation& cancellation)
+        : CCardRemovalTracker(reader), m_cancellation(cancellation) {
+        start();
+    }
+    ~RemovalWatch() override { stop(); }
+
+protected:
+    void onCardRemoval(long result) override {
+        if (result != SCARD_E_CANCELLED)
+            m_cancellation.Cancel(CUserAuthentication::CardRemoved);
+    }
+
+private:
+    Cancellation& m_cancellation;
+};
+
+ByteVector Bytes(const crypto::SecretVector& secret) {
+    return {secret.data(), static_cast<long>(secret.size())};
+}
+
+ByteVector PasswordIn(const VC::Entry& entry, Type type) {
+    const auto& [first, second, third] = entry.secrets;
+    if (type != Type::Mrz)
+        return Bytes(first);
+    return third.empty() ? getDataFromId3MRZ(Bytes(first), Bytes(second))
+                         : getDataFromId1MRZ(Bytes(first), Bytes(second), Bytes(third));
+}
+
+std::wstring TextWith(int id, int number) {
+    wchar_t text[VC::kLongestText + 1] = {};
+    std::swprintf(text, std::size(text), TextOf(id).data(), number);
+    return text;
+}
+
+// Lets others have the card meanwhile. After a failure the verifier's owner takes it back.
+template <typename Wait>
+auto WithoutCard(IPasswordVerifier& verifier, const Wait& wait) {
+    verifier.stopTransaction();
+    auto result = wait();
+    verifier.startTransaction();
+    return result;
+}
+
+// One password that the card wants, from the first question to the last.
+class Request {
+public:
+    Request(IPasswordVerifier& verifier, Type type)
+        : m_verifier(verifier), m_kind(KindOf(type)), m_watch(verifier.reader(), m_removal) {}
+
+    void Run();
+
+private:
+    enum class Outcome { Accepted, Refused, Blocked };
+
+    std::optional<ByteVector> Ask();
+    Outcome Try(const ByteVector& password);
+    int TransportPinTries();
+    void OfferRetry(Outcome outcome);
+
+    IPasswordVerifier& m_verifier;
+    const Kind& m_kind;
+    Cancellation m_removal;
+    const RemovalWatch m_watch;
+    std::optional<PasswordTurn> m_turn;
+};
+
+void Request::Run() {
+    for (;;) {
+        const std::optional<ByteVector> password =
+            WithoutCard(m_verifier, [this] { return Ask(); });
+        const bool isOptional = m_kind.type == Type::PinAfterCan;
+        Require(password || isOptional, VC::ExcCancelledByUser);
+        const Outcome outcome = password ? Try(*password) : Outcome::Refused;
+        if (outcome == Outcome::Accepted || isOptional)
+            return;
+        OfferRetry(outcome);
+    }
+}
+
+// Nothing when the user cancels.
+std::optional<ByteVector> Request::Ask() {
+    constexpr std::chrono::seconds kLongestWait(30);
+    constexpr int kOk = 7045;
+    constexpr int kCancel = 7020;
+    if (!m_turn)
+        m_turn.emplace(kLongestWait, m_removal);
+    VC::LoadTranslation();
+    const PasswordTurn::Window window(*m_turn);
+    const VC::Entry entry = ShowToUser(m_removal, [this] {
+        return VC::AskForSecret(
+            m_kind.window,
+            {TextOf(m_kind.title), TextOf(m_kind.prompt), TextOf(kOk), TextOf(kCancel)}, false,
+            kLongestPin);
+    });
+    if (entry.result == DialogResult::Cancelled)
+        return std::nullopt;
+    Require(entry.result == DialogResult::Done);
+    return PasswordIn(entry, m_kind.type);
+}
+
+Request::Outcome Request::Try(const ByteVector& password) {
+    try {
+        const bool isAccepted =
+            !password.empty() && m_verifier.verifyPassword(m_kind.type, password);
+        return isAccepted ? Outcome::Accepted : Outcome::Refused;
+    } catch (const VC::CardFrameworkException& e) {
+        if (std::strcmp(e.GetDebugMessage(), VC::ExcAuthMechBlocked) != 0)
+            throw;
+        return Outcome::Blocked;
+    }
+}
+
+int Request::TransportPinTries() {
+    try {
+        m_verifier.checkTransportPinStatus();
+    } catch (const SCU::IsoException& e) {
+        if (e.sw12() >> 4 == 0x63C)
+            return e.sw12() & 0x0F;
+    }
+    return 0;
+}
+
+// Throws unless the user wants to try again.
+void Request::OfferRetry(Outcome outcome) {
+    constexpr int kCaption = 8057;
+    constexpr int kTryAgain = 8052;
+    constexpr int kTriesLeft = 7049;
+    constexpr int kBlocked = 7029;
+    constexpr int kSuspended = 8138;
+    const bool isTransportPin = m_kind.type == Type::TransportPin;
+    const int tries = isTransportPin ? TransportPinTries() : 0;
+    const bool isBlocked = isTransportPin ? tries == 0 : outcome == Outcome::Blocked;
+
+    const int reason = !isBlocked ? m_kind.refusal : isTransportPin ? kBlocked : kSuspended;
+    std::wstring text(TextOf(reason));
+    text += L'\n';
+    if (!isBlocked)
+        text += isTransportPin ? TextWith(kTriesLeft, tries) : std::wstring(TextOf(kTryAgain));
+    const DialogResult answer = WithoutCard(m_verifier, [&] {
+        return ShowToUser(m_removal, [&] {
+            return VC::ShowMessage(TextOf(kCaption), text,
+                                   isBlocked ? VC::ConfirmStyle : VC::RetryStyle);
+        });
+    });
+    // Nothing helps but to take the card out.
+    Require(!isBlocked || answer != DialogResult::Done, VC::ExcCardRemoved);
+    Require(answer == DialogResult::Retry, VC::ExcCancelledByUser);
+}
+
+} // namespace
+
+void PasswordEntry::verifyPassword(IPasswordVerifier& verifier, IPasswordVerifier::Type type) {
+    Request(verifier, type).Run();
+}
+
+} // namespace IAS

@@ -1,0 +1,18 @@
+// Asks the user for the passwords that a card wants before it lets its application be selected.
+#pragma once
+
+#include "IAS/SRC/Applet/IPasswordVerifier.h"
+
+namespace IAS {
+
+// Used by any number of threads. Other programs get the card while the user is asked. A card that
+// is pulled closes the window: "Card removed.", as after the message that a password is blocked.
+//
+// The programs of one user ask one after the other. Who has waited too long for another's window
+// gets "Access conditions not met.".
+class PasswordEntry : public IPasswordEntry {
+public:
+    void verifyPassword(IPasswordVerifier& verifier, IPasswordVerifier::Type type) override;
+};
+
+} // namespace IAS

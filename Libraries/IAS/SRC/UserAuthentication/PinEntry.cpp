@@ -1,0 +1,52 @@
+#include "IAS/SRC/UserAuthentication/PinEntry.h"
+
+#include "CoreLib/CardFrameworkException.h"
+#include "DialogBridge/Dialogs/ResourceTexts.h"
+#include "IAS/SRC/Commands/CardException.h"
+#include "IAS/SRC/UserAuthentication/PinTexts.h"
+#include "IAS/SRC/UserAuthentication/ReaderEntry.h"
+#include "IAS/SRC/UserAuthentication/ScreenPad.h"
+#include "IAS/SRC/UserAuthentication/UserDialog.h"
+
+namespace IAS {
+
+namespace {
+
+void VerifyFromWindow(UserContext& context, IPin& pin, bool report) {
+    constexpr int kPin = 8133;
+    const std::wstring message = WindowMessage(pin, context.usesSignPin);
+    const PinText title =
+        context.usesSignPin ? PinText::SignAuthentication : PinText::Authentication;
+    const VC::EntryTexts texts = {TextOf(title), message, TextOf(PinText::Ok),
+                                  TextOf(PinText::Cancel)};
+    const VC::ByteVector value = EnteredPin(ShowToUser(
+        context.cancellation, [&] { return VC::AskForSecret(kPin, texts, false, kLongestPin); }));
+    pin.verify(value);
+    if (report)
+        context.report(pin, CUserAuthentication::PresentedData, value);
+}
+
+void Verify(UserContext& context, IPin& pin, bool report) {
+    if (pin.speSupported())
+        return VerifyOnReader(context, pin, report);
+    VC::Require(!pin.speRequired(), VC::ExcCancelledByUser);
+    if (pin.SoftSpeSupported())
+        return VerifyOnScreen(context, pin, report);
+    VerifyFromWindow(context, pin, report);
+}
+
+} // namespace
+
+void VerifyPin(UserContext& context, IPin& pin, bool report) {
+    VC::Require(pin.isInitialized(), VC::ExcAuthMechNotInit);
+    VC::Require(pin.remainingTries() != 0, VC::ExcAuthMechBlocked);
+    VC::LoadTranslation();
+    try {
+        Verify(context, pin, report);
+    } catch (const SCU::IsoException&) {
+        pin.setUsed(true);
+        throw;
+    }
+}
+
+} // namespace IAS

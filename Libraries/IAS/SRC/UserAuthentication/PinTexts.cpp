@@ -1,0 +1,98 @@
+#include "IAS/SRC/UserAuthentication/PinTexts.h"
+
+#include "DialogBridge/Dialogs/ResourceTexts.h"
+#include "IAS/SRC/Objects/StoredPin.h"
+
+#include <algorithm>
+#include <codecvt>
+#include <iterator>
+#include <locale>
+#include <stdexcept>
+
+namespace IAS {
+
+namespace {
+
+// Labels that tell the user nothing that he could read in his language.
+bool HasOwnName(const std::string& label) {
+    constexpr std::string_view kGeneral[] = {"", "User PIN", "SO PIN", "Signature PIN"};
+    return std::find(std::begin(kGeneral), std::end(kGeneral), label) == std::end(kGeneral);
+}
+
+std::wstring Format(int id, std::wstring_view name) {
+    std::wstring text(VC::TextOf(id));
+    const std::size_t place = text.find(L"%s");
+    return place == text.npos ? text : text.replace(place, 2, name);
+}
+
+PinSteps Steps(int first, int second, int third) {
+    return {VC::TextOf(first), VC::TextOf(second), VC::TextOf(third)};
+}
+
+PinSteps StepsOfNewPin(const IPin& pin) {
+    return pin.isUsingSignPin() ? Steps(0, 183, 184) : Steps(0, 113, 114);
+}
+
+} // namespace
+
+std::wstring_view TextOf(PinText text) {
+    return VC::TextOf(static_cast<int>(text));
+}
+
+bool IsForAdministration(const IPin& pin) {
+    constexpr int kFlags = StoredPin::UnblockingPassword | StoredPin::SoPassword;
+    return (pin.pwdFlags() & kFlags) != 0;
+}
+
+std::wstring FromUtf8(const std::string& text) {
+    try {
+        return std::wstring_convert<std::codecvt_utf8<wchar_t>>().from_bytes(text);
+    } catch (const std::range_error&) {
+        std::wstring wide;
+        for (const char c : text)
+            wide += static_cast<unsigned char>(c);
+        return wide;
+    }
+}
+
+std::wstring WindowMessage(const IPin& pin, bool isSignPin) {
+    const std::string label = pin.label();
+    return Format(8042, HasOwnName(label) ? FromUtf8(label)
+                                          : std::wstring(VC::TextOf(isSignPin ? 8163 : 8055)));
+}
+
+std::wstring PadMessage(const IPin& pin) {
+    const std::string label = pin.label();
+    if (HasOwnName(label))
+        return Format(8943, FromUtf8(label));
+    if (IsForAdministration(pin))
+        return std::wstring(VC::TextOf(8024));
+    return std::wstring(VC::TextOf(pin.isUsingSignPin() ? 8157 : 105));
+}
+
+PinSteps StepsOfChange(const IPin& pin, bool isOldKnown) {
+    if (isOldKnown)
+        return StepsOfNewPin(pin);
+    const int first = (pin.pwdFlags() & CCioAuthentication::Initialized) != 0 ? 106 : 120;
+    if (IsForAdministration(pin))
+        return Steps(first, 111, 110);
+    return pin.isUsingSignPin() ? Steps(first, 181, 182) : Steps(first, 108, 109);
+}
+
+PinSteps StepsOfUnblocking(const IPin& pin, bool isUnblockingKnown) {
+    if (isUnblockingKnown)
+        return StepsOfNewPin(pin);
+    return pin.isUsingSignPin() ? Steps(112, 181, 182) : Steps(112, 108, 109);
+}
+
+std::wstring Instructions(const PinSteps& steps) {
+    const std::wstring indent(4, L' ');
+    std::wstring text = indent + std::wstring(VC::TextOf(8036)) + indent + L"\n";
+    for (const std::wstring_view step : steps) {
+        if (!step.empty())
+            text += L"\n" + indent + std::wstring(step) + indent;
+    }
+    return text;
+}
+
+} // namespace IAS

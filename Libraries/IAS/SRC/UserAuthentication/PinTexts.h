@@ -1,0 +1,47 @@
+// What the user reads when he is asked for a PIN.
+//
+// In his language once VC::LoadTranslation was called.
+#pragma once
+
+#include "IAS/SRC/Card/Authentications.h"
+
+#include <array>
+#include <string>
+#include <string_view>
+
+namespace IAS {
+
+// Numbers of DialogBridge's texts.
+enum class PinText : int {
+    Ok = 7045,
+    Cancel = 7020,
+    EnterPin = 7050,
+    Close = 8058,
+    Authentication = 8057,
+    SignAuthentication = 8151,
+    PadEntry = 8034,
+    PadChange = 8035,
+    PadUnblock = 8037,
+};
+std::wstring_view TextOf(PinText text);
+
+// Whether it unblocks others, or is the administrator's.
+bool IsForAdministration(const IPin& pin);
+
+// Text that isn't UTF-8 is taken for Latin-1.
+std::wstring FromUtf8(const std::string& text);
+
+// What asks for the PIN: in a window with a field, and on the keys of a pad.
+std::wstring WindowMessage(const IPin& pin, bool isSignPin);
+std::wstring PadMessage(const IPin& pin);
+
+// What asks for the old or unblocking PIN, for the new one and for its confirmation. The first is
+// empty when that is known.
+using PinSteps = std::array<std::wstring_view, 3>;
+PinSteps StepsOfChange(const IPin& pin, bool isOldKnown);
+PinSteps StepsOfUnblocking(const IPin& pin, bool isUnblockingKnown);
+
+// All steps in one text, for a reader that asks for them.
+std::wstring Instructions(const PinSteps& steps);
+
+} // namespace IAS

@@ -1,0 +1,79 @@
+#include "IAS/SRC/UserAuthentication/ScreenPad.h"
+
+#include "CoreLib/ByteVectorUtils.h"
+#include "CoreLib/CardFrameworkException.h"
+#include "DialogBridge/Dialogs/ResourceTexts.h"
+#include "IAS/SRC/UserAuthentication/PinTexts.h"
+#include "IAS/SRC/UserAuthentication/UserDialog.h"
+
+namespace IAS {
+
+namespace {
+
+// `bounds` is the PIN that is entered.
+VC::ByteVector Ask(Cancellation& cancellation, PinText title, std::wstring_view message,
+                   const IPin& bounds, const VC::ByteVector& layout) {
+    const VC::EntryTexts texts = {TextOf(title), message, TextOf(PinText::EnterPin),
+                                  TextOf(PinText::Close)};
+    return EnteredPin(ShowToUser(cancellation, [&] {
+        return VC::AskOnPinPad(texts, bounds.minPinLength(), bounds.maxPinLength(),
+                               VC::AsString(layout), kLongestPin);
+    }));
+}
+
+// Asks for what the steps say, and gives the card the new PIN with what authorises it: `known`, or
+// what was entered first, which is the PIN `authorising`.
+template <typename Set>
+void SetNewPin(Cancellation& cancellation, PinText title, const PinSteps& steps, IPin& pin,
+               const IPin* authorising, const VC::ByteVector& known, const Set& set) {
+    const auto ask = [&](std::wstring_view step, const IPin& bounds) {
+        return Ask(cancellation, title, step, bounds, pin.genPermutations());
+    };
+    VC::ByteVector authorisation = known;
+    if (known.empty()) {
+        VC::Require(authorising != nullptr);
+        authorisation = ask(steps[0], *authorising);
+    }
+    const VC::ByteVector newPin = ask(steps[1], pin);
+    const VC::ByteVector confirmation = ask(steps[2], pin);
+    try {
+        VC::Require(newPin == confirmation, VC::ExcPinConfirmFailed);
+        set(authorisation, newPin);
+    } catch (...) {
+        pin.setUsed(true);
+        throw;
+    }
+}
+
+} // namespace
+
+void VerifyOnScreen(UserContext& context, IPin& pin, bool report) {
+    const bool wantsSessionPin = report && pin.sessionPinSupported();
+    const VC::ByteVector layout = wantsSessionPin ? VC::ByteVector(0) : pin.genPermutations();
+    const VC::ByteVector value =
+        Ask(context.cancellation, PinText::PadEntry, PadMessage(pin), pin, layout);
+    if (wantsSessionPin)
+        context.report(pin, CUserAuthentication::SessionPinData, pin.getSessionPin(value));
+    else
+        pin.verify(value);
+}
+
+void ChangeOnScreen(Cancellation& cancellation, IPin& pin, const VC::ByteVector& oldPin) {
+    VC::LoadTranslation();
+    SetNewPin(cancellation, PinText::PadChange, StepsOfChange(pin, !oldPin.empty()), pin, &pin,
+              oldPin, [&](const VC::ByteVector& authorisation, const VC::ByteVector& newPin) {
+                  pin.change(authorisation, newPin);
+              });
+}
+
+void UnblockOnScreen(Cancellation& cancellation, IPin& pin, const IPin* unblockingPin,
+                     const VC::ByteVector& unblockingValue) {
+    VC::LoadTranslation();
+    SetNewPin(cancellation, PinText::PadUnblock, StepsOfUnblocking(pin, !unblockingValue.empty()),
+              pin, unblockingPin, unblockingValue,
+              [&](const VC::ByteVector& authorisation, const VC::ByteVector& newPin) {
+                  pin.unblock(authorisation, newPin);
+              });
+}
+
+} // namespace IAS

@@ -1,0 +1,47 @@
+#include "IAS/SRC/UserAuthentication/PasswordTurn.h"
+
+#include "CoreLib/CardFrameworkException.h"
+#include "CoreLib/tests/FailureOf.h"
+#include "TestSupport.h"
+
+#include <gtest/gtest.h>
+#include <unistd.h>
+
+using namespace std::chrono_literals;
+
+namespace {
+
+std::string Take(std::chrono::milliseconds limit = 0ms) {
+    return test::FailureOf([&] { IAS::PasswordTurn(limit, IAS::Cancellation()); });
+}
+
+// Keeps its turn with a window open until it is killed.
+int Keep(const test::ChildProcess::Parent& parent) {
+    const IAS::PasswordTurn turn(0ms, IAS::Cancellation());
+    const IAS::PasswordTurn::Window window(turn);
+    parent.Report('t');
+    parent.Wait();
+    return 0;
+}
+
+} // namespace
+
+TEST(PasswordTurn, BelongsToOneUntilItEnds) {
+    {
+        const IAS::PasswordTurn turn(0ms, IAS::Cancellation());
+        EXPECT_EQ(Take(), VC::ExcNoAccess);
+    }
+    test::ChildProcess other(Keep);
+    ASSERT_EQ(other.Next(), 't');
+    EXPECT_EQ(Take(50ms), VC::ExcNoAccess);
+    other.Kill();
+    EXPECT_EQ(Take(), "");
+}
+
+TEST(PasswordTurn, IsNotKeptByOtherUsers) {
+    if (geteuid() != 0)
+        GTEST_SKIP() << "needs two users";
+    const test::ChildProcess other(Keep, 65534);
+    ASSERT_EQ(other.Next(), 't');
+    EXPECT_EQ(Take(), "");
+}

@@ -1,0 +1,243 @@
+// A user with a card, who is asked for his PIN in the windows of the real PinPrompter.
+#include "CardHost.h"
+#include "IAS/SRC/Objects/VlmPin.h"
+#include "IAS/SRC/UserAuthentication/UserAuthentication.h"
+
+#include <chrono>
+#include <functional>
+#include <future>
+#include <memory>
+#include <string>
+#include <thread>
+#include <vector>
+
+using namespace std::chrono_literals;
+
+namespace {
+
+using IAS::CUserAuthentication;
+using test::IasCard;
+using VC::ByteVector;
+
+using Clock = std::chrono::steady_clock;
+
+constexpr char kWindow[] = "User authentication";
+constexpr char kVerify[] = "20";
+const ByteVector kUserPin("AD01");
+
+class User : public CUserAuthentication {
+public:
+    using CUserAuthentication::CUserAuthentication;
+    std::vector<ByteVector> reported;
+
+protected:
+    void onAuthentication(int, const ByteVector& authId, AuthDataType type,
+                          const ByteVector& data) override {
+        EXPECT_EQ(authId, kUserPin);
+        EXPECT_EQ(type, PresentedData);
+        reported.push_back(data);
+    }
+};
+
+// All PINs are entered on the reader's keys, by what the test does there.
+class ObjectsOnKeys : public test::RecordedObjects {
+public:
+    explicit ObjectsOnKeys(std::function<void()> enter) : m_enter(std::move(enter)) {}
+
+    std::shared_ptr<IAS::IAuth> pin(IAS::VlmCard& card, const IAS::ObjectHandle& handle) override {
+        return std::make_shared<PinOnKeys>(card, handle, m_enter);
+    }
+
+private:
+    class PinOnKeys : public IAS::VlmPin {
+    public:
+        PinOnKeys(IAS::VlmCard& card, const IAS::ObjectHandle& handle,
+                  const std::function<void()>& enter)
+            : VlmPin(card, handle), m_enter(enter) {}
+        bool speSupported() const override { return true; }
+        void verifySpe() override { m_enter(); }
+        void changeSpe(const ByteVector&) override { m_enter(); }
+
+    private:
+        const std::function<void()>& m_enter;
+    };
+
+    const std::function<void()> m_enter;
+};
+
+class AuthenticationDialogs : public CardHost {
+protected:
+    AuthenticationDialogs() {
+        m_opened = Open(false);
+        m_authentication = std::make_unique<User>(*m_opened);
+        m_inserted->ClearLog();
+    }
+
+    Failure Authenticate() { return Authenticate(*m_authentication); }
+    Failure Authenticate(User& user) {
+        return Start([this, &user] {
+            const IAS::CTransaction transaction(*m_opened);
+            IAS::CCioSecurityCondition condition;
+            condition.setAuthId(kUserPin);
+            user.authenticate(0, condition, true);
+        });
+    }
+
+    std::shared_ptr<IAS::IPin> Pin() const {
+        return std::dynamic_pointer_cast<IAS::IPin>(m_opened->getAuth(0, kUserPin));
+    }
+    int TriesLeft() const {
+        const IAS::CTransaction transaction(*m_opened);
+        return Pin()->remainingTries();
+    }
+
+    std::unique_ptr<IAS::VlmCard> m_opened;
+    std::unique_ptr<User> m_authentication;
+};
+
+} // namespace
+
+TEST_F(AuthenticationDialogs, GiveTheCardWhatTheUserEnters) {
+    Failure failure = Authenticate();
+    Answer("9 9 9 9 Return", kWindow);
+    EXPECT_EQ(failure.get(), "IsoException");
+    EXPECT_EQ(TriesLeft(), 2);
+    EXPECT_TRUE(Pin()->isUsed());
+    EXPECT_TRUE(m_authentication->reported.empty());
+
+    failure = Authenticate();
+    Answer("1 2 3 4 Escape", kWindow);
+    EXPECT_EQ(failure.get(), VC::ExcCancelledByUser);
+    EXPECT_EQ(Commands(kVerify), 1);
+
+    failure = Authenticate();
+    Answer("1 2 3 4 Return", kWindow);
+    EXPECT_EQ(failure.get(), "");
+    EXPECT_EQ(TriesLeft(), 3);
+    EXPECT_EQ(m_authentication->reported, std::vector{ByteVector("31323334")});
+}
+
+TEST_F(AuthenticationDialogs, DontAskForABlockedPin) {
+    for (int tries = TriesLeft(); tries > 0; --tries) {
+        Failure failure = Authenticate();
+        Answer("9 9 9 9 Return", kWindow);
+        EXPECT_EQ(failure.get(), "IsoException");
+    }
+    m_inserted->ClearLog();
+    EXPECT_EQ(Authenticate().get(), VC::ExcAuthMechBlocked);
+    EXPECT_EQ(Commands(kVerify), 0);
+}
+
+TEST_F(AuthenticationDialogs, CloseWhenTheCardIsPulled) {
+    Failure failure = Authenticate();
+    m_desktop.WaitForWindow(kWindow);
+    m_inserted->Pull();
+    const auto start = Clock::now();
+    m_authentication->cancel(User::CardRemoved);
+    EXPECT_EQ(failure.get(), VC::ExcCardRemoved);
+    EXPECT_LT(Clock::now() - start, 2s);
+    m_desktop.WaitForNoWindow(kWindow);
+
+    Exchange(m_card);
+    m_authentication.reset();
+    m_opened = Open(false);
+    m_authentication = std::make_unique<User>(*m_opened);
+    failure = Authenticate();
+    Answer("1 2 3 4 Return", kWindow);
+    EXPECT_EQ(failure.get(), "");
+}
+
+// Before anybody has noticed that it was exchanged.
+TEST_F(AuthenticationDialogs, GiveNoPinToAnotherCard) {
+    Failure failure = Authenticate();
+    m_desktop.WaitForWindow(kWindow);
+    Exchange(IssuedCard());
+    Answer("1 2 3 4 Return", kWindow);
+    EXPECT_NE(failure.get(), "");
+    EXPECT_EQ(Commands(kVerify), 0);
+}
+
+TEST_F(AuthenticationDialogs, EndAtAnyMomentOfTheirStart) {
+    for (auto wait = 0ms; wait < 500ms; wait += 60ms) {
+        User user(*m_opened);
+        Failure failure = Authenticate(user);
+        std::this_thread::sleep_for(wait);
+        user.cancel(User::CardRemoved);
+        ASSERT_EQ(failure.wait_for(10s), std::future_status::ready) << wait.count();
+        EXPECT_EQ(failure.get(), VC::ExcCardRemoved);
+    }
+}
+
+TEST_F(AuthenticationDialogs, SetANewPinOnThePad) {
+    const char* const kChange = "PC Pinpad Secure PIN Change";
+    test::WriteFile(m_settings / "p11mux/conf", "Timeout1: 60\nTimeout2: 60\n");
+    const auto change = [this] {
+        const IAS::CTransaction transaction(*m_opened);
+        m_authentication->changePinSoftSpe(Pin(), ByteVector(0));
+    };
+
+    Failure failure = Start(change);
+    for (const char* const keys : {"1 2 3 4 Return", "5 6 7 8 Return", "5 6 7 9 Return"})
+        Answer(keys, kChange);
+    EXPECT_EQ(failure.get(), VC::ExcPinConfirmFailed);
+    EXPECT_TRUE(Pin()->isUsed());
+    failure = Start(change);
+    Answer("1 2 3 4 Return", kChange);
+    Answer("Escape", kChange);
+    EXPECT_EQ(failure.get(), VC::ExcCancelledByUser);
+    EXPECT_EQ(Commands("24"), 0);
+
+    failure = Start(change);
+    for (const char* const keys : {"1 2 3 4 Return", "5 6 7 8 Return", "5 6 7 8 Return"})
+        Answer(keys, kChange);
+    EXPECT_EQ(failure.get(), "");
+    EXPECT_EQ(Commands("24"), 1);
+    failure = Authenticate();
+    Answer("5 6 7 8 Return", kWindow);
+    EXPECT_EQ(failure.get(), "");
+}
+
+TEST_F(AuthenticationDialogs, GuideTheUserAtTheReader) {
+    const std::string reader = test::PcscService::kReader;
+    std::string window = reader + " PC Pinpad Secure PIN Change";
+    std::function<void()> whenShown = [] {};
+    ObjectsOnKeys objects([&] {
+        m_desktop.WaitForWindow(window);
+        whenShown();
+    });
+    IAS::VlmCard card(reader, {ByteVector(IasCard::Applet().c_str())}, false, true,
+                      IAS::CardServices{objects, m_user});
+    const auto pin = std::dynamic_pointer_cast<IAS::IPin>(card.getAuth(0, kUserPin));
+    CUserAuthentication::changePinSpe(pin, ByteVector(0), "token", reader);
+    m_desktop.WaitForNoWindow(window);
+
+    // Somebody is asked for another card's PIN meanwhile.
+    Failure other;
+    whenShown = [&] {
+        other = Authenticate();
+        m_desktop.WaitForWindow(kWindow);
+    };
+    CUserAuthentication::changePinSpe(pin, ByteVector(0), "token", reader);
+    Answer("1 2 3 4 Return", kWindow);
+    EXPECT_EQ(other.get(), "");
+
+    // The reader takes its time to notice that the card has gone.
+    window = reader + " PC Pinpad Secure PIN Entry";
+    User user(card);
+    whenShown = [&] {
+        user.cancel(User::CardRemoved);
+        m_desktop.WaitForNoWindow(window);
+    };
+    IAS::CCioSecurityCondition condition;
+    condition.setAuthId(kUserPin);
+    EXPECT_EQ(test::FailureOf([&] { user.authenticate(0, condition, true); }), VC::ExcCardRemoved);
+}
+
+TEST(TokenColour, ComesFromTheSettings) {
+    const test::TempDir settings;
+    const test::ScopedEnv path("VC_SYSTEM_PATH", settings.Path());
+    EXPECT_EQ(CUserAuthentication::getSlotColor("My card"), 0xFFFFFF);
+    test::WriteFile(settings / "SCU/SCUKestrelV2/PinPrompterColors/conf", "My card: 255\n");
+    EXPECT_EQ(CUserAuthentication::getSlotColor("My card"), 255);
+    EXPECT_EQ(CUserAuthentication::getSlotColor("Another"), 0xFFFFFF);
+}
