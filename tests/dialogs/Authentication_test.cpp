@@ -40,7 +40,7 @@ protected:
 };
 
 // All PINs are entered on the reader's keys, by what the test does there.
-class ObjectsOnKeys : public test::RecordedObjects {
+class ObjectsOnKeys : public IAS::VlmCardObjects {
 public:
     explicit ObjectsOnKeys(std::function<void()> enter) : m_enter(std::move(enter)) {}
 

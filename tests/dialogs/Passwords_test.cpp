@@ -1,5 +1,6 @@
 // A user who has to enter a password before his card lets its application be selected.
 #include "CardHost.h"
+#include "CoreLib/ByteVectorUtils.h"
 #include "IAS/SRC/Commands/CardException.h"
 #include "IAS/SRC/UserAuthentication/PasswordEntry.h"
 #include "IAS/SRC/Values/Mrz.h"

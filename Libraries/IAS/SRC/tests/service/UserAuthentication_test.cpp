@@ -53,7 +53,7 @@ private:
     Keys& m_keys;
 };
 
-class Objects : public test::RecordedObjects {
+class Objects : public IAS::VlmCardObjects {
 public:
     explicit Objects(Keys& keys) : m_keys(keys) {}
     std::shared_ptr<IAS::IAuth> pin(IAS::VlmCard& card, const IAS::ObjectHandle& handle) override {
