@@ -1,10 +1,10 @@
 // A user with a card, who is asked for his PIN in the windows of the real PinPrompter.
-#include "CoreLib/tests/FailureOf.h"
-#include "Host.h"
+#include "CardHost.h"
+#include "IAS/SRC/Objects/VlmPin.h"
 #include "IAS/SRC/UserAuthentication/UserAuthentication.h"
-#include "IAS/SRC/tests/service/OpenedCard.h"
 
 #include <chrono>
+#include <functional>
 #include <future>
 #include <memory>
 #include <string>
@@ -16,11 +16,10 @@ using namespace std::chrono_literals;
 namespace {
 
 using IAS::CUserAuthentication;
-using test::FailureOf;
+using test::IasCard;
 using VC::ByteVector;
 
 using Clock = std::chrono::steady_clock;
-using Failure = std::future<std::string>;
 
 constexpr char kWindow[] = "User authentication";
 constexpr char kVerify[] = "20";
@@ -40,36 +39,48 @@ protected:
     }
 };
 
-class AuthenticationDialogs : public test::OpenedCardTest {
+// All PINs are entered on the reader's keys, by what the test does there.
+class ObjectsOnKeys : public test::RecordedObjects {
+public:
+    explicit ObjectsOnKeys(std::function<void()> enter) : m_enter(std::move(enter)) {}
+
+    std::shared_ptr<IAS::IAuth> pin(IAS::VlmCard& card, const IAS::ObjectHandle& handle) override {
+        return std::make_shared<PinOnKeys>(card, handle, m_enter);
+    }
+
+private:
+    class PinOnKeys : public IAS::VlmPin {
+    public:
+        PinOnKeys(IAS::VlmCard& card, const IAS::ObjectHandle& handle,
+                  const std::function<void()>& enter)
+            : VlmPin(card, handle), m_enter(enter) {}
+        bool speSupported() const override { return true; }
+        void verifySpe() override { m_enter(); }
+        void changeSpe(const ByteVector&) override { m_enter(); }
+
+    private:
+        const std::function<void()>& m_enter;
+    };
+
+    const std::function<void()> m_enter;
+};
+
+class AuthenticationDialogs : public CardHost {
 protected:
     AuthenticationDialogs() {
-        InstallPrompter(m_settings);
         m_opened = Open(false);
         m_authentication = std::make_unique<User>(*m_opened);
         m_inserted->ClearLog();
     }
 
-    // How a use of the card ends, in a thread of its own.
-    template <typename Call>
-    Failure Start(const Call& call) {
-        return std::async(std::launch::async, [this, call] {
-            return FailureOf([&] {
-                const IAS::CTransaction transaction(*m_opened);
-                call();
-            });
-        });
-    }
-    Failure Authenticate() {
-        return Start([this] {
+    Failure Authenticate() { return Authenticate(*m_authentication); }
+    Failure Authenticate(User& user) {
+        return Start([this, &user] {
+            const IAS::CTransaction transaction(*m_opened);
             IAS::CCioSecurityCondition condition;
             condition.setAuthId(kUserPin);
-            m_authentication->authenticate(0, condition, true);
+            user.authenticate(0, condition, true);
         });
-    }
-    void Answer(const std::string& keys, const std::string& window = kWindow) {
-        m_desktop.WaitForWindow(window);
-        m_desktop.Press(keys);
-        m_desktop.WaitForNoWindow(window);
     }
 
     std::shared_ptr<IAS::IPin> Pin() const {
@@ -80,8 +91,6 @@ protected:
         return Pin()->remainingTries();
     }
 
-    const test::ScopedEnv m_language{"LANGUAGE", "en"};
-    test::Desktop& m_desktop = test::Desktop::Get();
     std::unique_ptr<IAS::VlmCard> m_opened;
     std::unique_ptr<User> m_authentication;
 };
@@ -90,19 +99,19 @@ protected:
 
 TEST_F(AuthenticationDialogs, GiveTheCardWhatTheUserEnters) {
     Failure failure = Authenticate();
-    Answer("9 9 9 9 Return");
+    Answer("9 9 9 9 Return", kWindow);
     EXPECT_EQ(failure.get(), "IsoException");
     EXPECT_EQ(TriesLeft(), 2);
     EXPECT_TRUE(Pin()->isUsed());
     EXPECT_TRUE(m_authentication->reported.empty());
 
     failure = Authenticate();
-    Answer("1 2 3 4 Escape");
+    Answer("1 2 3 4 Escape", kWindow);
     EXPECT_EQ(failure.get(), VC::ExcCancelledByUser);
     EXPECT_EQ(Commands(kVerify), 1);
 
     failure = Authenticate();
-    Answer("1 2 3 4 Return");
+    Answer("1 2 3 4 Return", kWindow);
     EXPECT_EQ(failure.get(), "");
     EXPECT_EQ(TriesLeft(), 3);
     EXPECT_EQ(m_authentication->reported, std::vector{ByteVector("31323334")});
@@ -111,7 +120,7 @@ TEST_F(AuthenticationDialogs, GiveTheCardWhatTheUserEnters) {
 TEST_F(AuthenticationDialogs, DontAskForABlockedPin) {
     for (int tries = TriesLeft(); tries > 0; --tries) {
         Failure failure = Authenticate();
-        Answer("9 9 9 9 Return");
+        Answer("9 9 9 9 Return", kWindow);
         EXPECT_EQ(failure.get(), "IsoException");
     }
     m_inserted->ClearLog();
@@ -134,7 +143,7 @@ TEST_F(AuthenticationDialogs, CloseWhenTheCardIsPulled) {
     m_opened = Open(false);
     m_authentication = std::make_unique<User>(*m_opened);
     failure = Authenticate();
-    Answer("1 2 3 4 Return");
+    Answer("1 2 3 4 Return", kWindow);
     EXPECT_EQ(failure.get(), "");
 }
 
@@ -143,7 +152,7 @@ TEST_F(AuthenticationDialogs, GiveNoPinToAnotherCard) {
     Failure failure = Authenticate();
     m_desktop.WaitForWindow(kWindow);
     Exchange(IssuedCard());
-    Answer("1 2 3 4 Return");
+    Answer("1 2 3 4 Return", kWindow);
     EXPECT_NE(failure.get(), "");
     EXPECT_EQ(Commands(kVerify), 0);
 }
@@ -151,11 +160,7 @@ TEST_F(AuthenticationDialogs, GiveNoPinToAnotherCard) {
 TEST_F(AuthenticationDialogs, EndAtAnyMomentOfTheirStart) {
     for (auto wait = 0ms; wait < 500ms; wait += 60ms) {
         User user(*m_opened);
-        Failure failure = Start([&] {
-            IAS::CCioSecurityCondition condition;
-            condition.setAuthId(kUserPin);
-            user.authenticate(0, condition, true);
-        });
+        Failure failure = Authenticate(user);
         std::this_thread::sleep_for(wait);
         user.cancel(User::CardRemoved);
         ASSERT_EQ(failure.wait_for(10s), std::future_status::ready) << wait.count();
@@ -166,7 +171,10 @@ TEST_F(AuthenticationDialogs, EndAtAnyMomentOfTheirStart) {
 TEST_F(AuthenticationDialogs, SetANewPinOnThePad) {
     const char* const kChange = "PC Pinpad Secure PIN Change";
     test::WriteFile(m_settings / "p11mux/conf", "Timeout1: 60\nTimeout2: 60\n");
-    const auto change = [this] { m_authentication->changePinSoftSpe(Pin(), ByteVector(0)); };
+    const auto change = [this] {
+        const IAS::CTransaction transaction(*m_opened);
+        m_authentication->changePinSoftSpe(Pin(), ByteVector(0));
+    };
 
     Failure failure = Start(change);
     for (const char* const keys : {"1 2 3 4 Return", "5 6 7 8 Return", "5 6 7 9 Return"})
@@ -185,6 +193,51 @@ TEST_F(AuthenticationDialogs, SetANewPinOnThePad) {
     EXPECT_EQ(failure.get(), "");
     EXPECT_EQ(Commands("24"), 1);
     failure = Authenticate();
-    Answer("5 6 7 8 Return");
+    Answer("5 6 7 8 Return", kWindow);
     EXPECT_EQ(failure.get(), "");
+}
+
+TEST_F(AuthenticationDialogs, GuideTheUserAtTheReader) {
+    const std::string reader = test::PcscService::kReader;
+    std::string window = reader + " PC Pinpad Secure PIN Change";
+    std::function<void()> whenShown = [] {};
+    ObjectsOnKeys objects([&] {
+        m_desktop.WaitForWindow(window);
+        whenShown();
+    });
+    IAS::VlmCard card(reader, {ByteVector(IasCard::Applet().c_str())}, false, true,
+                      IAS::CardServices{objects, m_user});
+    const auto pin = std::dynamic_pointer_cast<IAS::IPin>(card.getAuth(0, kUserPin));
+    CUserAuthentication::changePinSpe(pin, ByteVector(0), "token", reader);
+    m_desktop.WaitForNoWindow(window);
+
+    // Somebody is asked for another card's PIN meanwhile.
+    Failure other;
+    whenShown = [&] {
+        other = Authenticate();
+        m_desktop.WaitForWindow(kWindow);
+    };
+    CUserAuthentication::changePinSpe(pin, ByteVector(0), "token", reader);
+    Answer("1 2 3 4 Return", kWindow);
+    EXPECT_EQ(other.get(), "");
+
+    // The reader takes its time to notice that the card has gone.
+    window = reader + " PC Pinpad Secure PIN Entry";
+    User user(card);
+    whenShown = [&] {
+        user.cancel(User::CardRemoved);
+        m_desktop.WaitForNoWindow(window);
+    };
+    IAS::CCioSecurityCondition condition;
+    condition.setAuthId(kUserPin);
+    EXPECT_EQ(test::FailureOf([&] { user.authenticate(0, condition, true); }), VC::ExcCardRemoved);
+}
+
+TEST(TokenColour, ComesFromTheSettings) {
+    const test::TempDir settings;
+    const test::ScopedEnv path("VC_SYSTEM_PATH", settings.Path());
+    EXPECT_EQ(CUserAuthentication::getSlotColor("My card"), 0xFFFFFF);
+    test::WriteFile(settings / "SCU/SCUKestrelV2/PinPrompterColors/conf", "My card: 255\n");
+    EXPECT_EQ(CUserAuthentication::getSlotColor("My card"), 255);
+    EXPECT_EQ(CUserAuthentication::getSlotColor("Another"), 0xFFFFFF);
 }

@@ -84,6 +84,15 @@ void CancelDialogs() {
     g_screen.program.Stop();
 }
 
+// Who has the turn closes the box himself.
+void CloseLeftWindow() {
+    const std::unique_lock<std::timed_mutex> turn(g_screen.turn, std::try_to_lock);
+    if (!turn)
+        return;
+    const std::lock_guard<std::mutex> hold(g_screen.starting);
+    g_screen.program.Stop();
+}
+
 CancelWatch::CancelWatch()
     : m_outer(t_watched), m_cancels(m_outer != nullptr ? *m_outer : g_screen.cancels.load()) {
     t_watched = &m_cancels;

@@ -28,6 +28,9 @@ enum class DialogResult {
 // when it is gone, which takes a second at most; doesn't wait for the calls. From any thread.
 void CancelDialogs();
 
+// Closes a box that was left open, and no dialog of another thread. From any thread.
+void CloseLeftWindow();
+
 // Lets CancelDialogs also end the dialogs that this thread is yet to show, while the object lives.
 class CancelWatch {
 public:

@@ -53,7 +53,7 @@ public:
     // Of a PIN, with commands of the card's own class or without.
     virtual void verify(const VC::ByteVector& value, bool proprietaryClass);
     // Once these return, the card has the new value, whatever else fails. A refusal costs a try of
-    // what authorises the change. An empty new value keeps the old one.
+    // what authorises the change. Unblocking with an empty new value keeps the old one.
     virtual void change(const VC::ByteVector& oldValue, const VC::ByteVector& newValue) = 0;
     virtual void unblock(const VC::ByteVector& unblockingValue, const VC::ByteVector& newValue) = 0;
     virtual void unblock(const VC::ByteVector& newValue) = 0; // when that is authorised already

@@ -59,7 +59,7 @@ void Allow(bool isAllowed) {
     VC::Require(isAllowed, VC::ExcFunctionNotAllowed);
 }
 
-// It may hold a PIN.
+// Wiped at its end: it may hold a PIN.
 template <typename Template>
 struct Command : Template {
     Command(const unsigned char (&header)[4], const ByteVector& data) : Template() {
@@ -96,7 +96,7 @@ struct PinPadEntry::Place {
         constexpr int kProtected =
             CCioAuthentication::IntegrityProtected | CCioAuthentication::ConfidentialityProtected;
         return format == CCioPasswordAuth::AsciiNumeric && (flags & kProtected) == 0 && min > 0 &&
-               (IsPadded() ? min <= stored : min == stored) && 2 * stored <= kMostData;
+               (IsPadded() ? min <= stored : min == stored) && stored <= kMostData / 2;
     }
     // What the user may enter, which must not leave its place.
     PinLengths Limits() const {
@@ -251,7 +251,7 @@ void PinPadEntry::unblockSpe(IAuth::UnblockOptions options, const ByteVector& un
     Allow(unblocking != nullptr);
     const Place old(*unblocking);
     const Place next(m_pin.Record());
-    Allow(old.stored + next.stored <= kMostData && (!unblockingPin.empty() || old.SuitsReader()));
+    Allow(old.stored <= kMostData - next.stored && (!unblockingPin.empty() || old.SuitsReader()));
 
     const Questions& questions = UsersQuestions(card);
     loadPinPadStrings(kOfAdministrator.enter, questions.enterNew, questions.confirm);

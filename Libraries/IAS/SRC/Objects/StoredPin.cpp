@@ -1,7 +1,6 @@
 #include "IAS/SRC/Objects/StoredPin.h"
 
 #include "CoreLib/DerUniversal.h"
-#include "IAS/SRC/Card/KeyContainers.h"
 #include "IAS/SRC/Commands/Card.h"
 #include "IAS/SRC/Commands/Failures.h"
 #include "IAS/SRC/Commands/SecureMessaging.h"
@@ -32,12 +31,6 @@ const char* TextOfRule(unsigned rule) {
 }
 
 } // namespace
-
-unsigned char StoredPin::Reference() const {
-    const int reference = CardReference(Record().pwdReference());
-    VC::Require(reference >= 0 && reference <= 0xFF, VC::ExcFormatNotSupported);
-    return static_cast<unsigned char>(reference);
-}
 
 void StoredPin::Prepare(int accessMode) const {
     PrepareWithoutTry(accessMode);

@@ -19,7 +19,7 @@ public:
     // See AuthRecord::Current.
     const CCioPasswordAuth& Record() const { return CurrentAs<CCioPasswordAuth>(); }
     int Flags() const override { return Record().pwdFlags(); }
-    unsigned char Reference() const override;
+    unsigned char Reference() const override { return InCommands(Record().pwdReference()); }
 
     // To be called before any command that carries the PIN: sees to the condition for that access,
     // which may ask the user, makes sure of the channel, tells others that tries may change, and

@@ -1,5 +1,6 @@
 #include "IAS/SRC/Objects/UserSecret.h"
 
+#include "IAS/SRC/Card/KeyContainers.h"
 #include "IAS/SRC/Commands/BerTlv.h"
 #include "IAS/SRC/Commands/Card.h"
 #include "IAS/SRC/Commands/Failures.h"
@@ -26,17 +27,18 @@ constexpr unsigned char kByAdministratorsKey = 0x40;
 ByteVector UserSecret::ReadDataObject() const {
     ByteVector name("A0038301");
     name.Append(Reference());
+    const unsigned marker = card().marker(TriesMarker);
     SelectFolder();
-    return card().ciaCard().getData(0x00, 0xFF, name, true);
+    m_dataObject = card().ciaCard().getData(0x00, 0xFF, name, true);
+    m_triesMarker = marker;
+    return m_dataObject;
 }
 
 ByteVector UserSecret::DataObject() const {
-    const unsigned marker = card().marker(TriesMarker);
-    if (marker == m_triesMarker)
-        return m_dataObject;
-    m_dataObject.free();
-    if (Succeeds([&] { m_dataObject = ReadDataObject(); }))
-        m_triesMarker = marker;
+    if (card().marker(TriesMarker) != m_triesMarker) {
+        m_dataObject.free();
+        Succeeds([&] { ReadDataObject(); });
+    }
     return m_dataObject;
 }
 
@@ -99,6 +101,12 @@ bool UserSecret::Logout(bool odd) {
     } catch (...) {
         return false;
     }
+}
+
+unsigned char UserSecret::InCommands(int reference) {
+    const int number = CardReference(reference);
+    Require(number >= 0 && number <= 0xFF, VC::ExcFormatNotSupported);
+    return static_cast<unsigned char>(number);
 }
 
 void UserSecret::Block(int length, const std::function<void(const ByteVector&)>& verify) {

@@ -1,6 +1,7 @@
 // What PINs and fingers have in common: the card counts their tries, and others can unblock them.
 #pragma once
 
+#include "IAS/SRC/Commands/CardException.h"
 #include "IAS/SRC/Objects/AuthRecord.h"
 
 #include <functional>
@@ -38,11 +39,29 @@ public:
     // Gives random values of that length to `verify` until the card blocks it.
     static void Block(int length, const std::function<void(const VC::ByteVector&)>& verify);
 
+protected:
+    // The number in a record as commands have it. Throws "The data format is not supported." for
+    // none.
+    static unsigned char InCommands(int reference);
+
 private:
     mutable VC::ByteVector m_dataObject{0};
     mutable unsigned m_triesMarker = 0; // when that was read
     bool m_isVerified = false;
 };
+
+// Sends VERIFY. Cards tell a wrong length apart from a wrong value; callers hear of 6300 for both.
+template <typename Commands>
+auto Verifying(const Commands& commands) {
+    try {
+        return commands();
+    } catch (const SCU::IsoException& refusal) {
+        constexpr int kWrongLength = 0x6700;
+        if (refusal.sw12() == kWrongLength)
+            throw SCU::IsoException(0x6300, "IsoException");
+        throw;
+    }
+}
 
 // The value as the PIN's commands carry it: filled up, if the PIN wants that.
 VC::ByteVector PaddedPin(const IPin& pin, const VC::ByteVector& value);

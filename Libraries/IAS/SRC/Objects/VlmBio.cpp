@@ -25,12 +25,6 @@ enum ResetMode : unsigned char { WithValue = 0x01, WithNothing = 0x11 };
 
 } // namespace
 
-unsigned char StoredTemplate::Reference() const {
-    const int reference = CardReference(Record().bioReference());
-    Require(reference >= 0 && reference <= 0xFF, VC::ExcFormatNotSupported);
-    return static_cast<unsigned char>(reference);
-}
-
 void VlmBio::verify(const ByteVector& value) {
     Require(!value.empty(), VC::ExcIllegalParameter);
     const unsigned long tag = bioType() == OtherBio ? 0x82 : 0x81;
@@ -39,13 +33,7 @@ void VlmBio::verify(const ByteVector& value) {
     m_record.SetVerified(false);
     m_isUsed = true;
     m_record.BeginTry();
-    try {
-        m_record.card().ciaCard().verify(0x00, m_record.Reference(), data, true);
-    } catch (const SCU::IsoException& refusal) {
-        if (refusal.sw12() == 0x6700)
-            throw SCU::IsoException(0x6300, "IsoException");
-        throw;
-    }
+    Verifying([&] { m_record.card().ciaCard().verify(0x00, m_record.Reference(), data, true); });
     m_isUsed = false;
     m_record.SetVerified(true);
 }

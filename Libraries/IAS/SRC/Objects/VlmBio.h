@@ -12,7 +12,7 @@ public:
     // See AuthRecord::Current.
     const CCioBiometricAuth& Record() const { return CurrentAs<CCioBiometricAuth>(); }
     int Flags() const override { return Record().bioFlags(); }
-    unsigned char Reference() const override;
+    unsigned char Reference() const override { return InCommands(Record().bioReference()); }
 };
 
 // Stands for the record that the handle names; the card outlives it. IAuth and IBio tell what the

@@ -35,18 +35,6 @@ enum ResetMode : unsigned char {
     WithNothing = 0x11,
 };
 
-// VERIFY tells a wrong length apart from a wrong PIN; callers don't.
-template <typename Commands>
-auto Verifying(const Commands& commands) {
-    try {
-        return commands();
-    } catch (const SCU::IsoException& refusal) {
-        if (refusal.sw12() == 0x6700)
-            throw SCU::IsoException(0x6300, "IsoException");
-        throw;
-    }
-}
-
 // Once the card has a new PIN, no failure may tell the user otherwise: he would lose tries with the
 // old one.
 template <typename Commands>
@@ -54,7 +42,7 @@ void TryAfterwards(const Commands& commands) {
     try {
         commands();
     } catch (...) {
-        SCU_TRACE(WARNING, "The card has the new PIN, but doesn't take it yet");
+        SCU_TRACE(WARNING, "The card has the new PIN, but not all that follows it was done");
     }
 }
 
@@ -166,7 +154,7 @@ void VlmPin::verifySessionPin(const ByteVector& sessionPin) {
 }
 
 bool VlmPin::isVerified() {
-    speSupported();
+    speSupported(); // attaches the reader's keys
     return m_record.AskVerified(m_pinPad.IsAttached());
 }
 
@@ -205,20 +193,18 @@ void VlmPin::unblock(const ByteVector& unblockingValue, const ByteVector& newPin
     const ByteVector authId = m_record.Current().authIdReference();
     Require(!authId.empty(), VC::ExcFunctionNotAllowed);
     const std::shared_ptr<IAuth> permission = m_record.card().getAuth(cia(), authId);
+    const auto pin = std::dynamic_pointer_cast<IPin>(permission);
+    // Whether the new PIN is the user's own, and not one that he has to change.
+    const bool isUsers = pin == nullptr || (pin->pwdFlags() & StoredPin::UnblockingPassword) != 0;
     ByteVector data = UnblockingData(permission.get(), unblockingValue);
     if (!newPin.empty())
         data += PaddedPin(*this, newPin);
     Send(kAttributeAccess, &CCard::resetRetryCounter,
          newPin.empty() ? WithValue : WithValueAndNewPin, data);
 
-    bool isUsers = true; // the new PIN, and not one that he has to change
-    // The value of a key counts once only.
-    if (const auto pin = std::dynamic_pointer_cast<IPin>(permission)) {
-        TryAfterwards([&] {
-            isUsers = (pin->pwdFlags() & StoredPin::UnblockingPassword) != 0;
-            pin->verify(unblockingValue);
-        });
-    }
+    // The answer of a key counts only once.
+    if (pin != nullptr)
+        TryAfterwards([&] { pin->verify(unblockingValue); });
     m_record.updateCio(true, isUsers ? StoredPin::SetToNow : StoredPin::ClearTime);
 }
 

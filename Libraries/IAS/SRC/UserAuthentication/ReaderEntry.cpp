@@ -18,14 +18,14 @@ class ReaderWindow {
 public:
     ReaderWindow(Cancellation& cancellation, PinText title, const std::wstring& message,
                  const ReaderNames& names)
-        : m_wait(cancellation, VC::CancelDialogs) {
+        : m_wait(cancellation, VC::CloseLeftWindow) {
         const std::wstring fullTitle = FromUtf8(names.reader) + L" " + std::wstring(TextOf(title));
         ShowToUser(cancellation, [&] {
             return VC::ShowLabelledMessage(fullTitle, message, names.token,
                                            static_cast<unsigned long>(ColourOf(names.token)));
         });
     }
-    ~ReaderWindow() { VC::CancelDialogs(); }
+    ~ReaderWindow() { VC::CloseLeftWindow(); }
     ReaderWindow(const ReaderWindow&) = delete;
     ReaderWindow& operator=(const ReaderWindow&) = delete;
 
