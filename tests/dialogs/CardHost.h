@@ -25,9 +25,14 @@ protected:
         return std::async(std::launch::async, [call] { return test::FailureOf(call); });
     }
     void Answer(const std::string& keys, const std::string& window) {
-        m_desktop.WaitForWindow(window);
-        m_desktop.Press(keys);
-        m_desktop.WaitForNoWindow(window);
+        try {
+            m_desktop.WaitForWindow(window);
+            m_desktop.Press(keys);
+            m_desktop.WaitForNoWindow(window);
+        } catch (...) {
+            CancelDialogUnix(); // else the test would wait for the call
+            throw;
+        }
     }
 
     const test::ScopedEnv m_language{"LANGUAGE", "en"};

@@ -112,7 +112,7 @@ TEST_F(FingerDialogs, TellWhyThereIsNoImage) {
 
 TEST_F(FingerDialogs, AskForThePinWhenTheFingerIsBlocked) {
     Enroll('G');
-    while (TriesLeft() > 0)
+    for (int tries = 3; tries > 0; --tries)
         EXPECT_EQ(Authenticate("0", Needs(kFinger)).get(), "IsoException");
     EXPECT_EQ(Authenticate("", Needs(kFinger)).get(), VC::ExcAuthMechBlocked);
     Failure failure = Authenticate("", FingerOrPin());

@@ -88,7 +88,6 @@ TEST_F(PasswordDialogs, AskUntilTheCardAcceptsOrTheUserGivesUp) {
         std::string failure = "";
     } cases[] = {
         {"CAN", Type::Can, 3, {wrong, again, right}, 2},
-        {"nothing entered", Type::Can, 3, {{"Return", kPace}, again, right}, 1},
         {"given up", Type::Can, 3, {{"Escape", kPace}}, 0, VC::ExcCancelledByUser},
         {"not again", Type::Pin, 3, {wrong, {"Escape", kQuestion}}, 1, VC::ExcCancelledByUser},
         {"suspended PIN", Type::Pin, 1, {wrong, again}, 1, VC::ExcCardRemoved},

@@ -41,8 +41,9 @@ public:
 class IPasswordEntry {
 public:
     virtual ~IPasswordEntry() = default;
-    // Returns when the verifier has accepted a password. Throws what the verifier throws, and
-    // VC::CardFrameworkException "The operation was cancelled by the user.".
+    // Returns when the verifier has accepted a password; for PinAfterCan also when it hasn't or the
+    // user cancels. Throws what the verifier throws, and VC::CardFrameworkException "The operation
+    // was cancelled by the user.".
     virtual void verifyPassword(IPasswordVerifier& verifier, IPasswordVerifier::Type type) = 0;
 };
 

@@ -131,7 +131,7 @@ void Request::Run() {
     }
 }
 
-// Nothing when the user cancels.
+// Nothing when the user cancels or can't be asked.
 std::optional<ByteVector> Request::Ask() {
     constexpr std::chrono::seconds kLongestWait(30);
     constexpr int kOk = 7045;
@@ -146,7 +146,7 @@ std::optional<ByteVector> Request::Ask() {
             {TextOf(m_kind.title), TextOf(m_kind.prompt), TextOf(kOk), TextOf(kCancel)}, false,
             kLongestPin);
     });
-    if (entry.result == DialogResult::Cancelled)
+    if (entry.result == DialogResult::Cancelled || entry.result == DialogResult::Unreachable)
         return std::nullopt;
     Require(entry.result == DialogResult::Done);
     return PasswordIn(entry, m_kind.type);

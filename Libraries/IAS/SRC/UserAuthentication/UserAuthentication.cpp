@@ -119,10 +119,11 @@ std::shared_ptr<BioUnit> CUserAuthentication::Private::SensorFor(int cia,
 
 void CUserAuthentication::Private::LogOut(int cia, const Condition& condition,
                                           std::set<VC::ByteVector>& known) const {
-    for (const Condition& part : condition.andSc())
-        LogOut(cia, part, known);
-    for (const Condition& part : condition.orSc())
-        LogOut(cia, part, known);
+    if (condition.type() == Condition::And || condition.type() == Condition::Or) {
+        for (const Condition& part :
+             condition.type() == Condition::And ? condition.andSc() : condition.orSc())
+            LogOut(cia, part, known);
+    }
     if (condition.type() != Condition::AuthId || !known.insert(condition.authId()).second)
         return;
     const auto auth = Find(cia, condition);
