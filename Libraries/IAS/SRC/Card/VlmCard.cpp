@@ -78,6 +78,17 @@ void VlmCard::setUseSignPin(bool use) {
     m_private->useSignPin = use;
 }
 
+void VlmCard::assumeVerified(bool* wasAssumed) {
+    m_private->wasAssumed = wasAssumed;
+}
+
+bool VlmCard::isVerifiedAssumed() const {
+    bool* const wasAssumed = m_private->wasAssumed;
+    if (wasAssumed != nullptr)
+        *wasAssumed = true;
+    return wasAssumed != nullptr;
+}
+
 bool VlmCard::isUsingSignPin() const {
     return m_private->useSignPin;
 }

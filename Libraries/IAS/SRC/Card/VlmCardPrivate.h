@@ -49,6 +49,7 @@ public:
     VlmSecurityHandler defaultHandler;
     ISecurityHandler* handler = &defaultHandler;
     bool useSignPin = false;
+    bool* wasAssumed = nullptr; // see assumeVerified
     bool autoUpdateCardCf = true;
     int defaultCia = -1; // until it is known
 

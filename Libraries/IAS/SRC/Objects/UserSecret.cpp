@@ -79,6 +79,8 @@ std::vector<std::shared_ptr<IAuth>> UserSecret::UnblockAuth() const {
 
 bool UserSecret::AskVerified(bool odd) {
     Establish(CCioAccessControlRule::Execute);
+    if (m_isVerified && card().isVerifiedAssumed())
+        return true;
     SelectFolder();
     try {
         card().ciaCard().verify(0x00, Reference(), CCard::nodata, odd);
