@@ -2,6 +2,7 @@
 
 #include "CoreLib/CardFrameworkException.h"
 #include "CoreLib/tests/FailureOf.h"
+#include "PcscService.h"
 #include "TestSupport.h"
 
 #include <gtest/gtest.h>
@@ -24,9 +25,14 @@ int Keep(const test::ChildProcess::Parent& parent) {
     return 0;
 }
 
+// All programs of a machine share the turns; the service brings shared memory of the test's own.
+class PasswordTurn : public testing::Test {
+    const test::PcscService m_service;
+};
+
 } // namespace
 
-TEST(PasswordTurn, BelongsToOneUntilItEnds) {
+TEST_F(PasswordTurn, BelongsToOneUntilItEnds) {
     {
         const IAS::PasswordTurn turn(0ms, IAS::Cancellation());
         EXPECT_EQ(Take(), VC::ExcNoAccess);
@@ -38,7 +44,7 @@ TEST(PasswordTurn, BelongsToOneUntilItEnds) {
     EXPECT_EQ(Take(), "");
 }
 
-TEST(PasswordTurn, IsNotKeptByOtherUsers) {
+TEST_F(PasswordTurn, IsNotKeptByOtherUsers) {
     if (geteuid() != 0)
         GTEST_SKIP() << "needs two users";
     const test::ChildProcess other(Keep, 65534);
