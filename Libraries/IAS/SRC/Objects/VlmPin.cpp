@@ -215,7 +215,7 @@ void VlmPin::unblock(const ByteVector& unblockingValue, const ByteVector& newPin
     // The answer of a key counts only once.
     if (pin != nullptr)
         TryAfterwards([&] { pin->verify(unblockingValue); });
-    m_record.updateCio(true, isUsers ? StoredPin::SetToNow : StoredPin::ClearTime);
+    DescribeNewPin(newPin, isUsers ? StoredPin::SetToNow : StoredPin::ClearTime);
 }
 
 void VlmPin::unblock(const ByteVector& newPin) {
@@ -224,7 +224,17 @@ void VlmPin::unblock(const ByteVector& newPin) {
     const ByteVector data = newPin.empty() ? newPin : PaddedPin(*this, newPin);
     Send(kAttributeAccess, &CCard::resetRetryCounter, newPin.empty() ? WithNothing : WithNewPin,
          data);
-    m_record.updateCio(true, StoredPin::SetToNow);
+    DescribeNewPin(newPin, StoredPin::SetToNow);
+}
+
+// Changing the record may take the PIN itself. Nobody is asked for it then: who unblocks it may be
+// another than its user, who isn't left authenticated either.
+void VlmPin::DescribeNewPin(const ByteVector& newPin, StoredPin::SetTimeOfLastChangeOption time) {
+    if (!newPin.empty())
+        TryAfterwards([&] { verify(newPin); });
+    m_record.updateCio(true, time);
+    if (!newPin.empty())
+        logout();
 }
 
 // A command that gives the PIN a new value.

@@ -221,6 +221,23 @@ TEST_F(PinTest, IsUnblockedByAnotherPin) {
     m_pin->verify(Text("4321"));
 }
 
+// Who unblocks it can't answer for its user, and changing its record takes the PIN.
+TEST_F(PinTest, IsUnblockedWithoutItsUser) {
+    struct NobodyToAsk : IAS::ISecurityHandler {
+        bool establish(IAS::ICard& card, int cia, const IAS::CCioSecurityCondition& condition,
+                       bool) override {
+            return condition.type() == IAS::CCioSecurityCondition::Always ||
+                   card.getAuth(cia, condition.authId())->isVerified();
+        }
+    } nobody;
+    m_pin->verify(Text("1234"));
+    m_pin->invalidate();
+    m_opened->registerSecurityHandler(&nobody);
+    m_pin->unblock(Text("12345678"), Text("5678"));
+    EXPECT_TRUE(m_pin->isInitialized());
+    EXPECT_FALSE(m_pin->isVerified());
+}
+
 TEST_F(PinTest, KeepsItsValueWhenOnlyTriesAreGivenBack) {
     m_card->SetData("a003830101", test::Encode(0xDF3F, Bytes(20, 7))); // the card has rules
     const PinPolicyData policy = m_pin->getPinPolicyData();
