@@ -2,6 +2,7 @@
 
 #include "CoreLib/CardFrameworkException.h"
 #include "CoreLib/tests/FailureOf.h"
+#include "OwnMachine.h"
 #include "TestSupport.h"
 
 #include <gtest/gtest.h>
@@ -27,6 +28,7 @@ int Keep(const test::ChildProcess::Parent& parent) {
 } // namespace
 
 TEST(PasswordTurn, BelongsToOneUntilItEnds) {
+    const test::OwnMachine machine;
     {
         const IAS::PasswordTurn turn(0ms, IAS::Cancellation());
         EXPECT_EQ(Take(), VC::ExcNoAccess);
@@ -41,6 +43,7 @@ TEST(PasswordTurn, BelongsToOneUntilItEnds) {
 TEST(PasswordTurn, IsNotKeptByOtherUsers) {
     if (geteuid() != 0)
         GTEST_SKIP() << "needs two users";
+    const test::OwnMachine machine;
     const test::ChildProcess other(Keep, 65534);
     ASSERT_EQ(other.Next(), 't');
     EXPECT_EQ(Take(), "");

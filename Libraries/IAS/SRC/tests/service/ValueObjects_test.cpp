@@ -283,6 +283,18 @@ TEST_F(ValueObjectsTest, OthersSeeNewValues) {
 }
 
 // What is staged must not bring back a file that has gone meanwhile.
+TEST_F(ValueObjectsTest, PrivateValuesGoWithTheLogin) {
+    const auto card = Open(false);
+    card->registerSecurityHandler(nullptr); // the card decides
+    const CTransaction transaction(*card);
+    const auto data = Data(*card, "Private data");
+    const auto pin = card->getAuth(0, ByteVector("AD01"));
+    pin->verify(VC::AsByteVector("1234"));
+    EXPECT_EQ(data->value(), ByteVector("44556677"));
+    pin->logout();
+    EXPECT_EQ(test::FailureOf([&] { data->value(); }), "IsoException");
+}
+
 TEST_F(ValueObjectsTest, StagedLabelKeepsTheValueOfOthers) {
     const auto card = Open();
     const CTransaction transaction(*card);
