@@ -2,7 +2,7 @@
 
 #include "CoreLib/CardFrameworkException.h"
 #include "CoreLib/tests/FailureOf.h"
-#include "PcscService.h"
+#include "OwnMachine.h"
 #include "TestSupport.h"
 
 #include <gtest/gtest.h>
@@ -25,14 +25,10 @@ int Keep(const test::ChildProcess::Parent& parent) {
     return 0;
 }
 
-// All programs of a machine share the turns; the service brings shared memory of the test's own.
-class PasswordTurn : public testing::Test {
-    const test::PcscService m_service;
-};
-
 } // namespace
 
-TEST_F(PasswordTurn, BelongsToOneUntilItEnds) {
+TEST(PasswordTurn, BelongsToOneUntilItEnds) {
+    const test::OwnMachine machine;
     {
         const IAS::PasswordTurn turn(0ms, IAS::Cancellation());
         EXPECT_EQ(Take(), VC::ExcNoAccess);
@@ -44,9 +40,10 @@ TEST_F(PasswordTurn, BelongsToOneUntilItEnds) {
     EXPECT_EQ(Take(), "");
 }
 
-TEST_F(PasswordTurn, IsNotKeptByOtherUsers) {
+TEST(PasswordTurn, IsNotKeptByOtherUsers) {
     if (geteuid() != 0)
         GTEST_SKIP() << "needs two users";
+    const test::OwnMachine machine;
     const test::ChildProcess other(Keep, 65534);
     ASSERT_EQ(other.Next(), 't');
     EXPECT_EQ(Take(), "");
