@@ -65,6 +65,21 @@ private:
     const std::function<void()> m_enter;
 };
 
+// Asks the user when the card doesn't know him yet.
+class AskingHandler : public IAS::ISecurityHandler {
+public:
+    explicit AskingHandler(User& user) : m_user(user) {}
+    bool establish(IAS::ICard& card, int cia, const IAS::CCioSecurityCondition& condition,
+                   bool) override {
+        if (!IsAlways(condition) && !card.getAuth(cia, kUserPin)->isVerified())
+            m_user.authenticate(cia, condition, true);
+        return true;
+    }
+
+private:
+    User& m_user;
+};
+
 class AuthenticationDialogs : public CardHost {
 protected:
     AuthenticationDialogs() {
@@ -115,6 +130,23 @@ TEST_F(AuthenticationDialogs, GiveTheCardWhatTheUserEnters) {
     EXPECT_EQ(failure.get(), "");
     EXPECT_EQ(TriesLeft(), 3);
     EXPECT_EQ(m_authentication->reported, std::vector{ByteVector("31323334")});
+}
+
+TEST_F(AuthenticationDialogs, AskOnceForAllSignatures) {
+    AskingHandler handler(*m_authentication);
+    m_opened->registerSecurityHandler(&handler);
+    const auto sign = [this] {
+        const IAS::CTransaction transaction(*m_opened);
+        for (const auto& key : m_opened->enumPrivateKeys(0, IAS::ACCESS_PRIVATE)) {
+            const bool isRsa = dynamic_cast<IAS::IPrivateRsaKey*>(key.get()) != nullptr;
+            key->signature(isRsa ? IAS::RsaPkcsSign : IAS::Ecdsa, nullptr, ByteVector(1, 32));
+        }
+    };
+    Failure failure = Start(sign);
+    Answer("1 2 3 4 Return", kWindow);
+    EXPECT_EQ(failure.get(), "");
+    sign();
+    EXPECT_EQ(m_authentication->reported.size(), 1U);
 }
 
 TEST_F(AuthenticationDialogs, DontAskForABlockedPin) {

@@ -55,6 +55,15 @@ void VlmCard::registerSecurityHandler(ISecurityHandler* handler) {
 }
 
 void VlmCard::establishSC(int cia, const CCioSecurityCondition& condition, bool force) {
+    // On a forged card ways to authenticate may need each other.
+    constexpr int kDeepest = 10;
+    struct Level {
+        int& depth;
+        explicit Level(int& conditions) : depth(++conditions) {}
+        ~Level() { --depth; }
+    } const level(m_private->conditionDepth);
+    VC::Require(level.depth <= kDeepest, VC::ExcNoAccess);
+
     ISecurityHandler* const handler = m_private->handler;
     if (handler == nullptr || handler->establish(*this, cia, condition, force))
         return;
@@ -76,6 +85,17 @@ bool VlmCard::establishAuthRef(int cia, const CCioAuthReference& reference) {
 
 void VlmCard::setUseSignPin(bool use) {
     m_private->useSignPin = use;
+}
+
+void VlmCard::assumeVerified(bool* wasAssumed) {
+    m_private->wasAssumed = wasAssumed;
+}
+
+bool VlmCard::isVerifiedAssumed() const {
+    bool* const wasAssumed = m_private->wasAssumed;
+    if (wasAssumed != nullptr)
+        *wasAssumed = true;
+    return wasAssumed != nullptr;
 }
 
 bool VlmCard::isUsingSignPin() const {

@@ -50,7 +50,9 @@ public:
 
     VlmSecurityHandler defaultHandler;
     ISecurityHandler* handler = &defaultHandler;
+    int conditionDepth = 0; // of those being established, each for the one before
     bool useSignPin = false;
+    bool* wasAssumed = nullptr; // see assumeVerified
     bool autoUpdateCardCf = true;
     int defaultCia = -1; // until it is known
 

@@ -98,6 +98,29 @@ void EstablishWithSignaturePin(const KeyInUse& key) {
     Establish(key);
 }
 
+// Whether a PIN is still verified shows when the card signs: it isn't asked before, but for a PIN
+// that holds for one signature only.
+template <typename Condition, typename Commands>
+ByteVector SignWhenAllowed(const KeyInUse& key, const Condition& establish, const Commands& sign) {
+    struct Assumption {
+        VlmCard& card;
+        bool wasMade = false;
+        ~Assumption() { card.assumeVerified(nullptr); }
+    } assumption{key.card};
+    if (!key.asksEachTime && key.protection != kSignatureRole)
+        key.card.assumeVerified(&assumption.wasMade);
+    establish(key);
+    key.card.assumeVerified(nullptr);
+    try {
+        return sign();
+    } catch (const SCU::IsoException&) {
+        if (!assumption.wasMade)
+            throw;
+    }
+    establish(key);
+    return sign();
+}
+
 void RequireSize(const KeyInUse& key) {
     constexpr int kLongestModulus = 4096;
     Require(key.type == EcKeyType || (key.bits >= 8 && key.bits <= kLongestModulus));
@@ -182,8 +205,9 @@ ByteVector Sign(const KeyInUse& key, CryptoOperation operation, const CryptoPara
     Require(FitsOperation(key.type, operation, parameters), VC::ExcIllegalParameter);
     const SignedHash toSign = WhatToSign(operation, data);
     RequireSize(key);
-    EstablishWithSignaturePin(key);
-    return SignHash(key, toSign.operation, CBerTlv(0x90, toSign.hash));
+    return SignWhenAllowed(key, EstablishWithSignaturePin, [&] {
+        return SignHash(key, toSign.operation, CBerTlv(0x90, toSign.hash));
+    });
 }
 
 ByteVector Sign(const KeyInUse& key, CryptoOperation operation, const CryptoParameters* parameters,
@@ -195,8 +219,7 @@ ByteVector Sign(const KeyInUse& key, CryptoOperation operation, const CryptoPara
         return Sign(key, RsaPkcsSign, nullptr, IASSCU::EncodeDigestInfo(CDigest::MD5, digest));
     const ByteVector state = StateOf(digest);
     RequireSize(key);
-    Establish(key);
-    return SignHash(key, operation, state);
+    return SignWhenAllowed(key, Establish, [&] { return SignHash(key, operation, state); });
 }
 
 ByteVector Decipher(const KeyInUse& key, CryptoOperation operation,

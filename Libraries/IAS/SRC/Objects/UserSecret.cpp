@@ -84,6 +84,8 @@ bool UserSecret::SecureAir() const {
 
 bool UserSecret::AskVerified(bool odd) {
     Establish(CCioAccessControlRule::Execute);
+    if (m_isVerified && card().isVerifiedAssumed())
+        return true;
     SelectFolder();
     try {
         card().ciaCard().verify(0x00, Reference(), CCard::nodata, odd);

@@ -8,6 +8,7 @@
 #include <fnmatch.h>
 #include <gtest/gtest.h>
 
+#include <cctype>
 #include <memory>
 #include <string>
 #include <utility>
@@ -28,6 +29,21 @@ inline testing::AssertionResult Matches(const std::string& text, const std::stri
     if (fnmatch(pattern.c_str(), text.c_str(), 0) == 0)
         return testing::AssertionSuccess();
     return testing::AssertionFailure() << text << "\ndoesn't match\n" << pattern;
+}
+
+// Whether so many bytes of the secret stand in the text, as they are or in hexadecimal.
+inline bool Shows(const std::string& text, const std::string& secret, std::size_t length = 4) {
+    std::string digits;
+    for (const char c : text)
+        if (c != ' ')
+            digits += static_cast<char>(std::tolower(static_cast<unsigned char>(c)));
+    for (std::size_t i = 0; i + length <= secret.size(); ++i) {
+        const std::string part = secret.substr(i, length);
+        if (text.find(part) != std::string::npos ||
+            digits.find(ToHex({part.begin(), part.end()})) != std::string::npos)
+            return true;
+    }
+    return false;
 }
 
 // A configuration root with everything switched on for one component, and the user's consent. The

@@ -248,23 +248,68 @@ TEST_F(KeyOperationsTest, RefusesWhatDoesNotFitBeforeAnythingIsSent) {
     EXPECT_EQ(Commands(), "");
 }
 
+// Verifies the PIN when the card hasn't it.
+class CarefulHandler : public IAS::ISecurityHandler {
+public:
+    bool establish(IAS::ICard& card, int cia, const IAS::CCioSecurityCondition& condition,
+                   bool) override {
+        if (IsAlways(condition)) // as that of the PIN itself
+            return true;
+        const auto pin = card.getAuth(cia, ByteVector("AD01"));
+        if (!pin->isVerified()) {
+            pin->verify(ByteVector("31323334"));
+            ++timesVerified;
+        }
+        return true;
+    }
+
+    int timesVerified = 0;
+};
+
 TEST_F(KeyOperationsTest, TakeFewCommandsAfterTheFirst) {
-    constexpr char kSignature[] = "2241b6 2a90a0 2a9e9a ";
+    const std::string kSignature = "2241b6 2a90a0 2a9e9a ";
+    const std::string kSelect = "a4040c ";
+    CarefulHandler handler;
     const auto card = Open(false);
-    card->registerSecurityHandler(nullptr);
+    card->registerSecurityHandler(&handler);
+    KeyInUse key = Ec(*card);
     const auto sign = [&] {
-        Sign(Ec(*card), IAS::Ecdsa, nullptr, ByteVector(0x5A, 32));
+        Sign(key, IAS::Ecdsa, nullptr, ByteVector(0x5A, 32));
         return Commands();
     };
     {
         const CTransaction transaction(*card);
-        card->ciaCard().verify(IasCard::kPin, ByteVector("31323334"));
         sign();
         EXPECT_EQ(sign(), kSignature);
     }
-    // Others may have gone elsewhere on the card meanwhile.
+    {
+        // Others may have gone elsewhere on the card meanwhile.
+        const CTransaction transaction(*card);
+        EXPECT_EQ(sign(), kSelect + kSignature);
+        EXPECT_EQ(handler.timesVerified, 1);
+    }
     const CTransaction transaction(*card);
-    EXPECT_EQ(sign(), std::string("a4040c ") + kSignature);
+    card->ciaCard().verify(0xFF, IasCard::kPin, ByteVector(0), false); // as others may do
+    sign();
+    EXPECT_EQ(handler.timesVerified, 2);
+    key.asksEachTime = true;
+    EXPECT_EQ(sign(), "200001 " + kSignature);
+}
+
+// As with a PIN that a forged card protects by itself.
+TEST_F(KeyOperationsTest, EndsWhenConditionsNeedEachOther) {
+    class Handler : public IAS::ISecurityHandler {
+        bool establish(IAS::ICard& card, int cia, const IAS::CCioSecurityCondition&,
+                       bool) override {
+            return card.getAuth(cia, ByteVector("AD01"))->isVerified();
+        }
+    } handler;
+    const auto card = Open(false);
+    card->registerSecurityHandler(&handler);
+    const CTransaction transaction(*card);
+    for (int i = 0; i < 2; ++i)
+        EXPECT_EQ(FailureOf([&] { card->establishSC(0, IAS::scForbidden(), false); }),
+                  VC::ExcNoAccess);
 }
 
 TEST_F(KeyOperationsTest, TakesNoAnswerOfAnImpossibleLength) {

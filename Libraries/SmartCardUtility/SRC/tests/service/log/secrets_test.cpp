@@ -6,8 +6,6 @@
 #include "SmartCardUtility/SRC/Values/Apdu.h"
 #include "TestLog.h"
 
-#include <algorithm>
-#include <cctype>
 #include <filesystem>
 
 using test::Bytes;
@@ -28,21 +26,6 @@ class DecipheringCard : public test::FileCard {
         return command.ins == 0xc0 ? Bytes(half, kPlaintext.end()) : FileCard::Execute(command);
     }
 };
-
-// Whether any four bytes of the secret stand in the text, as they are or in hexadecimal.
-bool Shows(const std::string& text, const std::string& secret) {
-    std::string digits;
-    for (const char c : text)
-        if (c != ' ')
-            digits += static_cast<char>(std::tolower(static_cast<unsigned char>(c)));
-    for (std::size_t i = 0; i + 4 <= secret.size(); ++i) {
-        const std::string part = secret.substr(i, 4);
-        if (text.find(part) != std::string::npos ||
-            digits.find(test::ToHex({part.begin(), part.end()})) != std::string::npos)
-            return true;
-    }
-    return false;
-}
 
 class SecretsTest : public test::LogTest {
 protected:
@@ -86,9 +69,9 @@ TEST_F(SecretsTest, NoLogFileShowsThem) {
         if (!file.is_regular_file())
             continue;
         const std::string text = test::ReadFile(file.path());
-        filesWithCommands += Shows(text, "cryptogram");
+        filesWithCommands += test::Shows(text, "cryptogram");
         for (const std::string& secret : {kPin, kNewPin, kUnblockingCode, kPlaintext})
-            EXPECT_FALSE(Shows(text, secret)) << file.path() << ": " << secret;
+            EXPECT_FALSE(test::Shows(text, secret)) << file.path() << ": " << secret;
     }
     EXPECT_EQ(filesWithCommands, 2);
 }
