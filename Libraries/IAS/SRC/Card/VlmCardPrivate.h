@@ -11,6 +11,8 @@
 #include "IAS/SRC/Card/VlmSecurityHandler.h"
 
 #include <memory>
+#include <set>
+#include <utility>
 #include <vector>
 
 namespace IAS {
@@ -48,6 +50,7 @@ public:
 
     VlmSecurityHandler defaultHandler;
     ISecurityHandler* handler = &defaultHandler;
+    std::set<std::pair<int, CCioSecurityCondition>> pending; // for which the handler is at work
     bool useSignPin = false;
     bool autoUpdateCardCf = true;
     int defaultCia = -1; // until it is known
