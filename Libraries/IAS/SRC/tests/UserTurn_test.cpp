@@ -1,4 +1,4 @@
-#include "IAS/SRC/UserAuthentication/PasswordTurn.h"
+#include "IAS/SRC/UserAuthentication/UserTurn.h"
 
 #include "CoreLib/CardFrameworkException.h"
 #include "CoreLib/tests/FailureOf.h"
@@ -12,13 +12,13 @@ using namespace std::chrono_literals;
 namespace {
 
 std::string Take(std::chrono::milliseconds limit = 0ms) {
-    return test::FailureOf([&] { IAS::PasswordTurn(limit, IAS::Cancellation()); });
+    return test::FailureOf([&] { IAS::UserTurn("test.turn", limit, IAS::Cancellation()); });
 }
 
 // Keeps its turn with a window open until it is killed.
 int Keep(const test::ChildProcess::Parent& parent) {
-    const IAS::PasswordTurn turn(0ms, IAS::Cancellation());
-    const IAS::PasswordTurn::Window window(turn);
+    const IAS::UserTurn turn("test.turn", 0ms, IAS::Cancellation());
+    const IAS::UserTurn::Window window(turn);
     parent.Report('t');
     parent.Wait();
     return 0;
@@ -26,9 +26,9 @@ int Keep(const test::ChildProcess::Parent& parent) {
 
 } // namespace
 
-TEST(PasswordTurn, BelongsToOneUntilItEnds) {
+TEST(UserTurn, BelongsToOneUntilItEnds) {
     {
-        const IAS::PasswordTurn turn(0ms, IAS::Cancellation());
+        const IAS::UserTurn turn("test.turn", 0ms, IAS::Cancellation());
         EXPECT_EQ(Take(), VC::ExcNoAccess);
     }
     test::ChildProcess other(Keep);
@@ -38,7 +38,7 @@ TEST(PasswordTurn, BelongsToOneUntilItEnds) {
     EXPECT_EQ(Take(), "");
 }
 
-TEST(PasswordTurn, IsNotKeptByOtherUsers) {
+TEST(UserTurn, IsNotKeptByOtherUsers) {
     if (geteuid() != 0)
         GTEST_SKIP() << "needs two users";
     const test::ChildProcess other(Keep, 65534);
