@@ -110,7 +110,7 @@ Desktop::Desktop() {
         if (!std::freopen("/dev/null", "w", stderr))
             _exit(127);
         execlp("Xvfb", "Xvfb", "-displayfd", channel.c_str(), "-screen", "0", "1024x768x24",
-               "-nolisten", "tcp", "-noreset", "-fbdir", m_directory.Path().c_str(), nullptr);
+               "-nolisten", "tcp", "-fbdir", m_directory.Path().c_str(), nullptr);
         _exit(127);
     }
     close(display[1]);

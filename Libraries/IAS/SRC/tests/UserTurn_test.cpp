@@ -7,17 +7,22 @@
 #include <gtest/gtest.h>
 #include <unistd.h>
 
+#include <string>
+
 using namespace std::chrono_literals;
 
 namespace {
 
+// Tests may run side by side.
+const std::string kName = "test.turn." + std::to_string(getpid());
+
 std::string Take(std::chrono::milliseconds limit = 0ms) {
-    return test::FailureOf([&] { IAS::UserTurn("test.turn", limit, IAS::Cancellation()); });
+    return test::FailureOf([&] { IAS::UserTurn(kName.c_str(), limit, IAS::Cancellation()); });
 }
 
 // Keeps its turn with a window open until it is killed.
 int Keep(const test::ChildProcess::Parent& parent) {
-    const IAS::UserTurn turn("test.turn", 0ms, IAS::Cancellation());
+    const IAS::UserTurn turn(kName.c_str(), 0ms, IAS::Cancellation());
     const IAS::UserTurn::Window window(turn);
     parent.Report('t');
     parent.Wait();
@@ -28,7 +33,7 @@ int Keep(const test::ChildProcess::Parent& parent) {
 
 TEST(UserTurn, BelongsToOneUntilItEnds) {
     {
-        const IAS::UserTurn turn("test.turn", 0ms, IAS::Cancellation());
+        const IAS::UserTurn turn(kName.c_str(), 0ms, IAS::Cancellation());
         EXPECT_EQ(Take(), VC::ExcNoAccess);
     }
     test::ChildProcess other(Keep);
