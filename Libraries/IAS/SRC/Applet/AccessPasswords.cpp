@@ -130,6 +130,7 @@ bool AccessPasswords::connectionExists() {
 }
 
 bool AccessPasswords::verifyPassword(Type type, const ByteVector& password) {
+    WithCache([](CCardCache& cache) { cache.updateMarker(TriesMarker); });
     switch (type) {
     case Mrz:
     case Can:

@@ -93,7 +93,7 @@ CCardResponse VlmCiaCard::SendAgain(const CCardCommand& command, Send send) cons
             }
             m_selector->reselectAid();
             // There may be another card in the reader.
-            if (wasReset || CCardCommand::mayCostTry(command.ins))
+            if (wasReset || CCardCommand::isSentOnce(command.ins))
                 throw;
             wasReset = true;
         }

@@ -127,6 +127,12 @@ void KeyPairs::Reset() {
     m_ecKeys.clear();
 }
 
+void KeyPairs::Forget(const Cia& cia, int keyReference) {
+    const int reference = CardReference(keyReference);
+    if (reference >= 1 && reference <= 0xFF)
+        Forget({cia.index(), static_cast<unsigned char>(reference)});
+}
+
 // ---- Writing ----
 
 void KeyPairs::Store(Cia& cia, const RsaPrivateKeyBlob& key, int keyReference) {

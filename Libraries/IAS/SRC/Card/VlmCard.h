@@ -232,6 +232,7 @@ public:
     std::vector<CCioPrivateKey*> getKeyContainers(int cia, bool free, bool used) const;
     CCioPrivateKey* getKeyContainer(int cia, int keyReference) const;
     bool isEfKeyContReadOnly(int cia);
+    // As it is on the card now, whatever was known: a place that no key uses may be overwritten.
     bool keyReferenceExists(int cia, int keyReference) const;
     void storeRsaKeyPair(int cia, const RsaPrivateKeyBlob& key, int keyReference);
     void storeEcKeyPair(int cia, const EcPrivateKeyBlob& key, int keyReference);

@@ -211,6 +211,9 @@ ByteVector VlmCard::getObjectValue(int cia, const CCiaPath& base, const CCioObje
     establishSC(cia, read, false);
     const bool isForAll = IsAlways(read);
     const auto file = m_private->session.getSharedFile(base + CCiaPath(value.value()), isForAll);
+    // The user may have logged out since the last time, which only the card knows.
+    if (!isForAll)
+        file->enableCaching(false);
     file->setCursor(0, file->size());
     return file->read();
 }

@@ -25,7 +25,9 @@ bool VlmCard::isEfKeyContReadOnly(int cia) {
 }
 
 bool VlmCard::keyReferenceExists(int cia, int keyReference) const {
-    return KeyContainers::IsUsed(m_private->SetUp(cia), keyReference);
+    Cia& application = m_private->SetUp(cia);
+    m_private->RefreshKeyLists(application);
+    return KeyContainers::IsUsed(application, keyReference);
 }
 
 void VlmCard::storeRsaKeyPair(int cia, const RsaPrivateKeyBlob& key, int keyReference) {

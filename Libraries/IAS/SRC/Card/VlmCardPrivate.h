@@ -30,6 +30,8 @@ public:
     int FindDefaultCia();
     // Forgets what was read, after another process has changed the card.
     void Reset();
+    // Reads from the card which keys there are. May ask the user for what that takes.
+    void RefreshKeyLists(Cia& cia);
 
     // Tells everybody of a change of that kind, after it was made.
     void Mark(Cia& cia, MarkerCounter counter) noexcept;

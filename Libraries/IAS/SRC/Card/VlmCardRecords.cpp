@@ -27,6 +27,8 @@ public:
     void Replace(const ObjectHandle& handle, const Record& record);
     void Remove(const ObjectHandle& handle);
 
+    void Refresh(Cia& cia, int file);
+
 private:
     using List = CCryptoInfoObjectFile<Record>;
     static constexpr MarkerCounter kMarker =
@@ -45,6 +47,7 @@ private:
 
     void Prepare(Cia& cia, int file);
     void CheckList(Cia& cia, int file);
+    void ForgetKeys(Cia& cia, const List& list);
     void RemoveAt(const Place& place);
     template <typename Change>
     void WriteMoving(const Place& place, bool isRemoved, Change change);
@@ -120,10 +123,24 @@ void VlmCard::Private::Records<Record>::Prepare(Cia& cia, int file) {
     const CCioSecurityCondition read = cia.getFile(file, false).readCondition;
     m_card.owner.establishSC(cia.index(), read, false);
     cia.getFile(file, true);
+    List& list = ListIn(cia, file);
+    list.clearCache();
+    // What changes the list needs all of the file, and takes it from the cache then.
+    if (IsAlways(cia.files().at(file).readCondition))
+        list.read();
     CheckList(cia, file);
     const int remains = FindRemains(ListIn(cia, file).source());
     if (remains >= 0)
         RemoveAt({cia, file, remains});
+}
+
+// For those who only want to know what stands in the file.
+template <typename Record>
+void VlmCard::Private::Records<Record>::Refresh(Cia& cia, int file) {
+    const CCioSecurityCondition read = cia.getFile(file, false).readCondition;
+    m_card.owner.establishSC(cia.index(), read, false);
+    ListIn(cia, file).clearCache();
+    CheckList(cia, file);
 }
 
 // Not every change by another user's processes is noticed. If the card hasn't the list any more
@@ -131,20 +148,30 @@ void VlmCard::Private::Records<Record>::Prepare(Cia& cia, int file) {
 template <typename Record>
 void VlmCard::Private::Records<Record>::CheckList(Cia& cia, int file) {
     List& known = ListIn(cia, file);
-    known.clearCache();
-    // What changes the list needs all of the file, and takes it from the cache then.
-    if (IsAlways(cia.files().at(file).readCondition))
-        known.read();
     List current;
     current.load(known.readTLV());
     if (current.source() == known.source())
         return;
+    ForgetKeys(cia, known);
+    ForgetKeys(cia, current);
     const int count = known.count();
     cia.ForgetFile(file);
     m_card.lists = ObjectLists();
     CObjectTable& table = m_card.session.objectTable();
     for (int entry = 0; entry < count; ++entry)
         table.removeObject(table.sharedId(cia.index(), file, entry));
+}
+
+// What others did to the list they may have done to the keys in it.
+template <typename Record>
+void VlmCard::Private::Records<Record>::ForgetKeys([[maybe_unused]] Cia& cia,
+                                                   [[maybe_unused]] const List& list) {
+    if constexpr (std::is_base_of_v<CCioKey, Record>) {
+        for (int entry = 0; entry < list.count(); ++entry) {
+            if (const Record* const key = list.object(entry))
+                m_card.keys.Forget(cia, key->keyReference());
+        }
+    }
 }
 
 template <typename Record>
@@ -156,6 +183,7 @@ void VlmCard::Private::Records<Record>::Write(Cia& cia, int file, const ByteVect
         RewriteList(known, list);
     } catch (...) {
         try {
+            known.clearCache();
             CheckList(cia, file);
         } catch (...) {
             cia.ForgetFile(file);
@@ -244,6 +272,16 @@ void VlmCard::Private::Records<Record>::GiveIdentifiers(
         for (const ByteVector& id : identifiers)
             m_card.session.objectTable().addObject(id, from.cia.index(), from.file, entry++);
     } catch (const VC::CardFrameworkException&) { // the records get new ones
+    }
+}
+
+void VlmCard::Private::RefreshKeyLists(Cia& cia) {
+    for (int file = 0; file < static_cast<int>(cia.files().size()); ++file) {
+        const Cia::CioType type = cia.files()[static_cast<std::size_t>(file)].type;
+        if (type == Cia::PrivateKeys)
+            Records<CCioPrivateKey>(*this).Refresh(cia, file);
+        else if (type == Cia::PublicKeys)
+            Records<CCioPublicKey>(*this).Refresh(cia, file);
     }
 }
 

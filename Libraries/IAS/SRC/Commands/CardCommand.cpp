@@ -27,16 +27,17 @@ VC::ByteVector DataOf(const VC::ByteVector& apdu, const VC::ByteVector& old) {
 
 } // namespace
 
-bool CCardCommand::mayCostTry(unsigned char ins) {
-    constexpr unsigned char kCounted[] = {
+bool CCardCommand::isSentOnce(unsigned char ins) {
+    constexpr unsigned char kSentOnce[] = {
         0x20, 0x21, // VERIFY
         0x24, 0x25, // CHANGE REFERENCE DATA
         0x2C, 0x2D, // RESET RETRY COUNTER
         0x32,       // VERIFY of the data that opens the contactless interface
         0x82,       // EXTERNAL or MUTUAL AUTHENTICATE
         0x86, 0x87, // GENERAL AUTHENTICATE
+        0xE4,       // DELETE FILE of what is selected
     };
-    return std::find(std::begin(kCounted), std::end(kCounted), ins) != std::end(kCounted);
+    return std::find(std::begin(kSentOnce), std::end(kSentOnce), ins) != std::end(kSentOnce);
 }
 
 CCardCommand::CCardCommand(unsigned char cla_, unsigned char ins_, unsigned char p1_,

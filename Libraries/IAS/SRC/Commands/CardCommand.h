@@ -25,9 +25,9 @@ struct CCardCommand {
     // above for more data than such a length can tell.
     operator VC::ByteVector() const;
 
-    // Whether the card may count the command as a try of a PIN or a key, or use up a challenge for
-    // it: such a one is never sent a second time of one's own accord.
-    static bool mayCostTry(unsigned char ins);
+    // Whether the command is never sent a second time of one's own accord: the card may count it as
+    // a try of a PIN or a key, use up a challenge for it, or delete the folder after the file.
+    static bool isSentOnce(unsigned char ins);
 
     unsigned char cla = 0;
     unsigned char ins = 0;

@@ -191,7 +191,7 @@ void CScuTerminal::sendAPDU(unsigned char cla, unsigned char ins, unsigned char 
 
     response.clear();
     // The card may have got it although its answer was lost.
-    const bool isRepeatable = !CCardCommand::mayCostTry(ins);
+    const bool isRepeatable = !CCardCommand::isSentOnce(ins);
     const CCardResponse answer(Transmit(command, isRepeatable));
     response = answer.data;
     sw = answer.sw;

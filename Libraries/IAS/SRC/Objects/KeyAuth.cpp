@@ -4,6 +4,7 @@
 #include "IAS/SRC/Card/KeyContainers.h"
 #include "IAS/SRC/Commands/CardException.h"
 #include "IAS/SRC/Commands/CommandClass.h"
+#include "IAS/SRC/Commands/SentOnce.h"
 #include "IAS/SRC/Scu/SymmetricCrypto.h"
 #include "SmartCardUtility/SRC/Runtime/Log.h"
 
@@ -70,6 +71,7 @@ void VlmExtAuth::verify(const ByteVector& cryptogram) {
     m_isVerified = false;
     Require(!cryptogram.empty(), VC::ExcIllegalParameter);
     CCard& card = InFolder();
+    const SentOnce once(card);
     try {
         card.externalAuthenticate(0x00, m_keyReference, cryptogram);
     } catch (const SCU::IsoException& refusal) {

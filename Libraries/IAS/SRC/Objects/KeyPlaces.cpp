@@ -100,9 +100,13 @@ std::vector<Place> KeyPlaces<Place>::All(bool free) const {
 template <typename Place>
 std::optional<Place> KeyPlaces<Place>::Find(const PublicHalf& key, const Accepts& accepts) const {
     for (const Place& place : All(false)) {
-        PublicHalf there;
-        if (!IsForbidden(place, CCioAccessControlRule::Read) && Read(m_card, m_cia, place, there) &&
-            AreSame(there, key) && accepts(place))
+        const auto hasKey = [&] {
+            PublicHalf there;
+            return Read(m_card, m_cia, place, there) && AreSame(there, key);
+        };
+        // What is known of places that others have changed is forgotten with the second question.
+        if (!IsForbidden(place, CCioAccessControlRule::Read) && hasKey() && accepts(place) &&
+            m_card.keyReferenceExists(m_cia, place.keyReference()) && hasKey())
             return place;
     }
     return {};

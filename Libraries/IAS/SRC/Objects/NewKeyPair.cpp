@@ -60,6 +60,11 @@ public:
         if (IsMadeByCard())
             card.generateRsaKeyPair(cia, m_key.publicExponent, keyReference);
     }
+    void Withdraw(VlmCard& card, int cia, int keyReference) const override {
+        RsaPrivateKeyBlob left = FillerPair(m_bits);
+        static_cast<RsaPublicKeyBlob&>(left) = m_key;
+        card.storeRsaKeyPair(cia, left, keyReference);
+    }
 
 private:
     bool CanBeIn(const CCioPrivateRSAKey& place) const override {
@@ -80,6 +85,11 @@ public:
         card.storeEcKeyPair(cia, m_key, keyReference);
         if (IsMadeByCard())
             card.generateEcKeyPair(cia, keyReference);
+    }
+    void Withdraw(VlmCard& card, int cia, int keyReference) const override {
+        EcPrivateKeyBlob left;
+        static_cast<EcPublicKeyBlob&>(left) = m_key;
+        card.storeEcKeyPair(cia, left, keyReference);
     }
 
 private:

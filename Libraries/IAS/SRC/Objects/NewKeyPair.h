@@ -37,6 +37,8 @@ public:
     virtual void Describe(CCioPrivateKey& record) const = 0;
     // With the place's condition for changes established.
     virtual void Put(VlmCard& card, int cia, int keyReference) const = 0;
+    // Takes the private half of a key that was given out of the place, for a public key that stays.
+    virtual void Withdraw(VlmCard& card, int cia, int keyReference) const = 0;
 };
 
 } // namespace IAS

@@ -5,6 +5,7 @@
 #include "IAS/SRC/Card/Switches.h"
 #include "IAS/SRC/Commands/CardException.h"
 #include "IAS/SRC/Commands/CommandClass.h"
+#include "IAS/SRC/Commands/FileControlParameters.h"
 #include "IAS/SRC/Commands/IasTerminal.h"
 #include "IAS/SRC/Commands/SecureMessaging.h"
 #include "IAS/SRC/Commands/Transaction.h"
@@ -138,15 +139,19 @@ bool PinPadEntry::speSupported() {
     return m_reader != 0 && m_shortest <= pin.min && pin.stored <= m_longest;
 }
 
+// That may renew a connection whose card was reset without a word to the card object: the PIN's
+// folder is selected even if it seems to be.
 void PinPadEntry::loadPinPadStrings(const char* enter, const char* enterNew, const char* confirm) {
     int index = 0;
     for (const char* const text : {enter, enterNew, confirm})
         SpeLoadString(m_reader, index++, text);
-    if (m_hasTexts)
-        return;
-    for (const char* const text : kOutcomes)
-        SpeLoadString(m_reader, index++, text);
+    if (!m_hasTexts) {
+        for (const char* const text : kOutcomes)
+            SpeLoadString(m_reader, index++, text);
+    }
     m_hasTexts = true;
+    CFileControlParameters parameters;
+    m_pin.card().selectDF(m_pin.card().iasPath(m_pin.cia()), &parameters);
 }
 
 void PinPadEntry::Finish(bool isDone, int status) const {
@@ -169,8 +174,7 @@ void PinPadEntry::Finish(bool isDone, int status) const {
 
 // ---- Entries ----
 
-// The reader's texts come first in all of them: they may renew a connection whose card was reset,
-// and has forgotten the PIN's folder.
+// The reader's texts come before all commands of an entry.
 
 void PinPadEntry::verifySpe() {
     doVerifySpe(false);
@@ -256,14 +260,22 @@ void PinPadEntry::unblockSpe(IAuth::UnblockOptions options, const ByteVector& un
     const Questions& questions = UsersQuestions(card);
     loadPinPadStrings(kOfAdministrator.enter, questions.enterNew, questions.confirm);
     card.establishSC(m_pin.cia(), unblocking->verifyProtection(), false);
-    Replace(kResetRetryCounter, kAttributeAccess, old, next, unblockingPin);
+    const auto replace = [&] {
+        Replace(kResetRetryCounter, kAttributeAccess, old, next, unblockingPin);
+    };
+    if (unblockingPin.empty())
+        replace();
+    else
+        SendConfirmed(*unblocking, unblockingPin, replace);
     const bool isByAdministrator = (old.flags & StoredPin::UnblockingPassword) != 0;
     m_pin.updateCio(true, isByAdministrator ? StoredPin::SetToNow : StoredPin::ClearTime);
 }
 
 void PinPadEntry::Replace(unsigned char ins, int accessMode, const Place& old, const Place& next,
                           const ByteVector& oldPin) {
-    VC::Require(oldPin.size() <= old.stored, VC::ExcPinLength);
+    // Without padding a shorter one would take the first digits of the new one.
+    const int shortest = oldPin.empty() || old.IsPadded() ? 0 : old.min;
+    VC::Require(oldPin.size() >= shortest && oldPin.size() <= old.stored, VC::ExcPinLength);
     const bool isWhole = !oldPin.empty() && !old.IsPadded();
     const int newOffset = isWhole ? oldPin.size() : old.stored;
     ByteVector data(old.padding, newOffset);

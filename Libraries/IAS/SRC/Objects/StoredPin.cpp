@@ -44,15 +44,15 @@ void StoredPin::PrepareWithoutTry(int accessMode) const {
 }
 
 // A card may have dropped the channel. A question that costs nothing finds that out, and not the
-// command with the PIN. Through the air that goes by a channel wherever there can be one.
+// command with the PIN.
 void StoredPin::CheckChannel() const {
     constexpr unsigned char kGlobalPin = 0x11;
     CCard& commands = card().ciaCard();
+    if (commands.sm() || !SecureAir())
+        return;
     const CSecureMessaging* const channel = commands.secureMessageHandler();
     const bool isOnlyForChannel = channel != nullptr && !channel->interruptible();
-    if (Reference() == kGlobalPin || commands.sm() || isOnlyForChannel)
-        return;
-    if (card().isContactless() && !Succeeds([&] { card().secureMessaging(true); }))
+    if (Reference() == kGlobalPin || isOnlyForChannel)
         return;
     Succeeds([&] {
         SelectFolder();

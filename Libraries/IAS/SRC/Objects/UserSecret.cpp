@@ -77,6 +77,11 @@ std::vector<std::shared_ptr<IAuth>> UserSecret::UnblockAuth() const {
     return all;
 }
 
+bool UserSecret::SecureAir() const {
+    return !card().isContactless() || card().ciaCard().sm() ||
+           Succeeds([&] { card().secureMessaging(true); });
+}
+
 bool UserSecret::AskVerified(bool odd) {
     Establish(CCioAccessControlRule::Execute);
     SelectFolder();
@@ -138,6 +143,26 @@ ByteVector PaddedPin(const IPin& pin, const ByteVector& value) {
 ByteVector LeadingPin(const IPin& pin, const ByteVector& value) {
     Require(!pin.needsPadding() || value.size() <= pin.storedPinLength(), VC::ExcPinLength);
     return PaddedPin(pin, value);
+}
+
+void SendConfirmed(IPin& pin, const ByteVector& value, const std::function<void()>& send) {
+    if (pin.needsPadding())
+        return send();
+    const bool wasVerified = pin.isVerified();
+    try {
+        pin.verify(value);
+    } catch (const SCU::IsoException& refusal) {
+        constexpr int kWrong = 0x63;
+        if (refusal.sw12() >> 8 == kWrong)
+            throw;
+    }
+    try {
+        send();
+    } catch (...) {
+        if (!wasVerified)
+            pin.logout();
+        throw;
+    }
 }
 
 ByteVector UnblockingData(const IAuth* authentication, const ByteVector& value) {

@@ -31,6 +31,10 @@ public:
     int RemainingTries() const; // -1 when unknown
     std::vector<std::shared_ptr<IAuth>> UnblockAuth() const;
 
+    // Sees to it that what follows goes through the air by a channel. False when there can't be
+    // one.
+    bool SecureAir() const;
+
     // See IAuth. `odd` is the odd form of the instruction.
     bool AskVerified(bool odd);
     bool Logout(bool odd);
@@ -68,6 +72,10 @@ VC::ByteVector PaddedPin(const IPin& pin, const VC::ByteVector& value);
 // The same, where something follows it in the command. Throws "The PIN length is out of bounds."
 // for a value that would reach into that.
 VC::ByteVector LeadingPin(const IPin& pin, const VC::ByteVector& value);
+// Calls `send` for a command with that value and a new PIN behind it. Without padding the card
+// can't tell where the value ends: of a wrong one it might take a part for the right one, and the
+// rest for the new PIN. So it is asked about the value alone before, and throws if that is wrong.
+void SendConfirmed(IPin& pin, const VC::ByteVector& value, const std::function<void()>& send);
 // What RESET RETRY COUNTER carries of the value of a PIN or a key. Throws "The attempted function
 // is not allowed." for null and for what can't unblock anything.
 VC::ByteVector UnblockingData(const IAuth* authentication, const VC::ByteVector& value);

@@ -4,6 +4,7 @@
 #include "IAS/SRC/Commands/BerTlv.h"
 #include "IAS/SRC/Commands/Card.h"
 #include "IAS/SRC/Commands/Failures.h"
+#include "IAS/SRC/Commands/SentOnce.h"
 
 namespace IAS {
 
@@ -30,6 +31,7 @@ void VlmBio::verify(const ByteVector& value) {
     const unsigned long tag = bioType() == OtherBio ? 0x82 : 0x81;
     const ByteVector data = CBerTlv(0x7F2E, CBerTlv(tag, value).octet()).octet();
     m_record.Establish(CCioAccessControlRule::Execute);
+    m_record.SecureAir();
     m_record.SetVerified(false);
     m_isUsed = true;
     m_record.BeginTry();
@@ -52,6 +54,8 @@ void VlmBio::unblock(const ByteVector& unblockingValue, const ByteVector&) {
         authId[1] = static_cast<unsigned char>(state[kUnblockingId] - 0x80);
     const auto permission = m_record.card().getAuth(cia(), authId);
     const ByteVector data = UnblockingData(permission.get(), unblockingValue);
+    m_record.SecureAir();
+    const SentOnce once(m_record.card().ciaCard(), permission->type() == ExternalAuth);
     m_record.BeginTry();
     m_record.card().ciaCard().resetRetryCounter(WithValue, m_record.Reference(), data, true);
 }

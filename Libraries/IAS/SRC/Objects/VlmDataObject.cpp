@@ -170,9 +170,10 @@ void VlmDataObject::Overwrite(const ByteVector& value, const CFileControlParamet
     if (needsNewFile) {
         similar = ValueFile::ParametersLike(parameters);
         EstablishCreation();
-        file.Delete();
     }
     try {
+        if (needsNewFile)
+            file.Delete();
         put(value);
         if (record != nullptr)
             m_record.Update(*record);

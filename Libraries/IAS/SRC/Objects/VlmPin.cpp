@@ -5,6 +5,7 @@
 #include "IAS/SRC/Commands/Card.h"
 #include "IAS/SRC/Commands/CommandClass.h"
 #include "IAS/SRC/Commands/Failures.h"
+#include "IAS/SRC/Commands/SentOnce.h"
 #include "IAS/SRC/Scu/Random.h"
 #include "SmartCardUtility/SRC/Runtime/Log.h"
 
@@ -180,7 +181,9 @@ void VlmPin::change(const ByteVector& oldPin, const ByteVector& newPin) {
     CheckNewPin(newPin);
     ByteVector data = LeadingPin(*this, oldPin);
     data += PaddedPin(*this, newPin);
-    Send(CCioAccessControlRule::Update, &CCard::changeReferenceData, 0x00, data);
+    SendConfirmed(*this, oldPin, [&] {
+        Send(CCioAccessControlRule::Update, &CCard::changeReferenceData, 0x00, data);
+    });
     m_record.SetVerified(false);
     TryAfterwards([&] { verify(newPin); });
     m_record.updateCio(true, StoredPin::SetToNow);
@@ -199,13 +202,20 @@ void VlmPin::unblock(const ByteVector& unblockingValue, const ByteVector& newPin
     ByteVector data = UnblockingData(permission.get(), unblockingValue);
     if (!newPin.empty())
         data += PaddedPin(*this, newPin);
-    Send(kAttributeAccess, &CCard::resetRetryCounter,
-         newPin.empty() ? WithValue : WithValueAndNewPin, data);
+    const auto send = [&] {
+        const SentOnce once(m_record.card().ciaCard(), pin == nullptr);
+        Send(kAttributeAccess, &CCard::resetRetryCounter,
+             newPin.empty() ? WithValue : WithValueAndNewPin, data);
+    };
+    if (pin == nullptr || newPin.empty())
+        send();
+    else
+        SendConfirmed(*pin, unblockingValue, send);
 
     // The answer of a key counts only once.
     if (pin != nullptr)
         TryAfterwards([&] { pin->verify(unblockingValue); });
-    m_record.updateCio(true, isUsers ? StoredPin::SetToNow : StoredPin::ClearTime);
+    DescribeNewPin(newPin, isUsers ? StoredPin::SetToNow : StoredPin::ClearTime);
 }
 
 void VlmPin::unblock(const ByteVector& newPin) {
@@ -214,7 +224,17 @@ void VlmPin::unblock(const ByteVector& newPin) {
     const ByteVector data = newPin.empty() ? newPin : PaddedPin(*this, newPin);
     Send(kAttributeAccess, &CCard::resetRetryCounter, newPin.empty() ? WithNothing : WithNewPin,
          data);
-    m_record.updateCio(true, StoredPin::SetToNow);
+    DescribeNewPin(newPin, StoredPin::SetToNow);
+}
+
+// Changing the record may take the PIN itself. Nobody is asked for it then: who unblocks it may be
+// another than its user, who isn't left authenticated either.
+void VlmPin::DescribeNewPin(const ByteVector& newPin, StoredPin::SetTimeOfLastChangeOption time) {
+    if (!newPin.empty())
+        TryAfterwards([&] { verify(newPin); });
+    m_record.updateCio(true, time);
+    if (!newPin.empty())
+        logout();
 }
 
 // A command that gives the PIN a new value.

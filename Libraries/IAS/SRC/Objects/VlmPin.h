@@ -61,6 +61,7 @@ private:
     using Command = void (CCard::*)(unsigned char p1, unsigned char p2, const VC::ByteVector& data,
                                     bool odd);
     void Send(int accessMode, Command command, unsigned char p1, const VC::ByteVector& data);
+    void DescribeNewPin(const VC::ByteVector& newPin, StoredPin::SetTimeOfLastChangeOption time);
 
     mutable PinPadEntry m_pinPad;
 };

@@ -326,6 +326,7 @@ void VlmPrivateKey::Create(CCioPrivateKey& record, const NewKeyPair& pair) {
     NewKeyPair::Place place = pair.Find(card, cia(), fits);
     // Writing the same key again could only damage what another object stands for.
     const bool isThere = place != nullptr && IsInRecords(CommandReference(*place));
+    const bool isForPublicKey = place != nullptr && !isThere;
     if (place == nullptr)
         place = pair.TakeFree(card, cia(), fits);
 
@@ -343,7 +344,10 @@ void VlmPrivateKey::Create(CCioPrivateKey& record, const NewKeyPair& pair) {
         m_record.Create(m_file, record, Self());
     } catch (...) {
         try {
-            Clear(card, cia(), record);
+            if (!isForPublicKey)
+                Clear(card, cia(), record);
+            else if (!IsInRecords(CommandReference(*place)))
+                pair.Withdraw(card, cia(), CommandReference(*place));
         } catch (...) { // the first failure tells more
         }
         throw;

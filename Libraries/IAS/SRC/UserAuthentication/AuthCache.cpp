@@ -209,12 +209,9 @@ bool CAuthCache::compare(int cia, const ByteVector& authId, const AuthData& data
 void CAuthCache::purge(int cia, const ByteVector& authId) {
     const auto access = m_private->Access();
     Require(access.owns_lock(), VC::ExcObjectNotFound);
-    const auto found = m_private->entries.find(MakeKey(cia, authId));
-    if (found == m_private->entries.end())
-        return;
-    const auto removed = m_private->entries.extract(found);
-    if (removed.mapped().shareOption == Shared)
-        m_private->cache->removeDataObject(kType, removed.key());
+    const ByteVector key = MakeKey(cia, authId);
+    m_private->entries.erase(key);
+    m_private->cache->removeDataObject(kType, key);
 }
 
 void CAuthCache::purge(ShareOption option) {

@@ -49,7 +49,8 @@ public:
     // call.".
     bool compare(int cia, const VC::ByteVector& authId, const AuthData& data, int parts);
 
-    // For all processes. Throws "A required object was not found on the card." when disconnected.
+    // For all processes, also when only others have saved it: they would lose a try with a PIN that
+    // this one changes. Throws "A required object was not found on the card." when disconnected.
     void purge(int cia, const VC::ByteVector& authId);
     // Everything of this process, and with Shared what all have shared.
     void purge(ShareOption option);

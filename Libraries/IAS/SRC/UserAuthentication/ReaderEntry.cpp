@@ -64,6 +64,11 @@ void VerifyOnReader(UserContext& context, IPin& pin, bool report) {
         pin.verifySpe();
         return;
     }
+    // The card may go on with the one that it has given for this PIN, but not with another PIN's.
+    const std::pair owner(pin.cia(), pin.authId());
+    if (context.sessionPinOwner != owner)
+        context.sessionPin.clear();
+    context.sessionPinOwner = owner;
     const VC::ByteVector answer = pin.getSessionPinSpe();
     if (IsSessionPin(answer))
         context.sessionPin = answer;

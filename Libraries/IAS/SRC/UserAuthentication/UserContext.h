@@ -4,6 +4,7 @@
 #include "IAS/SRC/UserAuthentication/Cancellation.h"
 
 #include <functional>
+#include <utility>
 
 namespace IAS {
 
@@ -14,6 +15,7 @@ struct UserContext {
     bool showsDialogs = true; // beside those in which something is entered
     bool usesSignPin = false; // in the texts
     VC::ByteVector sessionPin{0};
+    std::pair<int, VC::ByteVector> sessionPinOwner; // its PIN's application and identifier
 
     // Tells the owner what was verified. Throws nothing.
     std::function<void(const IAuth& auth, DataType type, const VC::ByteVector& data)> report;

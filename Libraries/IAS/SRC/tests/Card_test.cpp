@@ -2,6 +2,7 @@
 
 #include "CoreLib/tests/FailureOf.h"
 #include "IAS/SRC/Commands/CardException.h"
+#include "IAS/SRC/Commands/SentOnce.h"
 #include "IAS/SRC/tests/ScriptedTerminal.h"
 #include "IAS/SRC/tests/StatusOf.h"
 #include "IAS/SRC/tests/TestChannel.h"
@@ -436,7 +437,7 @@ TEST_F(ProtectedCardTest, OpensADroppedChannelOnce) {
     terminal.answers = {"EE6982", "6983", "6988"};
     EXPECT_EQ(StatusOf(verify), 0x6982);
     EXPECT_EQ(StatusOf(verify), 0x6983);
-    channel.setFlags(channel.flags() & ~TestChannel::Reestablish);
+    const IAS::SentOnce once(card);
     EXPECT_EQ(StatusOf(verify), 0x6988);
     EXPECT_EQ(terminal.Sent().size(), 3U);
 }

@@ -216,8 +216,10 @@ TEST(VlmAppletSelectorTest, AsksForWhatTheCardWants) {
         SCOPED_TRACE(c.name);
         const Inserted reader(c.issue);
         const auto& inserted = reader.card;
+        const unsigned tries = reader.cache.marker(IAS::TriesMarker);
         Process first(inserted, c.entries);
         ExpectOpens(inserted, first, c.asked);
+        EXPECT_EQ(reader.cache.marker(IAS::TriesMarker) != tries, !c.entries.empty());
         // Another process asks for nothing, and neither does this one after a reset.
         Process second(inserted);
         ExpectOpens(inserted, second, {});

@@ -208,6 +208,21 @@ TEST_F(PinPadEntryTest, VerifiesThePin) {
     EXPECT_EQ(m_pin->remainingTries(), 3);
 }
 
+// Elsewhere the PIN's number is another PIN.
+TEST_F(PinPadEntryTest, FindsThePinAgainAfterAReset) {
+    m_chip->SetLocalPin("5015", IasCard::kPin, Padded("2468"), "12345678");
+    EXPECT_EQ(m_pin->remainingTries(), 3);
+    const auto control = test::g_scard.Control;
+    test::g_scard.Control = [=](SCARDHANDLE card, DWORD code, LPCVOID in, DWORD length, LPVOID out,
+                                DWORD outLength, DWORD* returned) -> LONG {
+        if (code != kVerifyPin)
+            m_chip->Reset();
+        return control(card, code, in, length, out, outLength, returned);
+    };
+    m_entries = {"2468"};
+    EXPECT_NO_THROW(m_pin->verifySpe());
+}
+
 TEST_F(PinPadEntryTest, TellsThatTheReaderFailed) {
     m_onEntry = [this] {
         m_failures = 1;

@@ -226,7 +226,8 @@ TEST_F(TerminalTest, RepeatsACommandOnlyWhereItCantDoHarm) {
         // Callers repeat after a reset, and the card may have counted this one.
         {__LINE__, 0x20, {kLost}, {kReset}, kLost, "send status reconnect status"},
     };
-    for (const unsigned char ins : {0x20, 0x21, 0x24, 0x25, 0x2C, 0x2D, 0x32, 0x82, 0x86, 0x87})
+    for (const unsigned char ins :
+         {0x20, 0x21, 0x24, 0x25, 0x2C, 0x2D, 0x32, 0x82, 0x86, 0x87, 0xE4})
         cases.push_back({ins, ins, {kLost}, {}, kLost, "send status"});
 
     CScuTerminal terminal(kReader);

@@ -106,6 +106,7 @@ TEST_F(AuthCacheTest, ProcessesShareWhatBothHaveSaved) {
         cache.save(0, AuthId(), WithPin("5678"));
         parent.Report(isUnknown && isEqual ? 'y' : 'n');
         parent.Wait();
+        cache.purgeLocal(0); // what it doesn't use itself any more is purged, too
         cache.purge(0, AuthId());
         return 0;
     });

@@ -1,8 +1,10 @@
 // Who verifies, changes and unblocks PINs and fingers on a card, and what that costs him.
 #include "CoreLib/ByteVectorUtils.h"
 #include "CoreLib/tests/FailureOf.h"
+#include "IAS/SRC/Applet/DeviceAuthEntry.h"
 #include "IAS/SRC/Objects/VlmBio.h"
 #include "IAS/SRC/Objects/VlmPin.h"
+#include "IAS/SRC/tests/Installation.h"
 #include "IAS/SRC/tests/StatusOf.h"
 #include "IAS/SRC/tests/VectorOf.h"
 #include "OpenedCard.h"
@@ -133,6 +135,15 @@ TEST_F(PinTest, RefusesBadPinsBeforeTheCardCounts) {
     EXPECT_EQ(Commands("24") + Commands("2c"), 0);
 }
 
+// The card gets both values in one, and takes from the front as many bytes as the right one has.
+TEST_F(PinTest, IsNotReplacedByPartOfWhatWasEntered) {
+    EXPECT_EQ(StatusOf([&] { m_pin->change(Text("12345"), Text("6789")); }), 0x63C2);
+    EXPECT_EQ(StatusOf([&] { m_pin->change(Text("123"), Text("45678")); }), 0x63C1);
+    EXPECT_EQ(StatusOf([&] { m_pin->unblock(Text("123456789"), Text("5678")); }), 0x63C2);
+    EXPECT_EQ(StatusOf([&] { m_pin->unblock(Text("1234567"), Text("85678")); }), 0x63C1);
+    m_pin->verify(Text("1234"));
+}
+
 TEST_F(PinTest, TellsWhichRuleTheCardRejectsAPinFor) {
     const struct {
         std::uint8_t rule;
@@ -208,6 +219,23 @@ TEST_F(PinTest, IsUnblockedByAnotherPin) {
     unblocking->verify(Text("12345678"));
     m_pin->unblock(Text("4321"));
     m_pin->verify(Text("4321"));
+}
+
+// Who unblocks it can't answer for its user, and changing its record takes the PIN.
+TEST_F(PinTest, IsUnblockedWithoutItsUser) {
+    struct NobodyToAsk : IAS::ISecurityHandler {
+        bool establish(IAS::ICard& card, int cia, const IAS::CCioSecurityCondition& condition,
+                       bool) override {
+            return condition.type() == IAS::CCioSecurityCondition::Always ||
+                   card.getAuth(cia, condition.authId())->isVerified();
+        }
+    } nobody;
+    m_pin->verify(Text("1234"));
+    m_pin->invalidate();
+    m_opened->registerSecurityHandler(&nobody);
+    m_pin->unblock(Text("12345678"), Text("5678"));
+    EXPECT_TRUE(m_pin->isInitialized());
+    EXPECT_FALSE(m_pin->isVerified());
 }
 
 TEST_F(PinTest, KeepsItsValueWhenOnlyTriesAreGivenBack) {
@@ -330,6 +358,42 @@ TEST_F(ContactlessPinTest, IsNotToBeOverheard) {
     pin->verify(Text("1234"));
     EXPECT_TRUE(pin->isVerified());
     EXPECT_EQ(pin->remainingTries(), 3);
+    for (const std::string& command : m_inserted->Log())
+        EXPECT_EQ(command.find("31323334"), std::string::npos) << command;
+}
+
+// A card that leaves it to the terminal whether there is a channel.
+class OpenAirPinTest : public test::OpenedCardTest {
+protected:
+    OpenAirPinTest() : OpenedCardTest(Card()) {
+        test::WriteFile(m_installation / "SCU/SCUIasVellumV4/conf", "EnforceContactlessSM: 0\n");
+    }
+
+    static Bytes Key() { return Bytes(32, 0x31); }
+    static std::shared_ptr<IasCard> Card() {
+        IAS::VlmDeviceAuth entry;
+        entry.setAlgorithm("2 16 840 1 101 3 4 1 42");
+        entry.setSymmetricRef(2);
+        Info information;
+        information.deviceAuthentication = test::BytesOf(entry.encode());
+        auto card = IssuedCard(information);
+        card->AddHandshake(
+            test::CardKey(2, Key(), card->File(Info::kSerialNumber), FromHex(Info::kChipNumber)));
+        return card;
+    }
+
+    test::Installation m_installation;
+    const test::ScopedEnv m_path{"VC_PATH", m_installation / ""};
+};
+
+TEST_F(OpenAirPinTest, IsNotToBeOverheard) {
+    if (!test::CanSignStores())
+        GTEST_SKIP() << "the private key belongs to somebody else";
+    m_installation.AddKey("v4_aes256_2", Key());
+    const auto card = Open(false, true);
+    const IAS::CTransaction transaction(*card);
+    EXPECT_FALSE(card->ciaCard().sm());
+    card->getAuth(0, ByteVector("AD01"))->verify(Text("1234"));
     for (const std::string& command : m_inserted->Log())
         EXPECT_EQ(command.find("31323334"), std::string::npos) << command;
 }

@@ -215,6 +215,58 @@ TEST_F(PrivateKeysTest, RefusedOnesLeaveNothing) {
     }
 }
 
+// The place has the public key of a certificate, say, and keeps it.
+TEST_F(PrivateKeysTest, RefusedOnesLeaveThePublicKeyAlone) {
+    const auto card = Open();
+    const CTransaction transaction(*card);
+    for (const Way& way : {kTakenRsa, kTakenEc}) {
+        const test::Key given = test::LoadKey(way.IsRsa() ? "other-rsa.pem" : "other-ec.pem");
+        const auto publicKey = card->createPublicKey(0, 0, 1, way.type);
+        publicKey->beginUpdate();
+        publicKey->verify(true);
+        publicKey->encrypt(way.IsRsa());
+        if (auto* const rsa = dynamic_cast<IAS::IPublicRsaKey*>(publicKey.get()))
+            rsa->value(test::RsaBlobOf(given));
+        else
+            dynamic_cast<IAS::IPublicEcKey&>(*publicKey).value(test::EcBlobOf(given));
+        publicKey->endUpdate();
+        for (int n = 0;; ++n) {
+            SCOPED_TRACE(std::string(way.name) + " " + std::to_string(n));
+            const auto key = Staged(*card, way);
+            m_interference->Refuse({0xDB, 0xD6, 0xD7}, n);
+            const std::string failure = FailureOf([&] { key->endUpdate(); });
+            m_interference->Stop();
+            ASSERT_NE(failure, VC::ExcCardFull); // the public key would have gone
+            EXPECT_EQ(SignsFor(*card, way, given), failure.empty());
+            EXPECT_EQ(Keys(*card).size(), failure.empty() ? 3U : 2U);
+            if (failure.empty())
+                break;
+        }
+        Keys(*card).back()->destroy();
+    }
+}
+
+// Another user's process may have no way to tell of its key.
+TEST_F(PrivateKeysTest, KeepOutOfThePlacesOfOthers) {
+    const auto card = Open();
+    const CTransaction transaction(*card);
+    EXPECT_EQ(Keys(*card).size(), 2U);
+    IAS::CCryptoInfoObjectFile<IAS::CCioPrivateKey> list;
+    list.load(test::VectorOf(m_card->File(test::CardInformation::kPrivateKeys)));
+    for (const int place : {kRsaPlace, kEcPlace}) {
+        const auto other = list.object(0)->clone();
+        other->setKeyReference(place);
+        list.append(*other);
+    }
+    test::Bytes content = test::BytesOf(ByteVector(list));
+    content.resize(m_card->File(test::CardInformation::kPrivateKeys).size());
+    m_card->AddFile(test::CardInformation::kPrivateKeys, content);
+    m_inserted->ClearLog();
+    for (const Way& way : kWays)
+        EXPECT_EQ(FailureOf([&] { Created(*card, way); }), VC::ExcCardFull) << way.name;
+    EXPECT_EQ(Commands("db"), 0);
+}
+
 TEST_F(PrivateKeysTest, TheSameKeyStaysForItsOtherObject) {
     const auto card = Open();
     const CTransaction transaction(*card);

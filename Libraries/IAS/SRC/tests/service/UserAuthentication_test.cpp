@@ -179,19 +179,21 @@ TEST_F(UserAuthenticationTest, KeepsTheSessionPinOfTheReader) {
     const ByteVector kNone("0000000000000000");
     const struct {
         const char* name;
+        ByteVector pin;
         ByteVector answer;
         ByteVector kept;
         std::size_t reports;
     } cases[] = {
-        {"given", kSessionPin, kSessionPin, 1},
-        {"not given this time", kNone, kSessionPin, 1},
-        {"unknown to the card", ByteVector(0), ByteVector(0), 0},
+        {"given", kUserPin, kSessionPin, kSessionPin, 1},
+        {"not given this time", kUserPin, kNone, kSessionPin, 1},
+        {"not given for another PIN", kUnblockingPin, kNone, ByteVector(0), 1},
+        {"unknown to the card", kUserPin, ByteVector(0), ByteVector(0), 0},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.name);
         m_keys.sessionPin = c.answer;
         m_authentication.reported.clear();
-        EXPECT_EQ(Authenticate(Needs(kUserPin)), "");
+        EXPECT_EQ(Authenticate(Needs(c.pin)), "");
         EXPECT_EQ(m_authentication.getSessionPin(), c.kept);
         EXPECT_EQ(m_authentication.reported, std::vector<ByteVector>(c.reports, c.kept));
     }

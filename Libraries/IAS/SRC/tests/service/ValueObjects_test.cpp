@@ -113,6 +113,29 @@ protected:
 
 // ---- Failures ----
 
+const test::Bytes kChanges = {0xD6, 0xE0, 0xE4}; // update, create and delete files
+
+// Makes one of the changes, and yet refuses it.
+class LyingCard : public test::CardType {
+public:
+    explicit LyingCard(std::shared_ptr<test::IasCard> card) : m_card(std::move(card)) {}
+
+    void LieAbout(int n) { m_left = n; }
+    bool HasLied() const { return m_left < 0; }
+
+    test::Bytes Atr() const override { return m_card->Atr(); }
+    void Reset() override { m_card->Reset(); }
+    test::Bytes Process(const test::Bytes& command) override {
+        const test::Bytes answer = m_card->Process(command);
+        const bool isChange = std::count(kChanges.begin(), kChanges.end(), command.at(1)) != 0;
+        return isChange && m_left >= 0 && m_left-- == 0 ? test::Bytes{0x6F, 0x00} : answer;
+    }
+
+private:
+    const std::shared_ptr<test::IasCard> m_card;
+    std::atomic<int> m_left{-1};
+};
+
 class FailingCardTest : public ValueObjectsTest {
 protected:
     struct Outcome {
@@ -124,6 +147,9 @@ protected:
     Outcome Try(
         const Change& change, const std::function<void()>& fail = [] {}) {
         InsertNewCard();
+        m_inserted->Pull();
+        m_liar = std::make_shared<LyingCard>(m_card);
+        m_inserted = std::make_unique<test::InsertedCard>(m_liar);
         Outcome outcome{};
         {
             const auto card = Open();
@@ -143,9 +169,9 @@ protected:
         outcome.objects = All(*Open());
         return outcome;
     }
-};
 
-const test::Bytes kChanges = {0xD6, 0xE0, 0xE4}; // update, create and delete files
+    std::shared_ptr<LyingCard> m_liar;
+};
 
 TEST_F(FailingCardTest, EveryObjectStaysWhole) {
     const struct {
@@ -188,6 +214,14 @@ TEST_F(FailingCardTest, EveryObjectStaysWhole) {
             SCOPED_TRACE(testing::Message() << "refuses change " << n);
             outcome = Try(c.change, [&] { m_interference->Refuse(kChanges, n); });
             EXPECT_EQ(outcome.objects, outcome.isDone ? done.objects : before);
+        }
+        bool hasLied = !c.hasRoomForBoth;
+        for (int n = 0; hasLied; ++n) {
+            SCOPED_TRACE(testing::Message() << "lies about change " << n);
+            outcome = Try(c.change, [&] { m_liar->LieAbout(n); });
+            hasLied = m_liar->HasLied();
+            const bool isOld = !outcome.isDone && outcome.objects == before;
+            EXPECT_EQ(outcome.objects, isOld ? before : done.objects);
         }
         outcome.hasRefused = c.hasRoomForBoth;
         for (int n = 0; outcome.hasRefused; ++n) {
@@ -249,6 +283,18 @@ TEST_F(ValueObjectsTest, OthersSeeNewValues) {
 }
 
 // What is staged must not bring back a file that has gone meanwhile.
+TEST_F(ValueObjectsTest, PrivateValuesGoWithTheLogin) {
+    const auto card = Open(false);
+    card->registerSecurityHandler(nullptr); // the card decides
+    const CTransaction transaction(*card);
+    const auto data = Data(*card, "Private data");
+    const auto pin = card->getAuth(0, ByteVector("AD01"));
+    pin->verify(VC::AsByteVector("1234"));
+    EXPECT_EQ(data->value(), ByteVector("44556677"));
+    pin->logout();
+    EXPECT_EQ(test::FailureOf([&] { data->value(); }), "IsoException");
+}
+
 TEST_F(ValueObjectsTest, StagedLabelKeepsTheValueOfOthers) {
     const auto card = Open();
     const CTransaction transaction(*card);

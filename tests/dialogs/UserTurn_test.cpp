@@ -2,27 +2,24 @@
 
 #include "CoreLib/CardFrameworkException.h"
 #include "CoreLib/tests/FailureOf.h"
+#include "OwnMachine.h"
 #include "TestSupport.h"
 
 #include <gtest/gtest.h>
 #include <unistd.h>
 
-#include <string>
-
 using namespace std::chrono_literals;
 
 namespace {
 
-// Tests may run side by side.
-const std::string kName = "test.turn." + std::to_string(getpid());
-
 std::string Take(std::chrono::milliseconds limit = 0ms) {
-    return test::FailureOf([&] { IAS::UserTurn(kName.c_str(), limit, IAS::Cancellation()); });
+    return test::FailureOf(
+        [&] { IAS::UserTurn(".vex.ias.lock.status", limit, IAS::Cancellation()); });
 }
 
 // Keeps its turn with a window open until it is killed.
 int Keep(const test::ChildProcess::Parent& parent) {
-    const IAS::UserTurn turn(kName.c_str(), 0ms, IAS::Cancellation());
+    const IAS::UserTurn turn(".vex.ias.lock.status", 0ms, IAS::Cancellation());
     const IAS::UserTurn::Window window(turn);
     parent.Report('t');
     parent.Wait();
@@ -32,8 +29,9 @@ int Keep(const test::ChildProcess::Parent& parent) {
 } // namespace
 
 TEST(UserTurn, BelongsToOneUntilItEnds) {
+    const test::OwnMachine machine;
     {
-        const IAS::UserTurn turn(kName.c_str(), 0ms, IAS::Cancellation());
+        const IAS::UserTurn turn(".vex.ias.lock.status", 0ms, IAS::Cancellation());
         EXPECT_EQ(Take(), VC::ExcNoAccess);
     }
     test::ChildProcess other(Keep);
@@ -46,6 +44,7 @@ TEST(UserTurn, BelongsToOneUntilItEnds) {
 TEST(UserTurn, IsNotKeptByOtherUsers) {
     if (geteuid() != 0)
         GTEST_SKIP() << "needs two users";
+    const test::OwnMachine machine;
     const test::ChildProcess other(Keep, 65534);
     ASSERT_EQ(other.Next(), 't');
     EXPECT_EQ(Take(), "");
