@@ -1,5 +1,7 @@
 // A user with a card, who is asked for his PIN in the windows of the real PinPrompter.
 #include "CardHost.h"
+#include "DialogBridge/Dialogs/MessageDialog.h"
+#include "DialogBridge/Protocol/PinProtocol.h"
 #include "IAS/SRC/Objects/VlmPin.h"
 #include "IAS/SRC/UserAuthentication/UserAuthentication.h"
 
@@ -177,6 +179,31 @@ TEST_F(AuthenticationDialogs, CloseWhenTheCardIsPulled) {
     failure = Authenticate();
     Answer("1 2 3 4 Return", kWindow);
     EXPECT_EQ(failure.get(), "");
+}
+
+TEST_F(AuthenticationDialogs, LeaveThoseOfOtherCardsAlone) {
+    const auto askForOther = [] {
+        return std::async(std::launch::async,
+                          [] { return VC::ShowMessage(L"Another card", L"?", VC::QuestionStyle); });
+    };
+    for (const bool isOtherFirst : {true, false}) {
+        User user(*m_opened);
+        std::future<VC::DialogResult> other;
+        if (isOtherFirst) {
+            other = askForOther();
+            m_desktop.WaitForWindow("Another card");
+        }
+        Failure failure = Authenticate(user);
+        if (!isOtherFirst) {
+            m_desktop.WaitForWindow(kWindow);
+            other = askForOther();
+        }
+        std::this_thread::sleep_for(300ms); // the later one waits for its turn
+        user.cancel(User::CardRemoved);
+        EXPECT_EQ(failure.get(), VC::ExcCardRemoved);
+        Answer("Return", "Another card");
+        EXPECT_EQ(other.get(), VC::DialogResult::Done);
+    }
 }
 
 // Before anybody has noticed that it was exchanged.

@@ -1,5 +1,8 @@
 // A user who authenticates by a finger, on a sensor of the tests' own.
 #include "CardHost.h"
+#include "IAS/SRC/UserAuthentication/BioUnits.h"
+#include "IAS/SRC/UserAuthentication/FingerCapture.h"
+#include "IAS/SRC/UserAuthentication/FingerEntry.h"
 #include "IAS/SRC/UserAuthentication/UserAuthentication.h"
 
 #include <chrono>
@@ -119,6 +122,20 @@ TEST_F(FingerDialogs, AskForThePinWhenTheFingerIsBlocked) {
     Answer("1 2 3 4 Return", kWindow);
     EXPECT_EQ(failure.get(), "");
     EXPECT_EQ(m_authentication->reported, std::vector{kUserPin});
+}
+
+TEST_F(FingerDialogs, WaitForTheSensorWithoutEndingTheCaptureOfAnotherCard) {
+    Failure failure = Authenticate("w", Needs(kFinger));
+    std::this_thread::sleep_for(300ms);
+    IAS::Cancellation removal;
+    Failure other = Start(
+        [&] { IAS::CaptureFinger(IAS::FingerSensorAmong(IAS::BioUnits(false)), 82, removal); });
+    std::this_thread::sleep_for(100ms);
+    removal.Cancel(User::CardRemoved);
+    EXPECT_EQ(other.get(), VC::ExcCardRemoved);
+    EXPECT_EQ(failure.wait_for(300ms), std::future_status::timeout);
+    m_authentication->cancel(User::SessionEnded);
+    EXPECT_EQ(failure.get(), VC::ExcEndOfSession);
 }
 
 TEST_F(FingerDialogs, EndWhenTheCardIsPulled) {

@@ -243,6 +243,19 @@ bool IsUsers(const std::string& path) {
            status.st_uid == geteuid();
 }
 
+// Where everybody may make files, "conf" must be of who made the section: another user's could be a
+// pipe, which keeps its reader waiting, or a link to a file that the user would then change.
+bool HasTrustedSettings(const char* name) {
+    const std::string path = FullPath(name);
+    struct stat section;
+    struct stat settings;
+    if (stat(path.c_str(), &section) != 0)
+        return false;
+    if (!S_ISDIR(section.st_mode) || (section.st_mode & S_IWOTH) == 0)
+        return true;
+    return lstat((path + "/conf").c_str(), &settings) == 0 && settings.st_uid == section.st_uid;
+}
+
 bool MakeUsers(const std::string& path) {
     mkdir(path.substr(0, path.rfind('/')).c_str(), 0755);
     const int descriptor = open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600);
@@ -253,7 +266,8 @@ bool MakeUsers(const std::string& path) {
 
 SYS_ConfigHandle* OpenOrCreateUsers(const char* name) {
     const std::string path = UsersPath(name);
-    VC::ConfigHandle settings(IsUsers(path) ? nullptr : SYS_ConfigOpenForWrite(name));
+    VC::ConfigHandle settings(
+        IsUsers(path) || !HasTrustedSettings(name) ? nullptr : SYS_ConfigOpenForWrite(name));
     const bool isShared =
         settings && faccessat(AT_FDCWD, settings->path.c_str(), W_OK, AT_EACCESS) == 0;
     if (!isShared && MakeUsers(path))
@@ -331,7 +345,9 @@ SYS_ConfigHandle* SYS_ConfigOpenUserSettings(const char* name) {
         return nullptr;
     try {
         const std::string path = UsersPath(name);
-        return SYS_ConfigOpen(IsUsers(path) ? path.c_str() : name);
+        if (IsUsers(path))
+            return SYS_ConfigOpen(path.c_str());
+        return HasTrustedSettings(name) ? SYS_ConfigOpen(name) : nullptr;
     } catch (const std::exception&) {
         return nullptr;
     }

@@ -13,6 +13,7 @@
 #include <cerrno>
 #include <mutex>
 #include <new>
+#include <utility>
 
 namespace VC {
 
@@ -25,9 +26,10 @@ constexpr milliseconds kTimeToStart(20000); // also for the dialogs of others th
 constexpr milliseconds kTimeToEnd(1000);
 
 struct Screen {
-    std::timed_mutex turn; // held by the thread that has a dialog
-    std::mutex starting;   // held for moments: no window appears after it was cancelled
-    ChildProgram program;  // that of the last window
+    std::timed_mutex turn;             // held by the thread that has a dialog
+    std::mutex starting;               // held for moments: no window appears after it was cancelled
+    ChildProgram program;              // that of the last window
+    const OwnDialogs* group = nullptr; // to which that belongs
     std::atomic_uint cancels{0};
 };
 
@@ -39,8 +41,7 @@ union Undestroyed {
 } g_undestroyed;
 Screen& g_screen = g_undestroyed.screen;
 
-// How many cancels there were when this thread's watch began; null without one.
-thread_local const unsigned* t_watched = nullptr;
+thread_local OwnDialogs* t_innermost = nullptr;
 
 // The locks of a forked process may belong to threads that it doesn't have.
 [[maybe_unused]] const int g_forkHandler =
@@ -84,22 +85,20 @@ void CancelDialogs() {
     g_screen.program.Stop();
 }
 
-// Who has the turn closes the box himself.
-void CloseLeftWindow() {
-    const std::unique_lock<std::timed_mutex> turn(g_screen.turn, std::try_to_lock);
-    if (!turn)
-        return;
+OwnDialogs::OwnDialogs() : m_outer(std::exchange(t_innermost, this)) {}
+
+OwnDialogs::~OwnDialogs() {
+    t_innermost = m_outer;
     const std::lock_guard<std::mutex> hold(g_screen.starting);
-    g_screen.program.Stop();
+    if (g_screen.group == this)
+        g_screen.group = nullptr;
 }
 
-CancelWatch::CancelWatch()
-    : m_outer(t_watched), m_cancels(m_outer != nullptr ? *m_outer : g_screen.cancels.load()) {
-    t_watched = &m_cancels;
-}
-
-CancelWatch::~CancelWatch() {
-    t_watched = m_outer;
+void OwnDialogs::Cancel() {
+    const std::lock_guard<std::mutex> hold(g_screen.starting);
+    m_areCancelled = true;
+    if (g_screen.group == this)
+        g_screen.program.Stop();
 }
 
 std::string PinPrompterPath() {
@@ -121,8 +120,7 @@ Descriptor ConnectToProgram(ChildProgram& program, pid_t pid, const char* path,
     return socket;
 }
 
-PrompterWindow::PrompterWindow()
-    : m_cancels(t_watched != nullptr ? *t_watched : g_screen.cancels.load()) {
+PrompterWindow::PrompterWindow() : m_group(t_innermost), m_cancels(g_screen.cancels) {
     while (!m_hasTurn && !IsCancelled())
         m_hasTurn = g_screen.turn.try_lock_for(kPause);
 }
@@ -133,7 +131,7 @@ PrompterWindow::~PrompterWindow() {
 }
 
 bool PrompterWindow::IsCancelled() const {
-    return g_screen.cancels != m_cancels;
+    return g_screen.cancels != m_cancels || (m_group != nullptr && m_group->m_areCancelled);
 }
 
 DialogResult PrompterWindow::Open(const std::vector<std::string>& arguments,
@@ -143,6 +141,7 @@ DialogResult PrompterWindow::Open(const std::vector<std::string>& arguments,
         if (IsCancelled())
             return DialogResult::Cancelled;
         g_screen.program.Stop();
+        g_screen.group = m_group;
         const int error = g_screen.program.Start(PinPrompterPath(), arguments);
         if (error != 0)
             return error == EAGAIN || error == ENOMEM ? DialogResult::Failed

@@ -8,6 +8,7 @@
 #include "DialogBridge/Process/ChildProgram.h"
 #include "DialogBridge/Protocol/LocalSocket.h"
 
+#include <atomic>
 #include <chrono>
 #include <string>
 #include <string_view>
@@ -28,20 +29,22 @@ enum class DialogResult {
 // when it is gone, which takes a second at most; doesn't wait for the calls. From any thread.
 void CancelDialogs();
 
-// Closes a box that was left open, and no dialog of another thread. From any thread.
-void CloseLeftWindow();
-
-// Lets CancelDialogs also end the dialogs that this thread is yet to show, while the object lives.
-class CancelWatch {
+// The dialogs that this thread shows while the object lives, but not those of a newer object
+// within.
+class OwnDialogs {
 public:
-    CancelWatch();
-    ~CancelWatch();
-    CancelWatch(const CancelWatch&) = delete;
-    CancelWatch& operator=(const CancelWatch&) = delete;
+    OwnDialogs();
+    ~OwnDialogs(); // a box that was left open stays
+    OwnDialogs(const OwnDialogs&) = delete;
+    OwnDialogs& operator=(const OwnDialogs&) = delete;
+
+    // As CancelDialogs, for these only, and also for those that are yet to come.
+    void Cancel();
 
 private:
-    const unsigned* const m_outer;
-    const unsigned m_cancels;
+    friend class PrompterWindow;
+    OwnDialogs* const m_outer;
+    std::atomic_bool m_areCancelled{false};
 };
 
 // Where the program is installed.
@@ -77,7 +80,8 @@ private:
     DialogResult Connect(const char* path, Descriptor& connection);
     bool IsCancelled() const;
 
-    unsigned m_cancels;
+    const OwnDialogs* const m_group;
+    const unsigned m_cancels;
     bool m_hasTurn = false;
     pid_t m_pid = 0;
 };

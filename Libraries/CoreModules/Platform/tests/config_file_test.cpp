@@ -369,6 +369,14 @@ TEST_F(SharedConfigFile, UsersHaveSettingsOfTheirOwn) {
     EXPECT_EQ(update(kUser), 1);
     EXPECT_EQ(update(4321), 0);
     EXPECT_EQ(test::ReadFile(m_directory / "shared/conf"), "Key: shared\n");
+
+    // Nobody reads from another user's pipe, which would last for ever.
+    fs::remove(m_directory / "shared/conf");
+    const std::string pipe = m_directory / "shared/conf";
+    ASSERT_EQ(mkfifo(pipe.c_str(), 0666), 0);
+    ASSERT_EQ(chown(pipe.c_str(), kUser, kUser), 0);
+    EXPECT_EQ(Config(SYS_ConfigOpenUserSettings("shared")), nullptr);
+    EXPECT_NE(Config(SYS_ConfigOpenCreateUserSettings("shared")), nullptr);
 }
 
 TEST_F(SharedConfigFile, KeepsItsAccessList) {

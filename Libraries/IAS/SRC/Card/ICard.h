@@ -43,7 +43,8 @@ public:
     // Who is asked when a condition must hold; not owned. With null no condition is checked here,
     // and the card decides.
     virtual void registerSecurityHandler(ISecurityHandler* handler) = 0;
-    // Throws "Access conditions not met." when the handler can't.
+    // Throws "Access conditions not met." when the handler can't. What the handler itself needs may
+    // lead back to the condition: then the card decides.
     virtual void establishSC(int cia, const CCioSecurityCondition& condition, bool force) = 0;
     // Whether the card object itself could do what the reference wants: it opens the channel.
     virtual bool establishAuthRef(int cia, const CCioAuthReference& reference) = 0;

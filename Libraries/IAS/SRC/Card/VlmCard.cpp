@@ -7,8 +7,39 @@
 #include "IAS/SRC/Commands/Failures.h"
 
 #include <algorithm>
+#include <tuple>
 
 namespace IAS {
+
+namespace {
+
+// A condition for which the handler is at work. Objects of a card may protect each other: where
+// that leads back to a condition, the card decides.
+class Pending {
+public:
+    using Conditions = std::set<std::pair<int, CCioSecurityCondition>>;
+
+    Pending(Conditions& all, const Conditions::value_type& condition) : m_all(all) {
+        const auto type = condition.second.type();
+        if (type != CCioSecurityCondition::None && type != CCioSecurityCondition::Always)
+            std::tie(m_entry, m_isNew) = all.insert(condition);
+    }
+    ~Pending() {
+        if (m_isNew && m_entry != m_all.end())
+            m_all.erase(m_entry);
+    }
+    Pending(const Pending&) = delete;
+    Pending& operator=(const Pending&) = delete;
+
+    bool isInCircle() const { return !m_isNew; }
+
+private:
+    Conditions& m_all;
+    Conditions::iterator m_entry = m_all.end();
+    bool m_isNew = true;
+};
+
+} // namespace
 
 VlmCard::VlmCard(SCU::PCSCWrapper& pcsc, const std::vector<VC::ByteVector>& aids,
                  bool isContactless, bool usesTransactions, const CardServices& services)
@@ -55,17 +86,13 @@ void VlmCard::registerSecurityHandler(ISecurityHandler* handler) {
 }
 
 void VlmCard::establishSC(int cia, const CCioSecurityCondition& condition, bool force) {
-    // On a forged card ways to authenticate may need each other.
-    constexpr int kDeepest = 10;
-    struct Level {
-        int& depth;
-        explicit Level(int& conditions) : depth(++conditions) {}
-        ~Level() { --depth; }
-    } const level(m_private->conditionDepth);
-    VC::Require(level.depth <= kDeepest, VC::ExcNoAccess);
-
     ISecurityHandler* const handler = m_private->handler;
-    if (handler == nullptr || handler->establish(*this, cia, condition, force))
+    if (handler == nullptr)
+        return;
+    const Pending pending(m_private->pending, {cia, condition});
+    if (pending.isInCircle())
+        return;
+    if (handler->establish(*this, cia, condition, force))
         return;
     setUseSignPin(false);
     throw VC::CardFrameworkException(VC::ExcNoAccess);

@@ -11,6 +11,8 @@
 #include "IAS/SRC/Card/VlmSecurityHandler.h"
 
 #include <memory>
+#include <set>
+#include <utility>
 #include <vector>
 
 namespace IAS {
@@ -50,7 +52,7 @@ public:
 
     VlmSecurityHandler defaultHandler;
     ISecurityHandler* handler = &defaultHandler;
-    int conditionDepth = 0; // of those being established, each for the one before
+    std::set<std::pair<int, CCioSecurityCondition>> pending; // for which the handler is at work
     bool useSignPin = false;
     bool* wasAssumed = nullptr; // see assumeVerified
     bool autoUpdateCardCf = true;

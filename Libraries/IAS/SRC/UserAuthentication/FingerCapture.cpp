@@ -2,6 +2,7 @@
 
 #include "CoreLib/CardFrameworkException.h"
 #include "DialogBridge/Biometry/BioLib.h"
+#include "IAS/SRC/UserAuthentication/UserTurn.h"
 #include "Platform/thread.h"
 
 #include <openssl/crypto.h>
@@ -165,6 +166,8 @@ void Job::End() {
 
 Capture CaptureFinger(const std::shared_ptr<BioUnit>& sensor, unsigned expectedLength,
                       Cancellation& cancellation) {
+    // Who cancels a capture of his own would end that of another card, too.
+    const UserTurn turn(".vex.ias.lock.sensor", kTimeForUser, cancellation);
     const auto job = std::make_shared<Job>(sensor, expectedLength);
     bool hasAnswered = false;
     {

@@ -23,9 +23,11 @@ struct Capture {
     VC::ByteVector sample{0}; // only when done
 };
 
-// Waits for the finger, but not for ever: TimedOut then. Throws as Cancellation::Check does. The
-// sensor is told how long the sample will be. One that doesn't stop when it is told to is left to
-// itself, and its plug-in stays loaded.
+// Waits for the finger, but not for ever: TimedOut then. Throws as Cancellation::Check does, and
+// "Access conditions not met." when captures for other cards don't end.
+//
+// The sensor is told how long the sample will be. One that doesn't stop when it is told to is left
+// to itself, and its plug-in stays loaded.
 Capture CaptureFinger(const std::shared_ptr<BioUnit>& sensor, unsigned expectedLength,
                       Cancellation& cancellation);
 

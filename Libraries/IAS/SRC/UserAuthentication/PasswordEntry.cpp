@@ -6,8 +6,8 @@
 #include "DialogBridge/Dialogs/ResourceTexts.h"
 #include "DialogBridge/Protocol/PinProtocol.h"
 #include "IAS/SRC/Commands/CardException.h"
-#include "IAS/SRC/UserAuthentication/PasswordTurn.h"
 #include "IAS/SRC/UserAuthentication/UserDialog.h"
+#include "IAS/SRC/UserAuthentication/UserTurn.h"
 #include "IAS/SRC/Values/Mrz.h"
 
 #include <winscard.h>
@@ -115,7 +115,7 @@ private:
     const Kind& m_kind;
     Cancellation m_removal;
     const RemovalWatch m_watch;
-    std::optional<PasswordTurn> m_turn;
+    std::optional<UserTurn> m_turn;
 };
 
 void Request::Run() {
@@ -137,9 +137,9 @@ std::optional<ByteVector> Request::Ask() {
     constexpr int kOk = 7045;
     constexpr int kCancel = 7020;
     if (!m_turn)
-        m_turn.emplace(kLongestWait, m_removal);
+        m_turn.emplace(".vex.ias.lock.status", kLongestWait, m_removal);
     VC::LoadTranslation();
-    const PasswordTurn::Window window(*m_turn);
+    const UserTurn::Window window(*m_turn);
     const VC::Entry entry = ShowToUser(m_removal, [this] {
         return VC::AskForSecret(
             m_kind.window,

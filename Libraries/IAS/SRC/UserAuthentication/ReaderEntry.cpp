@@ -18,18 +18,18 @@ class ReaderWindow {
 public:
     ReaderWindow(Cancellation& cancellation, PinText title, const std::wstring& message,
                  const ReaderNames& names)
-        : m_wait(cancellation, VC::CloseLeftWindow) {
+        : m_wait(cancellation, [this] { m_dialogs.Cancel(); }) {
         const std::wstring fullTitle = FromUtf8(names.reader) + L" " + std::wstring(TextOf(title));
-        ShowToUser(cancellation, [&] {
-            return VC::ShowLabelledMessage(fullTitle, message, names.token,
-                                           static_cast<unsigned long>(ColourOf(names.token)));
-        });
+        VC::ShowLabelledMessage(fullTitle, message, names.token,
+                                static_cast<unsigned long>(ColourOf(names.token)));
+        cancellation.Check();
     }
-    ~ReaderWindow() { VC::CloseLeftWindow(); }
+    ~ReaderWindow() { m_dialogs.Cancel(); }
     ReaderWindow(const ReaderWindow&) = delete;
     ReaderWindow& operator=(const ReaderWindow&) = delete;
 
 private:
+    VC::OwnDialogs m_dialogs;
     const Cancellation::Wait m_wait;
 };
 

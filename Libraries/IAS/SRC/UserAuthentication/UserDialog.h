@@ -13,8 +13,8 @@ constexpr std::size_t kLongestPin = 257;
 template <typename Show>
 auto ShowToUser(Cancellation& cancellation, const Show& show) {
     const auto result = [&] {
-        const VC::CancelWatch sinceNow;
-        const Cancellation::Wait wait(cancellation, VC::CancelDialogs);
+        VC::OwnDialogs dialogs;
+        const Cancellation::Wait wait(cancellation, [&] { dialogs.Cancel(); });
         return show();
     }();
     cancellation.Check();

@@ -64,9 +64,14 @@ private:
     Keys& m_keys;
 };
 
-class User : public CUserAuthentication {
+class User : public CUserAuthentication, public IAS::ISecurityHandler {
 public:
     using CUserAuthentication::CUserAuthentication;
+
+    bool establish(IAS::ICard&, int cia, const CCioSecurityCondition& condition, bool) override {
+        authenticate(cia, condition, false);
+        return true;
+    }
 
     bool hasChannel = true;
     std::vector<ByteVector> reported;
@@ -207,6 +212,17 @@ TEST_F(UserAuthenticationTest, AsksOnceWhateverFails) {
     m_keys.areThere = false;
     m_keys.areRequired = true;
     EXPECT_EQ(Authenticate(Needs(kUserPin)), VC::ExcCancelledByUser);
+}
+
+TEST_F(UserAuthenticationTest, AsksOnceForPinsThatProtectEachOther) {
+    m_opened.registerSecurityHandler(&m_authentication);
+    m_keys.onEntry = [&] {
+        const bool isUsers = m_keys.entered.back() == kUserPin;
+        m_opened.establishSC(0, Needs(isUsers ? kUnblockingPin : kUserPin), false);
+    };
+    const IAS::CTransaction transaction(m_opened);
+    m_opened.establishSC(0, Needs(kUserPin), false);
+    EXPECT_EQ(m_keys.entered, (std::vector{kUserPin, kUnblockingPin}));
 }
 
 TEST_F(UserAuthenticationTest, TellsWhyItWasCancelled) {

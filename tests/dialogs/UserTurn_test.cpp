@@ -1,4 +1,4 @@
-#include "IAS/SRC/UserAuthentication/PasswordTurn.h"
+#include "IAS/SRC/UserAuthentication/UserTurn.h"
 
 #include "CoreLib/CardFrameworkException.h"
 #include "CoreLib/tests/FailureOf.h"
@@ -13,13 +13,14 @@ using namespace std::chrono_literals;
 namespace {
 
 std::string Take(std::chrono::milliseconds limit = 0ms) {
-    return test::FailureOf([&] { IAS::PasswordTurn(limit, IAS::Cancellation()); });
+    return test::FailureOf(
+        [&] { IAS::UserTurn(".vex.ias.lock.status", limit, IAS::Cancellation()); });
 }
 
 // Keeps its turn with a window open until it is killed.
 int Keep(const test::ChildProcess::Parent& parent) {
-    const IAS::PasswordTurn turn(0ms, IAS::Cancellation());
-    const IAS::PasswordTurn::Window window(turn);
+    const IAS::UserTurn turn(".vex.ias.lock.status", 0ms, IAS::Cancellation());
+    const IAS::UserTurn::Window window(turn);
     parent.Report('t');
     parent.Wait();
     return 0;
@@ -27,10 +28,10 @@ int Keep(const test::ChildProcess::Parent& parent) {
 
 } // namespace
 
-TEST(PasswordTurn, BelongsToOneUntilItEnds) {
+TEST(UserTurn, BelongsToOneUntilItEnds) {
     const test::OwnMachine machine;
     {
-        const IAS::PasswordTurn turn(0ms, IAS::Cancellation());
+        const IAS::UserTurn turn(".vex.ias.lock.status", 0ms, IAS::Cancellation());
         EXPECT_EQ(Take(), VC::ExcNoAccess);
     }
     test::ChildProcess other(Keep);
@@ -40,7 +41,7 @@ TEST(PasswordTurn, BelongsToOneUntilItEnds) {
     EXPECT_EQ(Take(), "");
 }
 
-TEST(PasswordTurn, IsNotKeptByOtherUsers) {
+TEST(UserTurn, IsNotKeptByOtherUsers) {
     if (geteuid() != 0)
         GTEST_SKIP() << "needs two users";
     const test::OwnMachine machine;

@@ -1,4 +1,4 @@
-// Lets the programs of one user ask for passwords one after the other.
+// Lets the programs of one user, and their threads, ask him one after the other.
 #pragma once
 
 #include "IAS/SRC/UserAuthentication/Cancellation.h"
@@ -12,21 +12,22 @@ namespace IAS {
 
 // Belongs to the object that got it, also among those of one process, until that ends or its
 // process does. Nobody takes it over, and no other user can keep it.
-class PasswordTurn {
+class UserTurn {
 public:
     // Waits for it. Throws "Access conditions not met." after the limit, and what ends the wait.
-    PasswordTurn(std::chrono::milliseconds limit, const Cancellation& cancellation);
+    // Turns of different names have nothing to do with each other.
+    UserTurn(const char* name, std::chrono::milliseconds limit, const Cancellation& cancellation);
 
     // Tells others that the user is asked, while the object lives.
     class Window {
     public:
-        explicit Window(const PasswordTurn& turn) : m_turn(turn) { m_turn.SetBusy(1); }
+        explicit Window(const UserTurn& turn) : m_turn(turn) { m_turn.SetBusy(1); }
         ~Window() { m_turn.SetBusy(0); }
         Window(const Window&) = delete;
         Window& operator=(const Window&) = delete;
 
     private:
-        const PasswordTurn& m_turn;
+        const UserTurn& m_turn;
     };
 
 private:
