@@ -87,11 +87,14 @@ void ClearIfUnused(VlmCard& card, int cia, const Record& removed) {
 
 } // namespace
 
+// No command can name a place without a number of one byte.
 template <typename Place>
 std::vector<Place> KeyPlaces<Place>::All(bool free) const {
     std::vector<Place> places;
     for (const CCioPrivateKey* const container : m_card.getKeyContainers(m_cia, free, !free)) {
-        if (const auto* const place = dynamic_cast<const Place*>(container))
+        const auto* const place = dynamic_cast<const Place*>(container);
+        const int reference = CardReference(container->keyReference());
+        if (place != nullptr && reference >= 1 && reference <= 0xFF)
             places.push_back(*place);
     }
     return places;

@@ -6,6 +6,7 @@
 #include "IAS/SRC/Commands/CardException.h"
 #include "KeyNumbers.h"
 #include "OpenedCard.h"
+#include "Tlv.h"
 
 #include <openssl/param_build.h>
 
@@ -327,6 +328,31 @@ TEST_F(PrivateKeysTest, WantAPlaceThatFits) {
                               key.cryptoOperations({IAS::Ecdsa, IAS::EcdsaSha256});
                           }),
               "");
+}
+
+// The card lists others before, which no command can name.
+TEST_F(PrivateKeysTest, GetAPlaceWithANumber) {
+    constexpr auto kList = test::CardInformation::kKeyContainers;
+    const test::Bytes places = m_card->File(kList);
+    test::Bytes rest = places;
+    test::Tlv place = {};
+    for (int i = 0; i < kEcPlace; ++i)
+        place = test::TakeTlv(rest);
+    const test::Bytes number = {0x02, 0x01, kEcPlace, 0xA1};
+    const auto found =
+        std::search(place.value.begin(), place.value.end(), number.begin(), number.end());
+    ASSERT_NE(found, place.value.end());
+    test::Bytes all;
+    for (const std::uint8_t other : {0xFF, 0x00}) {
+        found[2] = other;
+        test::Append(all, test::Encode(place.tag, place.value));
+    }
+    test::Append(all, places);
+    all.resize(places.size());
+    m_card->AddFile(kList, all);
+    const auto card = Open();
+    const CTransaction transaction(*card);
+    EXPECT_EQ(FailureOf([&] { Staged(*card, kMadeEc)->endUpdate(); }), "");
 }
 
 TEST_F(PrivateKeysTest, TellAndChangeTheirRecords) {
