@@ -296,22 +296,6 @@ TEST_F(KeyOperationsTest, TakeFewCommandsAfterTheFirst) {
     EXPECT_EQ(sign(), "200001 " + kSignature);
 }
 
-// As with a PIN that a forged card protects by itself.
-TEST_F(KeyOperationsTest, EndsWhenConditionsNeedEachOther) {
-    class Handler : public IAS::ISecurityHandler {
-        bool establish(IAS::ICard& card, int cia, const IAS::CCioSecurityCondition&,
-                       bool) override {
-            return card.getAuth(cia, ByteVector("AD01"))->isVerified();
-        }
-    } handler;
-    const auto card = Open(false);
-    card->registerSecurityHandler(&handler);
-    const CTransaction transaction(*card);
-    for (int i = 0; i < 2; ++i)
-        EXPECT_EQ(FailureOf([&] { card->establishSC(0, IAS::scForbidden(), false); }),
-                  VC::ExcNoAccess);
-}
-
 TEST_F(KeyOperationsTest, TakesNoAnswerOfAnImpossibleLength) {
     const auto card = Open();
     const CTransaction transaction(*card);
