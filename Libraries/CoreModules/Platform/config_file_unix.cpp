@@ -264,6 +264,13 @@ bool MakeUsers(const std::string& path) {
     return IsUsers(path); // another process may have made it
 }
 
+SYS_ConfigHandle* OpenUsers(const char* name) {
+    const std::string path = UsersPath(name);
+    if (IsUsers(path))
+        return SYS_ConfigOpen(path.c_str());
+    return HasTrustedSettings(name) ? SYS_ConfigOpen(name) : nullptr;
+}
+
 SYS_ConfigHandle* OpenOrCreateUsers(const char* name) {
     const std::string path = UsersPath(name);
     VC::ConfigHandle settings(
@@ -321,19 +328,23 @@ bool Update(SYS_ConfigHandle& handle, std::string_view key, std::string_view val
     return true;
 }
 
-} // namespace
-
 // The exceptions are caught by their type, because a thread that is cancelled while it reads must
-// be able to unwind through here.
-
-SYS_ConfigHandle* SYS_ConfigOpen(const char* name) {
+// be able to unwind through here and the functions below.
+template <typename Function>
+SYS_ConfigHandle* HandleOrNull(const char* name, const Function& open) {
     if (name == nullptr)
         return nullptr;
     try {
-        return Open(name).release();
+        return open(name);
     } catch (const std::exception&) {
         return nullptr;
     }
+}
+
+} // namespace
+
+SYS_ConfigHandle* SYS_ConfigOpen(const char* name) {
+    return HandleOrNull(name, [](const char* path) { return Open(path).release(); });
 }
 
 SYS_ConfigHandle* SYS_ConfigOpen32bit64bit(const char* name) {
@@ -341,16 +352,7 @@ SYS_ConfigHandle* SYS_ConfigOpen32bit64bit(const char* name) {
 }
 
 SYS_ConfigHandle* SYS_ConfigOpenUserSettings(const char* name) {
-    if (name == nullptr)
-        return nullptr;
-    try {
-        const std::string path = UsersPath(name);
-        if (IsUsers(path))
-            return SYS_ConfigOpen(path.c_str());
-        return HasTrustedSettings(name) ? SYS_ConfigOpen(name) : nullptr;
-    } catch (const std::exception&) {
-        return nullptr;
-    }
+    return HandleOrNull(name, OpenUsers);
 }
 
 SYS_ConfigHandle* SYS_ConfigOpenForWrite(const char* name) {
@@ -367,13 +369,7 @@ SYS_ConfigHandle* SYS_ConfigOpenForWrite32bit64bit(const char* name) {
 }
 
 SYS_ConfigHandle* SYS_ConfigOpenCreateUserSettings(const char* name) {
-    if (name == nullptr)
-        return nullptr;
-    try {
-        return OpenOrCreateUsers(name);
-    } catch (const std::exception&) {
-        return nullptr;
-    }
+    return HandleOrNull(name, OpenOrCreateUsers);
 }
 
 int SYS_ConfigClose(SYS_ConfigHandle* handle) {

@@ -276,17 +276,15 @@ void Cia::Add(const CCioAuthentication& record, const ObjectHandle& handle) {
 }
 
 void Cia::Add(const CCioPasswordAuth& record, const ObjectHandle& handle) {
-    constexpr int kUnblocking = 1 << 6;
-    constexpr int kAdministrator = 1 << 7;
     constexpr int kGlobalPin = 0x11;
     const int flags = record.pwdFlags();
     const bool isLocal = (flags & CCioAuthentication::Local) != 0;
-    const bool isAdministrators = (flags & kAdministrator) != 0;
+    const bool isAdministrators = (flags & CCioAuthentication::SoPassword) != 0;
 
     const std::shared_ptr<IAuth> pin = m_objects.pin(m_card, handle);
     m_contents.authentications[record.authId()] = pin;
     AddReference(record.pwdReference(), record.authId());
-    if ((isAdministrators && !isLocal) || (flags & kUnblocking) != 0)
+    if ((isAdministrators && !isLocal) || (flags & CCioAuthentication::UnblockingPassword) != 0)
         m_contents.administrators.insert(pin);
     m_contents.hasAux0Pin = isLocal && !isAdministrators;
     m_contents.hasGlobalPin = m_contents.hasGlobalPin || record.pwdReference() == kGlobalPin;

@@ -25,6 +25,8 @@ public:
         UnblockDisabled = 1 << 3,
         Initialized = 1 << 4,
         NeedsPadding = 1 << 5,
+        UnblockingPassword = 1 << 6,
+        SoPassword = 1 << 7, // the administrator's
         IntegrityProtected = 1 << 9,
         ConfidentialityProtected = 1 << 10,
         ExchangeRefData = 1 << 11,

@@ -49,7 +49,7 @@ const Questions& UsersQuestions(const ICard& card) {
 }
 
 bool IsAdministrators(int flags) {
-    return (flags & (StoredPin::UnblockingPassword | StoredPin::SoPassword)) != 0;
+    return (flags & (CCioAuthentication::UnblockingPassword | CCioAuthentication::SoPassword)) != 0;
 }
 
 const Questions& QuestionsFor(const StoredPin& pin) {
@@ -267,7 +267,7 @@ void PinPadEntry::unblockSpe(IAuth::UnblockOptions options, const ByteVector& un
         replace();
     else
         SendConfirmed(*unblocking, unblockingPin, replace);
-    const bool isByAdministrator = (old.flags & StoredPin::UnblockingPassword) != 0;
+    const bool isByAdministrator = (old.flags & CCioAuthentication::UnblockingPassword) != 0;
     m_pin.updateCio(true, isByAdministrator ? StoredPin::SetToNow : StoredPin::ClearTime);
 }
 

@@ -8,10 +8,6 @@ namespace IAS {
 
 class StoredPin : public UserSecret {
 public:
-    enum PinFlags : int {
-        UnblockingPassword = 1 << 6,
-        SoPassword = 1 << 7,
-    };
     enum SetTimeOfLastChangeOption { KeepTime, ClearTime, SetToNow };
 
     using UserSecret::UserSecret;

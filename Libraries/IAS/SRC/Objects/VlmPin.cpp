@@ -198,7 +198,8 @@ void VlmPin::unblock(const ByteVector& unblockingValue, const ByteVector& newPin
     const std::shared_ptr<IAuth> permission = m_record.card().getAuth(cia(), authId);
     const auto pin = std::dynamic_pointer_cast<IPin>(permission);
     // Whether the new PIN is the user's own, and not one that he has to change.
-    const bool isUsers = pin == nullptr || (pin->pwdFlags() & StoredPin::UnblockingPassword) != 0;
+    const bool isUsers =
+        pin == nullptr || (pin->pwdFlags() & CCioAuthentication::UnblockingPassword) != 0;
     ByteVector data = UnblockingData(permission.get(), unblockingValue);
     if (!newPin.empty())
         data += PaddedPin(*this, newPin);

@@ -11,7 +11,7 @@ namespace IAS {
 class ICard;
 
 // For one card in a reader, from its insertion to its removal: then all secrets are wiped, also
-// those of other processes, and the object is disconnected. So it is in a forked process.
+// those of other processes, and the object is disconnected. In a forked process it always is.
 //
 // Any thread may call it. What a disconnected object can't do throws VC::CardFrameworkException
 // "The attempted function is not allowed."; a number of an application that isn't in 0 to 255

@@ -166,7 +166,7 @@ void Job::End() {
 
 Capture CaptureFinger(const std::shared_ptr<BioUnit>& sensor, unsigned expectedLength,
                       Cancellation& cancellation) {
-    // Who cancels a capture of his own would end that of another card, too.
+    // A sensor's cancel ends whatever capture it has, also that of another card.
     const UserTurn turn(".vex.ias.lock.sensor", kTimeForUser, cancellation);
     const auto job = std::make_shared<Job>(sensor, expectedLength);
     bool hasAnswered = false;
@@ -177,12 +177,7 @@ Capture CaptureFinger(const std::shared_ptr<BioUnit>& sensor, unsigned expectedL
     }
     job->End();
     cancellation.Check();
-    Capture capture;
-    if (hasAnswered)
-        capture = job->TakeResult();
-    else
-        capture.result = CaptureResult::TimedOut;
-    return capture;
+    return hasAnswered ? job->TakeResult() : Capture{CaptureResult::TimedOut, VC::ByteVector(0)};
 }
 
 } // namespace IAS

@@ -3,9 +3,7 @@
 #include "CoreLib/CardFrameworkException.h"
 #include "DialogBridge/Biometry/BioDialog.h"
 #include "DialogBridge/Biometry/BioLib.h"
-#include "DialogBridge/Dialogs/MessageDialog.h"
 #include "DialogBridge/Dialogs/ResourceTexts.h"
-#include "DialogBridge/Protocol/PinProtocol.h"
 #include "IAS/SRC/Commands/CardException.h"
 #include "IAS/SRC/UserAuthentication/FingerCapture.h"
 #include "IAS/SRC/UserAuthentication/UserDialog.h"
@@ -30,11 +28,8 @@ int FingerOf(const IBio& bio) {
 }
 
 VC::DialogResult ShowBox(Cancellation& cancellation, int text, VC::MessageStyle style) {
-    constexpr int kCaption = 8057;
     VC::LoadTranslation();
-    return ShowToUser(cancellation, [&] {
-        return VC::ShowMessage(VC::TextOf(kCaption), VC::TextOf(text), style);
-    });
+    return AskInBox(cancellation, VC::TextOf(text), style);
 }
 
 // Once more when the first image is bad and the user wants it.

@@ -2,10 +2,9 @@
 
 #include "CardTracker/CardRemovalTracker.h"
 #include "CoreLib/CardFrameworkException.h"
-#include "DialogBridge/Dialogs/MessageDialog.h"
 #include "DialogBridge/Dialogs/ResourceTexts.h"
-#include "DialogBridge/Protocol/PinProtocol.h"
 #include "IAS/SRC/Commands/CardException.h"
+#include "IAS/SRC/UserAuthentication/PinTexts.h"
 #include "IAS/SRC/UserAuthentication/UserDialog.h"
 #include "IAS/SRC/UserAuthentication/UserTurn.h"
 #include "IAS/SRC/Values/Mrz.h"
@@ -68,16 +67,12 @@ private:
     Cancellation& m_cancellation;
 };
 
-ByteVector Bytes(const crypto::SecretVector& secret) {
-    return {secret.data(), static_cast<long>(secret.size())};
-}
-
 ByteVector PasswordIn(const VC::Entry& entry, Type type) {
     const auto& [first, second, third] = entry.secrets;
     if (type != Type::Mrz)
-        return Bytes(first);
-    return third.empty() ? getDataFromId3MRZ(Bytes(first), Bytes(second))
-                         : getDataFromId1MRZ(Bytes(first), Bytes(second), Bytes(third));
+        return BytesOf(first);
+    return third.empty() ? getDataFromId3MRZ(BytesOf(first), BytesOf(second))
+                         : getDataFromId1MRZ(BytesOf(first), BytesOf(second), BytesOf(third));
 }
 
 std::wstring TextWith(int id, int number) {
@@ -134,19 +129,17 @@ void Request::Run() {
 // Nothing when the user cancels or can't be asked.
 std::optional<ByteVector> Request::Ask() {
     constexpr std::chrono::seconds kLongestWait(30);
-    constexpr int kOk = 7045;
-    constexpr int kCancel = 7020;
     if (!m_turn)
         m_turn.emplace(".vex.ias.lock.status", kLongestWait, m_removal);
     VC::LoadTranslation();
     const UserTurn::Window window(*m_turn);
     const VC::Entry entry = ShowToUser(m_removal, [this] {
-        return VC::AskForSecret(
-            m_kind.window,
-            {TextOf(m_kind.title), TextOf(m_kind.prompt), TextOf(kOk), TextOf(kCancel)}, false,
-            kLongestPin);
+        return VC::AskForSecret(m_kind.window,
+                                {TextOf(m_kind.title), TextOf(m_kind.prompt), TextOf(PinText::Ok),
+                                 TextOf(PinText::Cancel)},
+                                false, kLongestPin);
     });
-    if (entry.result == DialogResult::Cancelled || entry.result == DialogResult::Unreachable)
+    if (HasGivenUp(entry.result))
         return std::nullopt;
     Require(entry.result == DialogResult::Done);
     return PasswordIn(entry, m_kind.type);
@@ -176,7 +169,6 @@ int Request::TransportPinTries() {
 
 // Throws unless the user wants to try again.
 void Request::OfferRetry(Outcome outcome) {
-    constexpr int kCaption = 8057;
     constexpr int kTryAgain = 8052;
     constexpr int kTriesLeft = 7049;
     constexpr int kBlocked = 7029;
@@ -191,10 +183,7 @@ void Request::OfferRetry(Outcome outcome) {
     if (!isBlocked)
         text += isTransportPin ? TextWith(kTriesLeft, tries) : std::wstring(TextOf(kTryAgain));
     const DialogResult answer = WithoutCard(m_verifier, [&] {
-        return ShowToUser(m_removal, [&] {
-            return VC::ShowMessage(TextOf(kCaption), text,
-                                   isBlocked ? VC::ConfirmStyle : VC::RetryStyle);
-        });
+        return AskInBox(m_removal, text, isBlocked ? VC::ConfirmStyle : VC::RetryStyle);
     });
     // Nothing helps but to take the card out.
     Require(!isBlocked || answer != DialogResult::Done, VC::ExcCardRemoved);

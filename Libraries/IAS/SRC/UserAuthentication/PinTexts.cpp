@@ -1,7 +1,6 @@
 #include "IAS/SRC/UserAuthentication/PinTexts.h"
 
 #include "DialogBridge/Dialogs/ResourceTexts.h"
-#include "IAS/SRC/Objects/StoredPin.h"
 
 #include <algorithm>
 #include <codecvt>
@@ -40,7 +39,7 @@ std::wstring_view TextOf(PinText text) {
 }
 
 bool IsForAdministration(const IPin& pin) {
-    constexpr int kFlags = StoredPin::UnblockingPassword | StoredPin::SoPassword;
+    constexpr int kFlags = CCioAuthentication::UnblockingPassword | CCioAuthentication::SoPassword;
     return (pin.pwdFlags() & kFlags) != 0;
 }
 

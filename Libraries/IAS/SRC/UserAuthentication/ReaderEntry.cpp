@@ -8,6 +8,8 @@
 #include "IAS/SRC/UserAuthentication/UserDialog.h"
 #include "Platform/config_file.h"
 
+#include <optional>
+
 namespace IAS {
 
 namespace {

@@ -1,19 +1,31 @@
 #include "IAS/SRC/UserAuthentication/UserDialog.h"
 
 #include "CoreLib/CardFrameworkException.h"
+#include "DialogBridge/Dialogs/MessageDialog.h"
+#include "IAS/SRC/UserAuthentication/PinTexts.h"
 
 namespace IAS {
 
+VC::DialogResult AskInBox(Cancellation& cancellation, std::wstring_view text,
+                          VC::MessageStyle style) {
+    return ShowToUser(cancellation, [&] {
+        return VC::ShowMessage(TextOf(PinText::Authentication), text, style);
+    });
+}
+
+bool HasGivenUp(VC::DialogResult result) {
+    return result == VC::DialogResult::Cancelled || result == VC::DialogResult::Unreachable;
+}
+
+VC::ByteVector BytesOf(const crypto::SecretVector& secret) {
+    return {secret.data(), static_cast<long>(secret.size())};
+}
+
 VC::ByteVector EnteredPin(const VC::Entry& entry) {
-    const crypto::SecretVector& pin = entry.secrets[0];
-    const bool isDone = entry.result == VC::DialogResult::Done;
-    // Callers don't tell a user who can't be asked from one who doesn't want to answer.
-    const bool hasGivenUp = entry.result == VC::DialogResult::Cancelled ||
-                            entry.result == VC::DialogResult::Unreachable ||
-                            (isDone && pin.empty());
-    VC::Require(!hasGivenUp, VC::ExcCancelledByUser);
-    VC::Require(isDone);
-    return VC::ByteVector(pin.data(), static_cast<long>(pin.size()));
+    VC::Require(!HasGivenUp(entry.result), VC::ExcCancelledByUser);
+    VC::Require(entry.result == VC::DialogResult::Done);
+    VC::Require(!entry.secrets[0].empty(), VC::ExcCancelledByUser);
+    return BytesOf(entry.secrets[0]);
 }
 
 } // namespace IAS

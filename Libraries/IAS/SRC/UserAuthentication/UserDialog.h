@@ -1,7 +1,8 @@
-// The windows in which the user enters a PIN, as the cancellation of an authentication ends them.
+// The windows in which the user answers, as the cancellation of an authentication ends them.
 #pragma once
 
 #include "DialogBridge/Dialogs/PinDialog.h"
+#include "DialogBridge/Protocol/PinProtocol.h"
 #include "IAS/SRC/UserAuthentication/Cancellation.h"
 
 namespace IAS {
@@ -20,6 +21,15 @@ auto ShowToUser(Cancellation& cancellation, const Show& show) {
     cancellation.Check();
     return result;
 }
+
+// Shows a message box that has an answer. Throws as ShowToUser does.
+VC::DialogResult AskInBox(Cancellation& cancellation, std::wstring_view text,
+                          VC::MessageStyle style);
+
+// Whether the user doesn't want to answer, or can't be asked: callers don't tell these apart.
+bool HasGivenUp(VC::DialogResult result);
+
+VC::ByteVector BytesOf(const crypto::SecretVector& secret);
 
 // Throws "The operation was cancelled by the user." or "An unknown error occurred." if there is
 // none.
