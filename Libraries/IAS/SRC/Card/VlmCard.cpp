@@ -110,19 +110,25 @@ bool VlmCard::establishAuthRef(int cia, const CCioAuthReference& reference) {
     return true;
 }
 
+bool VlmCard::establishAssumed(int cia, const CCioSecurityCondition& condition) {
+    struct Assumption {
+        Private& card;
+        ~Assumption() { card.mayAssumeVerified = false; }
+    } const assumption{*m_private};
+    m_private->mayAssumeVerified = true;
+    m_private->hasAssumedVerified = false;
+    establishSC(cia, condition, false);
+    return m_private->hasAssumedVerified;
+}
+
+bool VlmCard::assumeVerified() {
+    if (m_private->mayAssumeVerified)
+        m_private->hasAssumedVerified = true;
+    return m_private->mayAssumeVerified;
+}
+
 void VlmCard::setUseSignPin(bool use) {
     m_private->useSignPin = use;
-}
-
-void VlmCard::assumeVerified(bool* wasAssumed) {
-    m_private->wasAssumed = wasAssumed;
-}
-
-bool VlmCard::isVerifiedAssumed() const {
-    bool* const wasAssumed = m_private->wasAssumed;
-    if (wasAssumed != nullptr)
-        *wasAssumed = true;
-    return wasAssumed != nullptr;
 }
 
 bool VlmCard::isUsingSignPin() const {

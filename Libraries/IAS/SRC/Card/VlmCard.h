@@ -125,11 +125,12 @@ public:
 
     // The rest is for the objects on the card.
 
-    // While a flag is set here, what this process has verified before counts as verified without a
-    // question to the card, and the flag then becomes true. Who sets it, for as long as he
-    // establishes a condition, establishes it once more without it if the card refuses the use.
-    void assumeVerified(bool* wasAssumed); // null: ask the card again
-    bool isVerifiedAssumed() const;
+    // Like establishSC, but takes for verified what this process has verified before, without a
+    // question to the card. True if it did so: should the card then refuse the use, the condition
+    // is to be established with establishSC.
+    bool establishAssumed(int cia, const CCioSecurityCondition& condition);
+    // For ways to authenticate that were verified before: whether that is enough now.
+    bool assumeVerified();
 
     bool isContactless() const;
     void secureMessaging(bool on) const; // see CardSession

@@ -54,7 +54,8 @@ public:
     ISecurityHandler* handler = &defaultHandler;
     std::set<std::pair<int, CCioSecurityCondition>> pending; // for which the handler is at work
     bool useSignPin = false;
-    bool* wasAssumed = nullptr; // see assumeVerified
+    bool mayAssumeVerified = false; // within establishAssumed
+    bool hasAssumedVerified = false;
     bool autoUpdateCardCf = true;
     int defaultCia = -1; // until it is known
 

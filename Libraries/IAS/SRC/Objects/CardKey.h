@@ -3,8 +3,6 @@
 
 #include "IAS/SRC/Objects/CardObject.h"
 
-#include <string>
-
 namespace IAS {
 
 // Whether the bytes are one DER SEQUENCE, as the name of a key's owner is.

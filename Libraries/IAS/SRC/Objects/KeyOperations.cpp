@@ -1,7 +1,6 @@
 #include "IAS/SRC/Objects/KeyOperations.h"
 
 #include "CoreLib/CardFrameworkException.h"
-#include "CryptLib/EcCrypto.h"
 #include "IAS/SRC/CardInformation/AlgorithmIdentifier.h"
 #include "IAS/SRC/Commands/Card.h"
 #include "IAS/SRC/Commands/CardException.h"
@@ -88,36 +87,34 @@ void Establish(const KeyInUse& key) {
     key.card.establishSC(key.cia, key.condition, key.asksEachTime);
 }
 
-// The user is asked for the signature PIN if that is what the key takes.
-void EstablishWithSignaturePin(const KeyInUse& key) {
-    struct EndOfUse {
-        VlmCard& card;
-        ~EndOfUse() { card.setUseSignPin(false); }
-    } const endOfUse{key.card};
-    key.card.setUseSignPin(key.protection == kSignatureRole);
-    Establish(key);
-}
+// While it exists the user is asked for the signature PIN, if that is what the key takes.
+class SignaturePinUse {
+public:
+    explicit SignaturePinUse(const KeyInUse& key) : m_card(key.card) {
+        m_card.setUseSignPin(key.protection == kSignatureRole);
+    }
+    ~SignaturePinUse() { m_card.setUseSignPin(false); }
+    SignaturePinUse(const SignaturePinUse&) = delete;
+    SignaturePinUse& operator=(const SignaturePinUse&) = delete;
+
+private:
+    VlmCard& m_card;
+};
 
 // Whether a PIN is still verified shows when the card signs: it isn't asked before, but for a PIN
 // that holds for one signature only.
-template <typename Condition, typename Commands>
-ByteVector SignWhenAllowed(const KeyInUse& key, const Condition& establish, const Commands& sign) {
-    struct Assumption {
-        VlmCard& card;
-        bool wasMade = false;
-        ~Assumption() { card.assumeVerified(nullptr); }
-    } assumption{key.card};
-    if (!key.asksEachTime && key.protection != kSignatureRole)
-        key.card.assumeVerified(&assumption.wasMade);
-    establish(key);
-    key.card.assumeVerified(nullptr);
-    try {
-        return sign();
-    } catch (const SCU::IsoException&) {
-        if (!assumption.wasMade)
-            throw;
+template <typename Commands>
+ByteVector SignWhenAllowed(const KeyInUse& key, const Commands& sign) {
+    if (!key.asksEachTime && key.protection != kSignatureRole) {
+        const bool wasAssumed = key.card.establishAssumed(key.cia, key.condition);
+        try {
+            return sign();
+        } catch (const SCU::IsoException&) {
+            if (!wasAssumed)
+                throw;
+        }
     }
-    establish(key);
+    Establish(key);
     return sign();
 }
 
@@ -176,16 +173,6 @@ ByteVector StateOf(const CDigest& digest) {
 
 } // namespace
 
-int OrderSize(const std::string& curve) {
-    try {
-        VC::CEcCrypto crypto;
-        crypto.SetParameters(curve);
-        return crypto.GetOrderSize();
-    } catch (const VC::CardFrameworkException&) {
-        return 0;
-    }
-}
-
 bool FitsOperation(AsymKeyType type, CryptoOperation operation,
                    const CryptoParameters* parameters) {
     if (type == EcKeyType)
@@ -205,9 +192,9 @@ ByteVector Sign(const KeyInUse& key, CryptoOperation operation, const CryptoPara
     Require(FitsOperation(key.type, operation, parameters), VC::ExcIllegalParameter);
     const SignedHash toSign = WhatToSign(operation, data);
     RequireSize(key);
-    return SignWhenAllowed(key, EstablishWithSignaturePin, [&] {
-        return SignHash(key, toSign.operation, CBerTlv(0x90, toSign.hash));
-    });
+    const SignaturePinUse pinUse(key);
+    return SignWhenAllowed(
+        key, [&] { return SignHash(key, toSign.operation, CBerTlv(0x90, toSign.hash)); });
 }
 
 ByteVector Sign(const KeyInUse& key, CryptoOperation operation, const CryptoParameters* parameters,
@@ -219,7 +206,7 @@ ByteVector Sign(const KeyInUse& key, CryptoOperation operation, const CryptoPara
         return Sign(key, RsaPkcsSign, nullptr, IASSCU::EncodeDigestInfo(CDigest::MD5, digest));
     const ByteVector state = StateOf(digest);
     RequireSize(key);
-    return SignWhenAllowed(key, Establish, [&] { return SignHash(key, operation, state); });
+    return SignWhenAllowed(key, [&] { return SignHash(key, operation, state); });
 }
 
 ByteVector Decipher(const KeyInUse& key, CryptoOperation operation,

@@ -3,8 +3,6 @@
 
 #include "IAS/SRC/Card/VlmCard.h"
 
-#include <string>
-
 namespace IAS {
 
 // What its object knows of a key when it is to be used. Nothing in it refers to the key's record.
@@ -18,9 +16,6 @@ struct KeyInUse {
     bool asksEachTime;
     ProtectionClass protection; // of the use: kSignatureRole has a PIN of its own
 };
-
-// In bits; 0 for a curve that this machine doesn't know.
-int OrderSize(const std::string& curve);
 
 // IPrivateKey tells what these do and throw. They hold for both types of keys.
 bool FitsOperation(AsymKeyType type, CryptoOperation operation, const CryptoParameters* parameters);

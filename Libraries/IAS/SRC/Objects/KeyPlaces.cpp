@@ -2,6 +2,7 @@
 
 #include "CoreLib/ByteVectorUtils.h"
 #include "CryptLib/EcCrypto.h"
+#include "IAS/SRC/Card/KeyContainers.h"
 #include "IAS/SRC/Commands/Failures.h"
 #include "IAS/SRC/Values/BigEndian.h"
 #include "SmartCardUtility/SRC/Runtime/Log.h"
@@ -85,6 +86,16 @@ void ClearIfUnused(VlmCard& card, int cia, const Record& removed) {
         Overwrite(card, cia, reference, removed);
 }
 
+int SizeOn(const std::string& curve, int (VC::CEcCrypto::*size)() const) {
+    int bits = 0;
+    Succeeds([&] {
+        VC::CEcCrypto crypto;
+        crypto.SetParameters(curve);
+        bits = (crypto.*size)();
+    });
+    return bits;
+}
+
 } // namespace
 
 // No command can name a place without a number of one byte.
@@ -159,9 +170,11 @@ template void SetCurve(CCioPrivateECKey&, const std::string&);
 template void SetCurve(CCioPublicECKey&, const std::string&);
 
 int FieldSize(const std::string& curve) {
-    VC::CEcCrypto crypto;
-    Succeeds([&] { crypto.SetParameters(curve); });
-    return crypto.GetFieldSize();
+    return SizeOn(curve, &VC::CEcCrypto::GetFieldSize);
+}
+
+int OrderSize(const std::string& curve) {
+    return SizeOn(curve, &VC::CEcCrypto::GetOrderSize);
 }
 
 RsaPrivateKeyBlob FillerPair(int bits) {

@@ -3,26 +3,15 @@
 #pragma once
 
 #include "CoreLib/DerUniversal.h"
-#include "IAS/SRC/Card/KeyContainers.h" // SizeOf tells what places take
 #include "IAS/SRC/Card/VlmCard.h"
 
 #include <functional>
 #include <optional>
 #include <string>
+#include <type_traits>
 #include <vector>
 
 namespace IAS {
-
-template <typename Place>
-struct KeyIn;
-template <>
-struct KeyIn<CCioPrivateRSAKey> {
-    using PublicHalf = RsaPublicKeyBlob;
-};
-template <>
-struct KeyIn<CCioPrivateECKey> {
-    using PublicHalf = EcPublicKeyBlob;
-};
 
 // Those of one application for one kind of keys: Place is CCioPrivateRSAKey or CCioPrivateECKey.
 // What is given are copies. Used within card transactions. Operations may ask the user, and throw
@@ -30,7 +19,8 @@ struct KeyIn<CCioPrivateECKey> {
 template <typename Place>
 class KeyPlaces {
 public:
-    using PublicHalf = typename KeyIn<Place>::PublicHalf;
+    using PublicHalf = std::conditional_t<std::is_same_v<Place, CCioPrivateRSAKey>,
+                                          RsaPublicKeyBlob, EcPublicKeyBlob>;
     // Called while nobody is asked.
     using Accepts = std::function<bool(const Place&)>;
 
@@ -65,9 +55,10 @@ std::string CurveOf(const EcRecord& record) {
     return VC::CObjectIdentifier(VC::CDerOctet(record.keyInfo().parameters()));
 }
 
-// How long the numbers of a curve are, in bits: what a place for its keys must take. 0 for one that
-// this machine doesn't know.
+// How long the numbers of a curve are, in bits: those of its points, which a place for its keys
+// must take, and those of its signatures. 0 for a curve that this machine doesn't know.
 int FieldSize(const std::string& curve);
+int OrderSize(const std::string& curve);
 
 // A pair of that size that is no key.
 RsaPrivateKeyBlob FillerPair(int bits);

@@ -84,7 +84,7 @@ bool UserSecret::SecureAir() const {
 
 bool UserSecret::AskVerified(bool odd) {
     Establish(CCioAccessControlRule::Execute);
-    if (m_isVerified && card().isVerifiedAssumed())
+    if (m_isVerified && card().assumeVerified())
         return true;
     SelectFolder();
     try {

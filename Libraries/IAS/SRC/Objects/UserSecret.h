@@ -76,8 +76,16 @@ VC::ByteVector LeadingPin(const IPin& pin, const VC::ByteVector& value);
 // can't tell where the value ends: of a wrong one it might take a part for the right one, and the
 // rest for the new PIN. So it is asked about the value alone before, and throws if that is wrong.
 void SendConfirmed(IPin& pin, const VC::ByteVector& value, const std::function<void()>& send);
-// What RESET RETRY COUNTER carries of the value of a PIN or a key. Throws "The attempted function
-// is not allowed." for null and for what can't unblock anything.
+
+// What RESET RETRY COUNTER carries.
+enum ResetMode : unsigned char {
+    WithValueAndNewPin = 0x00,
+    WithValue = 0x01,
+    WithNewPin = 0x10,
+    WithNothing = 0x11,
+};
+// What it carries of the value of a PIN or a key. Throws "The attempted function is not allowed."
+// for null and for what can't unblock anything.
 VC::ByteVector UnblockingData(const IAuth* authentication, const VC::ByteVector& value);
 
 // Interface is IPin or IBio.

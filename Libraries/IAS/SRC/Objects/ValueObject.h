@@ -27,11 +27,11 @@ public:
     }
     void destroy() override;
 
+    using Base::modifiable;
     void modifiable(bool isModifiable) override {
         VC::Require(!m_record.IsOnCard(), VC::ExcAttributeReadOnly);
         Base::modifiable(isModifiable);
     }
-    bool modifiable() const override { return Base::modifiable(); }
 
 protected:
     using Base::Base;
@@ -46,8 +46,7 @@ protected:
     }
     // The value is only there if it was set.
     struct Changes {
-        std::unique_ptr<Kind> owner;
-        Type& record;
+        std::unique_ptr<Type> record;
         std::optional<VC::ByteVector> value;
     };
     Changes TakeStaged();
@@ -95,9 +94,8 @@ template <typename Interface, typename Kind, typename Type, unsigned char FileNu
 typename ValueObject<Interface, Kind, Type, FileNumbers>::Changes
 ValueObject<Interface, Kind, Type, FileNumbers>::TakeStaged() {
     std::optional<VC::ByteVector> value = std::exchange(m_value, std::nullopt);
-    std::unique_ptr<Kind> owner = m_record.TakeStaged();
-    auto& record = static_cast<Type&>(*owner);
-    return {std::move(owner), record, std::move(value)};
+    std::unique_ptr<Type> record(static_cast<Type*>(m_record.TakeStaged().release()));
+    return {std::move(record), std::move(value)};
 }
 
 template <typename Interface, typename Kind, typename Type, unsigned char FileNumbers>

@@ -22,8 +22,6 @@ CBerTlv ChildOf(const CBerTlv& object, std::size_t place) {
     return children[place];
 }
 
-enum ResetMode : unsigned char { WithValue = 0x01, WithNothing = 0x11 };
-
 } // namespace
 
 void VlmBio::verify(const ByteVector& value) {

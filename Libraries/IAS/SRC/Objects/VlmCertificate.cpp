@@ -48,13 +48,13 @@ void VlmCertificate::endUpdate() {
         m_record.IsOnCard() ? value() : changes.value.value_or(ByteVector(0));
     Require(!certificate.empty(), VC::ExcObjectNotFound);
     // They are in the certificate, and space for records is short.
-    changes.record.setSubject(ByteVector(0));
-    changes.record.setIssuer(ByteVector(0));
-    changes.record.setSerialNumber(ByteVector(0));
+    changes.record->setSubject(ByteVector(0));
+    changes.record->setIssuer(ByteVector(0));
+    changes.record->setSerialNumber(ByteVector(0));
     if (!m_record.IsOnCard())
-        return Create(changes.record, certificate);
-    m_record.CheckChanged(changes.record);
-    m_record.Update(changes.record);
+        return Create(*changes.record, certificate);
+    m_record.CheckChanged(*changes.record);
+    m_record.Update(*changes.record);
 }
 
 void VlmCertificate::startDate(const Date& date) {

@@ -71,7 +71,7 @@ CCioSecurityCondition VlmDataObject::securityCondition(int accessMode) const {
 
 void VlmDataObject::endUpdate() {
     const Changes changes = TakeStaged();
-    CCioOpaqueDO& record = changes.record;
+    CCioOpaqueDO& record = *changes.record;
     if (!m_record.IsOnCard())
         return Create(record, changes.value.value_or(ByteVector(0)));
 

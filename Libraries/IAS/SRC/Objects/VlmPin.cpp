@@ -29,13 +29,6 @@ enum VerifyMode : unsigned char {
     CompareSessionPin = 0xFE,
 };
 
-enum ResetMode : unsigned char {
-    WithValueAndNewPin = 0x00,
-    WithValue = 0x01,
-    WithNewPin = 0x10,
-    WithNothing = 0x11,
-};
-
 // Once the card has a new PIN, no failure may tell the user otherwise: he would lose tries with the
 // old one.
 template <typename Commands>

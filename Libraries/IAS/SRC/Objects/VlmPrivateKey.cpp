@@ -1,5 +1,6 @@
 #include "IAS/SRC/Objects/VlmPrivateKey.h"
 
+#include "IAS/SRC/Card/KeyContainers.h"
 #include "IAS/SRC/Card/Switches.h"
 #include "IAS/SRC/Objects/KeyPlaces.h"
 #include "IAS/SRC/Objects/VlmPrivateEcKey.h"
@@ -359,7 +360,7 @@ void VlmPrivateKey::destroy() {
     if (!m_record.IsOnCard())
         return;
     const std::unique_ptr<CCioPrivateKey> removed = Record().clone();
-    CommandReference(*removed);
+    CommandReference(*removed); // throws while nothing is removed yet
     m_record.card().establishSC(cia(), VlmCard::scOfObject(*removed, Rule::Update), false);
     m_record.Delete(Self());
     Clear(m_record.card(), cia(), *removed);

@@ -32,6 +32,7 @@ public:
     void cryptoOperations(const std::set<CryptoOperation>& operations) override;
     void decrypt(bool canDecrypt) override;
     void extractable(bool isExtractable) override;
+    using CardKey::local;
     void local(bool) override {} // endUpdate knows where the key was made
     void neverExtractable(bool wasNeverExtractable) override;
     void protectionClass(int accessMode, ProtectionClass protection) override;
@@ -45,7 +46,6 @@ public:
     std::set<CryptoOperation> cryptoOperations() const override;
     bool decrypt() const override;
     bool extractable() const override;
-    bool local() const override { return CardKey::local(); }
     bool neverExtractable() const override;
     bool priv() const override { return m_isPrivateHere || CardKey::priv(); }
     CCioSecurityCondition securityCondition(int accessMode) const override;

@@ -2,6 +2,7 @@
 #include "IAS/SRC/Objects/KeyOperations.h"
 
 #include "CoreLib/tests/FailureOf.h"
+#include "IAS/SRC/Objects/KeyPlaces.h"
 #include "IAS/SRC/Scu/Pkcs1.h"
 #include "IAS/SRC/tests/VectorOf.h"
 #include "OpenSsl.h"

@@ -2,6 +2,7 @@
 #include "IAS/SRC/Objects/VlmPublicKey.h"
 
 #include "CoreLib/tests/FailureOf.h"
+#include "IAS/SRC/CardFiles/CioFile.h"
 #include "IAS/SRC/Objects/KeyPlaces.h"
 #include "KeyNumbers.h"
 #include "OpenedCard.h"
