@@ -282,7 +282,6 @@ TEST_F(ValueObjectsTest, OthersSeeNewValues) {
     EXPECT_EQ(other.Join(), 0);
 }
 
-// What is staged must not bring back a file that has gone meanwhile.
 TEST_F(ValueObjectsTest, PrivateValuesGoWithTheLogin) {
     const auto card = Open(false);
     card->registerSecurityHandler(nullptr); // the card decides
@@ -295,6 +294,7 @@ TEST_F(ValueObjectsTest, PrivateValuesGoWithTheLogin) {
     EXPECT_EQ(test::FailureOf([&] { data->value(); }), "IsoException");
 }
 
+// What is staged must not bring back a file that has gone meanwhile.
 TEST_F(ValueObjectsTest, StagedLabelKeepsTheValueOfOthers) {
     const auto card = Open();
     const CTransaction transaction(*card);
