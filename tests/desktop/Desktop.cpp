@@ -109,8 +109,9 @@ Desktop::Desktop() {
         close(display[0]);
         if (!std::freopen("/dev/null", "w", stderr))
             _exit(127);
-        execlp("Xvfb", "Xvfb", "-displayfd", channel.c_str(), "-screen", "0", "1024x768x24",
-               "-nolisten", "tcp", "-fbdir", m_directory.Path().c_str(), nullptr);
+        // It would begin anew whenever the last program leaves, and lose one that comes just then.
+        execlp("Xvfb", "Xvfb", "-noreset", "-displayfd", channel.c_str(), "-screen", "0",
+               "1024x768x24", "-nolisten", "tcp", "-fbdir", m_directory.Path().c_str(), nullptr);
         _exit(127);
     }
     close(display[1]);

@@ -4,6 +4,7 @@
 #include <fcntl.h>
 #include <signal.h>
 #include <sys/prctl.h>
+#include <sys/socket.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -137,7 +138,9 @@ void ChildProcess::Parent::Wait() const {
 ChildProcess::ChildProcess(const std::function<int(const Parent&)>& body, uid_t user) {
     int toChild[2];
     int toTest[2];
-    if (pipe2(toChild, O_CLOEXEC) != 0 || pipe2(toTest, O_CLOEXEC) != 0)
+    // A pipe to a child that has ended would end the test, too.
+    if (socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, toChild) != 0 ||
+        pipe2(toTest, O_CLOEXEC) != 0)
         throw std::runtime_error("can't make pipes");
     m_pid = fork();
     if (m_pid == -1)
@@ -174,7 +177,7 @@ char ChildProcess::Next() const {
 
 void ChildProcess::Tell() const {
     const char word = '.';
-    if (write(m_out, &word, 1) != 1)
+    if (send(m_out, &word, 1, MSG_NOSIGNAL) != 1)
         throw std::runtime_error("the child has ended");
 }
 

@@ -107,7 +107,7 @@ public:
     ChildProcess& operator=(const ChildProcess&) = delete;
 
     char Next() const; // the next reported word, 0 when the child has ended
-    void Tell() const; // lets one Wait of the child return
+    void Tell() const; // lets one Wait of the child return; throws when the child has ended
     void Kill();       // ends the child with SIGKILL and collects it
     int Join();        // waits for the child: its exit status, or minus the signal that ended it
 

@@ -225,10 +225,11 @@ void PCSCWrapperMicrosoft::CallCard(const char* operation, const char* name, Cal
 }
 
 void PCSCWrapperMicrosoft::Renew(const char* operation, unsigned long howToLeaveCard) {
+    DWORD protocol = m_activeProtocol; // none after a failure, and no later call would succeed
     CallCard(operation, "SCardReconnect", [&](SCARDHANDLE card) {
-        return SCardReconnect(card, m_shareMode, m_activeProtocol, howToLeaveCard,
-                              &m_activeProtocol);
+        return SCardReconnect(card, m_shareMode, m_activeProtocol, howToLeaveCard, &protocol);
     });
+    m_activeProtocol = protocol;
     Trace(operation, "Done");
 }
 

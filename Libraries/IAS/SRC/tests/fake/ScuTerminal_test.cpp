@@ -54,8 +54,13 @@ protected:
             return (protocols & m_protocol) != 0 ? Answer("connect") : SCARD_E_PROTO_MISMATCH;
         };
         g_scard.Disconnect = [](SCARDHANDLE, DWORD) -> LONG { return 0; };
-        g_scard.Reconnect = [this](SCARDHANDLE, DWORD, DWORD, DWORD how, DWORD*) -> LONG {
-            return Answer(how == SCARD_LEAVE_CARD ? "reconnect" : "reset");
+        g_scard.Reconnect = [this](SCARDHANDLE, DWORD, DWORD protocols, DWORD how,
+                                   DWORD* protocol) -> LONG {
+            const LONG result = protocols == 0
+                                    ? SCARD_E_PROTO_MISMATCH
+                                    : Answer(how == SCARD_LEAVE_CARD ? "reconnect" : "reset");
+            *protocol = result == SCARD_S_SUCCESS ? m_protocol : 0;
+            return result;
         };
         g_scard.Status = [this](SCARDHANDLE, LPSTR reader, DWORD*, DWORD* state, DWORD* protocol,
                                 BYTE*, DWORD* atrLength) -> LONG {
@@ -243,6 +248,16 @@ TEST_F(TerminalTest, RepeatsACommandOnlyWhereItCantDoHarm) {
         EXPECT_EQ(terminal.transmitCountLocal() - before, calls == "send status send" ? 2U : 1U);
         EXPECT_TRUE(terminal.pcsc().IsForbidReconnect());
     }
+}
+
+TEST_F(TerminalTest, WaitsUntilACardThatIsResetHasAProtocol) {
+    CScuTerminal terminal(kReader);
+    m_results = {{"begin", {SCARD_W_RESET_CARD}},
+                 {"status", {SCARD_W_RESET_CARD}},
+                 {"reconnect", {SCARD_E_PROTO_MISMATCH, SCARD_E_PROTO_MISMATCH}}};
+    Calls();
+    terminal.beginTransaction();
+    EXPECT_EQ(Calls(), "begin status reconnect reconnect reconnect status begin");
 }
 
 TEST_F(TerminalTest, AnswerWithoutStatusWordIsRefused) {

@@ -1,6 +1,7 @@
 // From the card object through the PC/SC service to a card and back.
 #include "IasCard.h"
 
+#include "DespiteReset.h"
 #include "IAS/SRC/Channels/SmPaceAuth.h"
 #include "IAS/SRC/Commands/CiaCard.h"
 #include "IAS/SRC/Commands/FileControlParameters.h"
@@ -10,7 +11,6 @@
 #include "IAS/SRC/tests/VectorOf.h"
 #include "PaceHandshake.h"
 #include "PcscService.h"
-#include "SmartCardUtility/SRC/Readers/SCardCommException.h"
 
 #include <gtest/gtest.h>
 #include <openssl/evp.h>
@@ -336,12 +336,7 @@ TEST_P(SharedChannelTest, GoesOnWhenTheProcessWithTheCardDies) {
         OpenChannel();
     };
     CIasTerminal terminal(PcscService::kReader, GetParam());
-    try {
-        Read(terminal);
-    } catch (const SCU::PCSCResetException&) {
-        // The service resets the card of the dead process a moment after it has given it away.
-        Read(terminal);
-    }
+    test::DespiteReset([&] { Read(terminal); });
     EXPECT_GT(lost, 0);
     Read(terminal);
 }

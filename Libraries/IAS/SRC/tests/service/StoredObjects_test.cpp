@@ -1,6 +1,7 @@
 // Certificates that several processes store on a card and delete, whatever the card refuses.
 #include "CoreLib/ByteVectorUtils.h"
 #include "CoreLib/tests/FailureOf.h"
+#include "DespiteReset.h"
 #include "IAS/SRC/CardFiles/CioFile.h"
 #include "IAS/SRC/Commands/FileControlParameters.h"
 #include "IAS/SRC/tests/CardBytes.h"
@@ -8,7 +9,6 @@
 #include "IAS/SRC/tests/StatusOf.h"
 #include "IAS/SRC/tests/VectorOf.h"
 #include "OpenedCard.h"
-#include "SmartCardUtility/SRC/Readers/SCardCommException.h"
 #include "TestSupport.h"
 
 #include <algorithm>
@@ -191,9 +191,12 @@ TEST_F(StoredObjectsTest, KilledProcessesLoseNothing) {
     const Clock::duration runTime = Clock::now() - start;
     ASSERT_EQ(preparing.Join(), 0);
 
-    const test::ChildProcess staying([this](const test::ChildProcess::Parent& parent) {
+    const auto countOn = [](VlmCard& card) {
+        return static_cast<char>(test::DespiteReset([&] { return Labels(card).size(); }));
+    };
+    const test::ChildProcess staying([&](const test::ChildProcess::Parent& parent) {
         for (const auto card = Open();; parent.Wait())
-            parent.Report(static_cast<char>(Labels(*card).size()));
+            parent.Report(countOn(*card));
         return 0;
     });
     EXPECT_EQ(staying.Next(), 4);
@@ -202,7 +205,7 @@ TEST_F(StoredObjectsTest, KilledProcessesLoseNothing) {
         test::ChildProcess next([&](const test::ChildProcess::Parent& parent) {
             {
                 const auto card = Open();
-                parent.Report(static_cast<char>(Labels(*card).size()));
+                parent.Report(countOn(*card));
                 parent.Wait();
                 if (i % 3 == 0) // now and then the work begins without what processes share
                     card->cardCache()->clear();
@@ -228,12 +231,7 @@ TEST_F(StoredObjectsTest, KilledProcessesLoseNothing) {
         next.Kill();
     }
     const auto card = Open();
-    try {
-        Store(*card, "e");
-    } catch (const SCU::PCSCResetException&) {
-        // The service resets the card of the dead process a moment after it has given it away.
-        Store(*card, "e");
-    }
+    test::DespiteReset([&] { Store(*card, "e"); });
     EXPECT_EQ(LabelsOnCard(), Labels(*card));
 }
 

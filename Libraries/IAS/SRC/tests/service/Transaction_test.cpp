@@ -1,6 +1,7 @@
 #include "IAS/SRC/Commands/Transaction.h"
 
 #include "CoreLib/tests/FailureOf.h"
+#include "DespiteReset.h"
 #include "FileCard.h"
 #include "GiveUpCard.h"
 #include "PcscService.h"
@@ -110,13 +111,7 @@ TEST_P(TransactionTest, GoesOnWhenTheProcessWithTheCardDies) {
         other.Kill();
     });
     const auto start = std::chrono::steady_clock::now();
-    // The service resets the card, which may hit a transaction that has begun. Its owner learns of
-    // it, once.
-    try {
-        EXPECT_TRUE(ReadsOnly(*terminal, 1));
-    } catch (const SCU::PCSCResetException&) {
-        EXPECT_TRUE(ReadsOnly(*terminal, 1));
-    }
+    EXPECT_TRUE(test::DespiteReset([&] { return ReadsOnly(*terminal, 1); }));
     EXPECT_LT(std::chrono::steady_clock::now() - start, 10s);
 }
 

@@ -136,7 +136,9 @@ private:
     std::atomic<int> m_left{-1};
 };
 
-class FailingCardTest : public ValueObjectsTest {
+constexpr int kFailingChanges = 11;
+
+class FailingCardTest : public ValueObjectsTest, public testing::WithParamInterface<int> {
 protected:
     struct Outcome {
         Objects objects;
@@ -173,7 +175,7 @@ protected:
     std::shared_ptr<LyingCard> m_liar;
 };
 
-TEST_F(FailingCardTest, EveryObjectStaysWhole) {
+TEST_P(FailingCardTest, EveryObjectStaysWhole) {
     const struct {
         const char* name;
         Change change;
@@ -204,34 +206,36 @@ TEST_F(FailingCardTest, EveryObjectStaysWhole) {
          false},
     };
     const Objects before = Try([](VlmCard&) {}).objects;
-    for (const auto& c : cases) {
-        SCOPED_TRACE(c.name);
-        const Outcome done = Try(c.change);
-        EXPECT_TRUE(done.isDone);
-        EXPECT_NE(done.objects, before);
-        Outcome outcome{{}, false, true};
-        for (int n = 0; outcome.hasRefused; ++n) {
-            SCOPED_TRACE(testing::Message() << "refuses change " << n);
-            outcome = Try(c.change, [&] { m_interference->Refuse(kChanges, n); });
-            EXPECT_EQ(outcome.objects, outcome.isDone ? done.objects : before);
-        }
-        bool hasLied = !c.hasRoomForBoth;
-        for (int n = 0; hasLied; ++n) {
-            SCOPED_TRACE(testing::Message() << "lies about change " << n);
-            outcome = Try(c.change, [&] { m_liar->LieAbout(n); });
-            hasLied = m_liar->HasLied();
-            const bool isOld = !outcome.isDone && outcome.objects == before;
-            EXPECT_EQ(outcome.objects, isOld ? before : done.objects);
-        }
-        outcome.hasRefused = c.hasRoomForBoth;
-        for (int n = 0; outcome.hasRefused; ++n) {
-            SCOPED_TRACE(testing::Message() << "stops at change " << n);
-            outcome = Try(c.change, [&] { m_interference->RefuseAllFrom(kChanges, n); });
-            const bool isOld = !outcome.isDone && outcome.objects == before;
-            EXPECT_EQ(outcome.objects, isOld ? before : done.objects);
-        }
+    static_assert(std::size(cases) == kFailingChanges);
+    const auto& c = cases[GetParam()];
+    SCOPED_TRACE(c.name);
+    const Outcome done = Try(c.change);
+    EXPECT_TRUE(done.isDone);
+    EXPECT_NE(done.objects, before);
+    Outcome outcome{{}, false, true};
+    for (int n = 0; outcome.hasRefused; ++n) {
+        SCOPED_TRACE(testing::Message() << "refuses change " << n);
+        outcome = Try(c.change, [&] { m_interference->Refuse(kChanges, n); });
+        EXPECT_EQ(outcome.objects, outcome.isDone ? done.objects : before);
+    }
+    bool hasLied = !c.hasRoomForBoth;
+    for (int n = 0; hasLied; ++n) {
+        SCOPED_TRACE(testing::Message() << "lies about change " << n);
+        outcome = Try(c.change, [&] { m_liar->LieAbout(n); });
+        hasLied = m_liar->HasLied();
+        const bool isOld = !outcome.isDone && outcome.objects == before;
+        EXPECT_EQ(outcome.objects, isOld ? before : done.objects);
+    }
+    outcome.hasRefused = c.hasRoomForBoth;
+    for (int n = 0; outcome.hasRefused; ++n) {
+        SCOPED_TRACE(testing::Message() << "stops at change " << n);
+        outcome = Try(c.change, [&] { m_interference->RefuseAllFrom(kChanges, n); });
+        const bool isOld = !outcome.isDone && outcome.objects == before;
+        EXPECT_EQ(outcome.objects, isOld ? before : done.objects);
     }
 }
+
+INSTANTIATE_TEST_SUITE_P(Changes, FailingCardTest, testing::Range(0, kFailingChanges));
 
 TEST_F(ValueObjectsTest, ValuesThatDontFitChangeNothing) {
     InsertNewCard();
@@ -282,7 +286,6 @@ TEST_F(ValueObjectsTest, OthersSeeNewValues) {
     EXPECT_EQ(other.Join(), 0);
 }
 
-// What is staged must not bring back a file that has gone meanwhile.
 TEST_F(ValueObjectsTest, PrivateValuesGoWithTheLogin) {
     const auto card = Open(false);
     card->registerSecurityHandler(nullptr); // the card decides
@@ -295,6 +298,7 @@ TEST_F(ValueObjectsTest, PrivateValuesGoWithTheLogin) {
     EXPECT_EQ(test::FailureOf([&] { data->value(); }), "IsoException");
 }
 
+// What is staged must not bring back a file that has gone meanwhile.
 TEST_F(ValueObjectsTest, StagedLabelKeepsTheValueOfOthers) {
     const auto card = Open();
     const CTransaction transaction(*card);
