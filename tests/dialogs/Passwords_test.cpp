@@ -139,10 +139,10 @@ TEST_F(PasswordDialogs, TakeTheLinesOfTwoKindsOfDocuments) {
         verifier.password = c.password;
         Failure failure = Ask(verifier, Type::Mrz);
         Answer(c.keys, kPace);
-        EXPECT_EQ(verifier.entered, std::vector{c.password});
-        if (verifier.entered.empty())
-            Answer("Escape", kQuestion);
+        if (failure.wait_for(10s) != std::future_status::ready)
+            Answer("Escape", kQuestion); // after a wrong one
         EXPECT_EQ(failure.get(), "");
+        EXPECT_EQ(verifier.entered, std::vector{c.password});
     }
 }
 
