@@ -27,6 +27,7 @@ public:
         NeedsPadding = 1 << 5,
         UnblockingPassword = 1 << 6,
         SoPassword = 1 << 7, // the administrator's
+        ForAdministration = UnblockingPassword | SoPassword,
         IntegrityProtected = 1 << 9,
         ConfidentialityProtected = 1 << 10,
         ExchangeRefData = 1 << 11,

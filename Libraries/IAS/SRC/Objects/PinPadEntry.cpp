@@ -49,7 +49,7 @@ const Questions& UsersQuestions(const ICard& card) {
 }
 
 bool IsAdministrators(int flags) {
-    return (flags & (CCioAuthentication::UnblockingPassword | CCioAuthentication::SoPassword)) != 0;
+    return (flags & CCioAuthentication::ForAdministration) != 0;
 }
 
 const Questions& QuestionsFor(const StoredPin& pin) {

@@ -1,7 +1,6 @@
 #include "IAS/SRC/Objects/VlmPublicKey.h"
 
 #include "IAS/SRC/Card/VlmCard.h"
-#include "IAS/SRC/CardFiles/CiaFile.h"
 #include "IAS/SRC/Objects/KeyPlaces.h"
 #include "IAS/SRC/Objects/ValueFile.h"
 #include "IAS/SRC/Objects/VlmPublicEcKey.h"
@@ -65,7 +64,8 @@ VlmPublicKey::VlmPublicKey(VlmCard& card, int cia, ProtectionClass read, Protect
 
 void VlmPublicKey::beginUpdate() {
     m_record.Drop();
-    m_file = m_record.IsOnCard() ? m_record.handle().file : m_record.FileForNew(m_read, m_update);
+    if (!m_record.IsOnCard())
+        m_file = m_record.FileForNew(m_read, m_update);
     StageRecord(EmptyRecord());
 }
 
@@ -73,21 +73,12 @@ void VlmPublicKey::endUpdate() {
     const std::unique_ptr<CCioPublicKey> record = m_record.TakeStaged();
     if (!m_record.IsOnCard()) {
         m_record.CheckNew(m_file, *record);
-        AuthoriseWriting();
         m_record.Create(m_file, *record, Self());
         return;
     }
     m_record.card().establishSC(cia(), VlmCard::scOfObject(*record, Rule::Update), false);
     m_record.CheckChanged(*record);
-    AuthoriseWriting();
     m_record.Update(*record);
-}
-
-// Records don't tell what changing their file takes.
-void VlmPublicKey::AuthoriseWriting() const {
-    VlmCard& card = m_record.card();
-    const auto file = card.getSharedFile(card.cioFilePath(cia(), m_file), true);
-    card.establishSC(cia(), card.fcpToSC(cia(), file->fileControlParameters(), kUpdateFile), false);
 }
 
 template <typename Record>
@@ -97,8 +88,6 @@ void VlmPublicKey::Remove() {
     const Record removed = m_record.CurrentAs<Record>();
     VlmCard& card = m_record.card();
     const ValueFile value(card, removed.value(), m_record.Folder());
-    m_file = m_record.handle().file;
-    AuthoriseWriting();
     m_record.Delete(Self());
     value.Discard();
     ClearPlace(card, cia(), removed);

@@ -55,9 +55,8 @@ protected:
 
 private:
     virtual std::unique_ptr<CCioPublicKey> EmptyRecord() const = 0;
-    void AuthoriseWriting() const;
 
-    int m_file = -1; // the directory file that the record is written to
+    int m_file = -1; // for a new key's record
 };
 
 } // namespace IAS

@@ -39,8 +39,7 @@ std::wstring_view TextOf(PinText text) {
 }
 
 bool IsForAdministration(const IPin& pin) {
-    constexpr int kFlags = CCioAuthentication::UnblockingPassword | CCioAuthentication::SoPassword;
-    return (pin.pwdFlags() & kFlags) != 0;
+    return (pin.pwdFlags() & CCioAuthentication::ForAdministration) != 0;
 }
 
 std::wstring FromUtf8(const std::string& text) {
