@@ -1,0 +1,308 @@
+#include "TokenIASVL/SRC/Calls/IasToken.h"
+
+#include "TokenIASVL/SRC/Errors/CkException.h"
+#include "TokenIASVL/SRC/Slots/CryptoOperation.h"
+#include "TokenIASVL/SRC/Slots/Transaction.h"
+
+#include <exception>
+
+namespace TokenIAS {
+
+namespace {
+
+using VC::ByteVector;
+
+template <typename Work>
+CK_RV Answer(Work work) {
+    try {
+        work();
+        return CKR_OK;
+    } catch (const VC::CardFrameworkException& failure) {
+        return CkException::asCkError(failure, nullptr);
+    } catch (const std::exception&) {
+        return CKR_GENERAL_ERROR;
+    }
+}
+
+bool IsMissing(const void* pointer, CK_ULONG length = 1) {
+    return pointer == nullptr && length != 0;
+}
+
+// What a program passes in, a PIN among it: the bytes are wiped when they aren't needed any more.
+ByteVector Input(const CK_BYTE* data, CK_ULONG length, CK_RV otherwise = CKR_DATA_LEN_RANGE) {
+    constexpr CK_ULONG kLongest = 0x7FFFFFFF;
+    Check(length <= kLongest, otherwise);
+    return data != nullptr ? ByteVector(data, static_cast<long>(length), 0) : ByteVector(0);
+}
+
+ByteVector PinOf(const CK_UTF8CHAR* pin, CK_ULONG length) {
+    constexpr CK_ULONG kLongest = 255; // a command holds no longer one
+    Check(length <= kLongest, CKR_PIN_LEN_RANGE);
+    return Input(pin, length);
+}
+
+} // namespace
+
+// ---- The way to a slot ----
+
+template <typename Work>
+CK_RV CIasToken::OnSlot(CK_SLOT_ID id, Work work) {
+    return Answer([&] {
+        m_slots.initialize();
+        const std::shared_ptr<CSlot> slot = m_slots.getSlot(id);
+        const SCU::ThreadLock lock(slot->threadSync());
+        work(*slot);
+    });
+}
+
+template <typename Work>
+CK_RV CIasToken::OnToken(CK_SLOT_ID id, Work work) {
+    return OnSlot(id, [&](CSlot& slot) {
+        const CTransaction transaction(slot);
+        work(slot);
+    });
+}
+
+// For what may be done twice. Another program that ends while it uses the card makes the service
+// reset it; the call in the midst of which that happens fails, and the next one doesn't.
+template <typename Work>
+CK_RV CIasToken::OnTokenAgain(CK_SLOT_ID id, Work work) {
+    bool wasReset = false;
+    const auto attempt = [&] {
+        return OnSlot(id, [&](CSlot& slot) {
+            wasReset = false;
+            try {
+                const CTransaction transaction(slot);
+                work(slot);
+            } catch (const VC::CardFrameworkException& failure) {
+                CK_ULONG error = slot.deviceError();
+                CkException::asCkError(failure, &error);
+                wasReset = error == static_cast<CK_ULONG>(SCARD_W_RESET_CARD);
+                throw;
+            }
+        });
+    };
+    const CK_RV rv = attempt();
+    return wasReset ? attempt() : rv;
+}
+
+// ---- Slots and tokens ----
+
+CK_RV CIasToken::GetSlotList(CK_BBOOL tokenPresent, CK_SLOT_ID* slots, CK_ULONG* count) {
+    return Answer([&] {
+        Check(count != nullptr, CKR_ARGUMENTS_BAD);
+        m_slots.initialize();
+        const CK_ULONG room = *count;
+        CK_ULONG listed = 0;
+        for (CK_SLOT_ID id = 1; id <= m_slots.maxSlotID(); ++id) {
+            const CK_RV rv = OnSlot(id, [&](CSlot& slot) {
+                if (tokenPresent)
+                    slot.checkTokenPresent();
+            });
+            if (rv != CKR_OK)
+                continue;
+            if (slots != nullptr && listed < room)
+                slots[listed] = id;
+            ++listed;
+        }
+        *count = listed;
+        Check(slots == nullptr || listed <= room, CKR_BUFFER_TOO_SMALL);
+    });
+}
+
+CK_RV CIasToken::GetSlotInfo(CK_SLOT_ID slot, CK_SLOT_INFO* info, CK_BYTE* applicationName) {
+    if (IsMissing(info))
+        return CKR_ARGUMENTS_BAD;
+    return OnSlot(
+        slot, [&](CSlot& found) { found.info(info, reinterpret_cast<char*>(applicationName)); });
+}
+
+CK_RV CIasToken::GetTokenInfo(CK_SLOT_ID slot, CK_TOKEN_INFO* info) {
+    if (IsMissing(info))
+        return CKR_ARGUMENTS_BAD;
+    return OnTokenAgain(slot, [&](CSlot& found) { found.tokenInfo(info); });
+}
+
+CK_RV CIasToken::Open(CK_SLOT_ID slot) {
+    return Answer([&] {
+        m_slots.initialize();
+        m_slots.getSlot(slot);
+    });
+}
+
+CK_RV CIasToken::GetDeviceStatus(CK_SLOT_ID slot, DEVICE_STATUS* status) {
+    if (IsMissing(status))
+        return CKR_ARGUMENTS_BAD;
+    return OnSlot(slot, [&](CSlot& found) {
+        status->LastEvent = found.lastEvent();
+        status->bTokenPresent = found.tokenPresent();
+        status->bUserLogged = found.tokenPresent() && found.loginState() != CSlot::LoggedOut;
+        status->bCacheRefreshed = found.tokenPresent()
+                                      ? found.cacheRefreshed()
+                                      : status->LastEvent == CKF_EVENT_CARD_REMOVAL;
+    });
+}
+
+CK_RV CIasToken::GetDeviceError(CK_SLOT_ID slot, CK_ULONG* error) {
+    if (IsMissing(error))
+        return CKR_ARGUMENTS_BAD;
+    return OnSlot(slot, [&](const CSlot& found) { *error = found.deviceError(); });
+}
+
+CK_RV CIasToken::GetMechanismList(CK_SLOT_ID slot, CK_MECHANISM_TYPE* list, CK_ULONG* count) {
+    if (IsMissing(count))
+        return CKR_ARGUMENTS_BAD;
+    return OnTokenAgain(slot, [&](const CSlot& found) { found.mechanismList(list, count); });
+}
+
+CK_RV CIasToken::GetMechanismInfo(CK_SLOT_ID slot, CK_MECHANISM_TYPE type,
+                                  CK_MECHANISM_INFO* info) {
+    if (IsMissing(info))
+        return CKR_ARGUMENTS_BAD;
+    return OnTokenAgain(slot, [&](const CSlot& found) { found.mechanismInfo(type, info); });
+}
+
+CK_RV CIasToken::GetParam(CK_SLOT_ID slot, CK_ULONG id, CK_ULONG* length, CK_BYTE* value) {
+    if (IsMissing(length) || IsMissing(value, *length))
+        return CKR_ARGUMENTS_BAD;
+    return OnToken(slot, [&](CSlot& found) { found.getParam(id, length, value); });
+}
+
+CK_RV CIasToken::SetParam(CK_SLOT_ID slot, CK_ULONG id, CK_ULONG length, const CK_BYTE* value) {
+    if (IsMissing(value, length))
+        return CKR_ARGUMENTS_BAD;
+    return OnToken(slot, [&](CSlot& found) { found.setParam(id, length, value); });
+}
+
+// ---- PINs ----
+
+CK_RV CIasToken::InitToken(CK_SLOT_ID slot, const CK_UTF8CHAR* pin, CK_ULONG length,
+                           const CK_UTF8CHAR* label) {
+    if (IsMissing(pin, length))
+        return CKR_ARGUMENTS_BAD;
+    return OnToken(slot, [&](CSlot& found) { found.initToken(PinOf(pin, length), label); });
+}
+
+CK_RV CIasToken::Login(CK_SLOT_ID slot, CK_USER_TYPE user, const CK_UTF8CHAR* pin,
+                       CK_ULONG length) {
+    if (IsMissing(pin, length))
+        return CKR_ARGUMENTS_BAD;
+    return OnToken(slot, [&](CSlot& found) { found.login(user, PinOf(pin, length)); });
+}
+
+CK_RV CIasToken::Logout(CK_SLOT_ID slot) {
+    return OnToken(slot, [&](CSlot& found) { found.logout(); });
+}
+
+CK_RV CIasToken::InitPIN(CK_SLOT_ID slot, const CK_UTF8CHAR* pin, CK_ULONG length) {
+    if (IsMissing(pin, length))
+        return CKR_ARGUMENTS_BAD;
+    return OnToken(slot, [&](CSlot& found) { found.initPIN(PinOf(pin, length)); });
+}
+
+CK_RV CIasToken::SetPIN(CK_SLOT_ID slot, CK_USER_TYPE user, const CK_UTF8CHAR* oldPin,
+                        CK_ULONG oldLength, const CK_UTF8CHAR* newPin, CK_ULONG newLength) {
+    if (IsMissing(oldPin, oldLength) || IsMissing(newPin, newLength))
+        return CKR_ARGUMENTS_BAD;
+    return OnToken(slot, [&](CSlot& found) {
+        found.setPIN(user, PinOf(oldPin, oldLength), PinOf(newPin, newLength));
+    });
+}
+
+// ---- Objects ----
+
+CK_RV CIasToken::FindObject(CK_SLOT_ID slot, CK_OBJECT_HANDLE* handle,
+                            const CK_OBJECT_CLASS* objectClass, const CK_BBOOL* isPrivate) {
+    if (IsMissing(handle))
+        return CKR_ARGUMENTS_BAD;
+    return OnTokenAgain(slot,
+                        [&](CSlot& found) { *handle = found.findObject(objectClass, isPrivate); });
+}
+
+CK_RV CIasToken::ReadObject(CK_SLOT_ID slot, CK_OBJECT_HANDLE handle, CK_ATTRIBUTE* attributes,
+                            CK_ULONG* count, CK_ULONG maxCount) {
+    if (IsMissing(count) || IsMissing(attributes, *count != 0 ? *count : maxCount))
+        return CKR_ARGUMENTS_BAD;
+    return OnToken(
+        slot, [&](const CSlot& found) { found.readObject(handle, attributes, count, maxCount); });
+}
+
+CK_RV CIasToken::WriteObject(CK_SLOT_ID slot, CK_OBJECT_HANDLE* handle,
+                             const CK_ATTRIBUTE* attributes, CK_ULONG count) {
+    if (IsMissing(handle) || IsMissing(attributes, count))
+        return CKR_ARGUMENTS_BAD;
+    return OnToken(slot, [&](CSlot& found) {
+        if (*handle != 0)
+            found.changeObject(*handle, attributes, count);
+        else
+            *handle = found.createObject(attributes, count);
+    });
+}
+
+CK_RV CIasToken::DestroyObject(CK_SLOT_ID slot, CK_OBJECT_HANDLE handle) {
+    return OnToken(slot, [&](CSlot& found) { found.destroyObject(handle); });
+}
+
+// ---- Crypto ----
+
+CK_RV CIasToken::SignInit(CK_SLOT_ID slot, const CK_MECHANISM* mechanism, CK_OBJECT_HANDLE key) {
+    return OnTokenAgain(slot, [&](CSlot& found) { found.cryptoInit(CKF_SIGN, mechanism, key); });
+}
+
+CK_RV CIasToken::DecryptInit(CK_SLOT_ID slot, const CK_MECHANISM* mechanism, CK_OBJECT_HANDLE key) {
+    return OnTokenAgain(slot, [&](CSlot& found) { found.cryptoInit(CKF_DECRYPT, mechanism, key); });
+}
+
+// The operation ends with its result and with every failure but a buffer that is too small.
+template <typename Work>
+CK_RV CIasToken::Operate(CK_SLOT_ID id, CK_FLAGS type, const CK_BYTE* out, Work work) {
+    const CK_RV rv = OnTokenAgain(id, [&](CSlot& slot) { work(slot.cryptoOper(type)); });
+    const bool isPending = rv == CKR_BUFFER_TOO_SMALL || (rv == CKR_OK && out == nullptr) ||
+                           rv == CKR_OPERATION_NOT_INITIALIZED;
+    if (!isPending)
+        OnSlot(id, [](CSlot& slot) { slot.cryptoFinal(); });
+    return rv;
+}
+
+CK_RV CIasToken::Sign(CK_SLOT_ID slot, const CK_BYTE* data, CK_ULONG length, CK_BYTE* signature,
+                      CK_ULONG* signatureLength) {
+    if (IsMissing(data, length) || signatureLength == nullptr)
+        return CKR_ARGUMENTS_BAD;
+    return Operate(slot, CKF_SIGN, signature, [&](const CCryptoOperation& operation) {
+        operation.sign(Input(data, length), signature, signatureLength);
+    });
+}
+
+CK_RV CIasToken::Decrypt(CK_SLOT_ID slot, const CK_BYTE* data, CK_ULONG length, CK_BYTE* output,
+                         CK_ULONG* outputLength, CK_BBOOL isLast) {
+    if (IsMissing(data, length) || outputLength == nullptr)
+        return CKR_ARGUMENTS_BAD;
+    if (isLast && data == nullptr) { // all was deciphered before
+        *outputLength = 0;
+        return CKR_OK;
+    }
+    return Operate(slot, CKF_DECRYPT, output, [&](const CCryptoOperation& operation) {
+        operation.decrypt(Input(data, length, CKR_ENCRYPTED_DATA_LEN_RANGE), output, outputLength);
+    });
+}
+
+CK_RV CIasToken::DeriveKey(CK_SLOT_ID slot, const CK_MECHANISM* mechanism, CK_OBJECT_HANDLE baseKey,
+                           CK_BYTE* value, CK_ULONG* length) {
+    if (value == nullptr || length == nullptr)
+        return CKR_ARGUMENTS_BAD;
+    const CK_RV rv = OnTokenAgain(slot, [&](CSlot& found) {
+        found.cryptoInit(CKF_DERIVE, mechanism, baseKey).deriveKey(value, length);
+    });
+    OnSlot(slot, [](CSlot& found) { found.cryptoFinal(); });
+    return rv;
+}
+
+CK_RV CIasToken::GenerateKeyPair(CK_SLOT_ID slot, const CK_MECHANISM* mechanism,
+                                 CK_OBJECT_HANDLE publicKey, CK_OBJECT_HANDLE privateKey) {
+    if (IsMissing(mechanism))
+        return CKR_ARGUMENTS_BAD;
+    return OnToken(slot,
+                   [&](CSlot& found) { found.generateKeyPair(*mechanism, publicKey, privateKey); });
+}
+
+} // namespace TokenIAS

@@ -1,0 +1,119 @@
+#include "TokenIASVL/SRC/Errors/CkException.h"
+
+#include "IAS/SRC/Commands/CardException.h"
+#include "SmartCardUtility/SRC/Readers/SCardCommException.h"
+#include "TokenIASVL/SRC/Errors/Log.h"
+
+#include <winscard.h>
+
+#include <cstdarg>
+#include <cstdio>
+#include <cstring>
+
+namespace TokenIAS {
+
+namespace {
+
+struct Meaning {
+    const char* text;
+    CK_RV rv;
+};
+const Meaning kMeanings[] = {
+    {VC::ExcAttributeReadOnly, CKR_ATTRIBUTE_READ_ONLY},
+    {VC::ExcCancelledByUser, CKR_FUNCTION_CANCELED},
+    {VC::ExcCardFull, CKR_DEVICE_MEMORY},
+    {VC::ExcCiphertextInvalid, CKR_ENCRYPTED_DATA_INVALID},
+    {VC::ExcEncryptedDataInvalid, CKR_ENCRYPTED_DATA_INVALID},
+    {VC::ExcFileFull, CKR_DEVICE_MEMORY},
+    {VC::ExcNoAccess, CKR_USER_NOT_LOGGED_IN},
+    {VC::ExcTimeOut, CKR_FUNCTION_CANCELED},
+    {VC::ExcWrongDataLength, CKR_DATA_LEN_RANGE},
+    {VC::ExcWrongEncryptedDataLength, CKR_ENCRYPTED_DATA_LEN_RANGE},
+    {VC::ExcPinConfirmFailed, CKR_PIN_INCORRECT},
+    {VC::ExcPinInvalid, CKR_PIN_INVALID},
+    {VC::ExcPinLength, CKR_PIN_LEN_RANGE},
+    {VC::ExcPinTooWeak, kPinTooWeak},
+    {VC::ExcIllegalParameter, CKR_ATTRIBUTE_VALUE_INVALID},
+    {VC::ExcAuthMechBlocked, CKR_PIN_LOCKED},
+    {VC::ExcAuthMechNotInit, CKR_USER_PIN_NOT_INITIALIZED},
+    {VC::ExcCardRemoved, CKR_DEVICE_REMOVED},
+    {VC::ExcNotImplemented, CKR_FUNCTION_NOT_SUPPORTED},
+    {VC::ExcActionProhibited, CKR_ACTION_PROHIBITED},
+    {VC::ExcCurveNotSupported, CKR_CURVE_NOT_SUPPORTED},
+};
+
+CK_RV MeaningOf(const char* text) {
+    for (const Meaning& meaning : kMeanings)
+        if (std::strcmp(meaning.text, text) == 0)
+            return meaning.rv;
+    return CKR_FUNCTION_FAILED;
+}
+
+CK_RV MeaningOf(unsigned short statusWord) {
+    switch (statusWord) {
+    case 0x6982:
+        return CKR_USER_NOT_LOGGED_IN;
+    case 0x6983:
+    case 0x6984:
+    case 0x63C0:
+        return CKR_PIN_LOCKED;
+    case 0x6300:
+        return CKR_PIN_INCORRECT;
+    default:
+        return (statusWord & 0xFFF0) == 0x63C0 ? CKR_PIN_INCORRECT : CKR_DEVICE_ERROR;
+    }
+}
+
+__attribute__((format(printf, 1, 2))) void Log(const char* format, ...) {
+    if (!IsLogging())
+        return;
+    char text[320];
+    va_list values;
+    va_start(values, format);
+    std::vsnprintf(text, sizeof text, format, values);
+    va_end(values);
+    g_pLoggerIASLog->vex_log_msg(VEX_LOG_ERROR, "[%s@%d(%s())] %s", __FILE_NAME__, __LINE__,
+                                 "asCkError", text);
+}
+
+void Report(CK_ULONG* deviceError, CK_ULONG code) {
+    if (deviceError != nullptr)
+        *deviceError = code;
+}
+
+} // namespace
+
+CkException::CkException(CK_RV rv, const char* file, int line, const char* function) noexcept
+    : CardFrameworkException("CkException"), m_rv(rv) {
+    if (IsLogging())
+        g_pLoggerIASLog->vex_log_msg(
+            VEX_LOG_ERROR, "[%s@%d(%s())] %s@%d in %s\nCkException (rv = 0x%lx)\n", __FILE_NAME__,
+            __LINE__, __func__, FileNameOf(file), line, function, rv);
+}
+
+CK_RV CkException::asCkError(const VC::CardFrameworkException& failure,
+                             CK_ULONG* deviceError) noexcept {
+    if (const auto* own = dynamic_cast<const CkException*>(&failure))
+        return own->rv();
+    if (const auto* card = dynamic_cast<const SCU::IsoException*>(&failure)) {
+        Log("SCU::IsoException (RetCode = 0x%.4X)", static_cast<unsigned>(card->sw12()));
+        Report(deviceError, 0xFFF00000 + card->sw12());
+        return MeaningOf(card->sw12());
+    }
+    if (const auto* reader = dynamic_cast<const SCU::PCSCException*>(&failure)) {
+        const auto code = static_cast<CK_ULONG>(reader->GetReturnCode());
+        Log("SCU::PCSCException (RetCode = 0x%.8lX)", code);
+        Report(deviceError, code);
+        return code == static_cast<CK_ULONG>(SCARD_W_REMOVED_CARD) ? CKR_DEVICE_REMOVED
+                                                                   : CKR_FUNCTION_FAILED;
+    }
+    if (const auto* system = dynamic_cast<const SCU::OsException*>(&failure)) {
+        Report(deviceError, system->osError());
+        return CKR_FUNCTION_FAILED;
+    }
+    Log("SCU::CardFrameworkException (\"%s\")", failure.GetDebugMessage());
+    Report(deviceError, 0xFFFF0000);
+    return MeaningOf(failure.GetDebugMessage());
+}
+
+} // namespace TokenIAS

@@ -1,0 +1,129 @@
+#include "TokenIASVL/SRC/Objects/Attribute.h"
+
+#include "CoreLib/ByteVectorUtils.h"
+#include "TokenIASVL/SRC/Errors/CkException.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <cstring>
+
+namespace TokenIAS {
+
+namespace {
+
+template <typename Number>
+Number ReadNumber(const CAttribute& attribute) {
+    Number number;
+    Check(attribute.length() == sizeof number, CKR_FUNCTION_FAILED);
+    std::memcpy(&number, attribute.asBytes().begin(), sizeof number);
+    return number;
+}
+
+template <typename Number>
+Number ReadNumber(const CK_ATTRIBUTE& attribute) {
+    Number number;
+    Check(attribute.pValue != nullptr && attribute.ulValueLen == sizeof number,
+          CKR_ATTRIBUTE_VALUE_INVALID);
+    std::memcpy(&number, attribute.pValue, sizeof number);
+    return number;
+}
+
+int ReadPart(const std::string& digits, int lowest, int highest) {
+    int number = 0;
+    Check(std::sscanf(digits.c_str(), "%d", &number) == 1 && number >= lowest && number <= highest,
+          CKR_ATTRIBUTE_VALUE_INVALID);
+    return number;
+}
+
+} // namespace
+
+CAttribute::CAttribute(const CK_ATTRIBUTE& attribute)
+    : m_type(attribute.type), m_value(AsBytes(attribute)) {}
+
+void CAttribute::getAttribute(CK_ATTRIBUTE& out) const {
+    if (out.pValue != nullptr) {
+        if (out.ulValueLen < length()) {
+            out.ulValueLen = CK_UNAVAILABLE_INFORMATION;
+            throw CkException(CKR_BUFFER_TOO_SMALL);
+        }
+        std::copy(m_value.begin(), m_value.end(), static_cast<unsigned char*>(out.pValue));
+    }
+    out.ulValueLen = length();
+    out.type = m_type;
+}
+
+bool CAttribute::asBool() const {
+    return ReadNumber<CK_BBOOL>(*this) != CK_FALSE;
+}
+
+CK_ULONG CAttribute::asULong() const {
+    return ReadNumber<CK_ULONG>(*this);
+}
+
+std::string CAttribute::asString() const {
+    return VC::AsString(m_value);
+}
+
+IAS::Date CAttribute::asDate() const {
+    IAS::Date date;
+    if (m_value.empty())
+        return date;
+    Check(length() == sizeof(CK_DATE), CKR_FUNCTION_FAILED);
+    const std::string digits = asString();
+    date.year = ReadPart(digits.substr(0, 4), 1900, 9999);
+    date.month = static_cast<unsigned char>(ReadPart(digits.substr(4, 2), 1, 12));
+    date.day = static_cast<unsigned char>(ReadPart(digits.substr(6, 2), 1, 31));
+    return date;
+}
+
+void CAttribute::setBool(bool value) {
+    m_value = VC::ByteVector(static_cast<unsigned char>(value ? CK_TRUE : CK_FALSE), 1);
+}
+
+void CAttribute::setULong(CK_ULONG value) {
+    m_value = VC::ByteVector(reinterpret_cast<const unsigned char*>(&value), sizeof value);
+}
+
+void CAttribute::setString(const std::string& value) {
+    m_value = VC::AsByteVector(value);
+}
+
+void CAttribute::setDate(const IAS::Date& value) {
+    setVoid();
+    if (value.year != 0)
+        setString(value.toBER().substr(0, sizeof(CK_DATE)));
+}
+
+const CK_ATTRIBUTE& Template::find(CK_ATTRIBUTE_TYPE type, CK_RV missing) const {
+    const CK_ATTRIBUTE* const found = std::find_if(
+        begin(), end(), [&](const CK_ATTRIBUTE& attribute) { return attribute.type == type; });
+    Check(found != end(), missing);
+    return *found;
+}
+
+bool AsBool(const CK_ATTRIBUTE& attribute) {
+    return ReadNumber<CK_BBOOL>(attribute) != CK_FALSE;
+}
+
+CK_ULONG AsULong(const CK_ATTRIBUTE& attribute) {
+    return ReadNumber<CK_ULONG>(attribute);
+}
+
+std::string AsString(const CK_ATTRIBUTE& attribute) {
+    return VC::AsString(AsBytes(attribute));
+}
+
+VC::ByteVector AsBytes(const CK_ATTRIBUTE& attribute) {
+    if (attribute.pValue == nullptr || attribute.ulValueLen == 0)
+        return VC::ByteVector(0);
+    // No card holds more, and longer ones don't fit a byte string.
+    Check(attribute.ulValueLen <= 0x7FFFFFFF, CKR_ATTRIBUTE_VALUE_INVALID);
+    return {static_cast<const unsigned char*>(attribute.pValue),
+            static_cast<int>(attribute.ulValueLen)};
+}
+
+IAS::Date AsDate(const CK_ATTRIBUTE& attribute) {
+    return CAttribute(attribute).asDate();
+}
+
+} // namespace TokenIAS

@@ -1,0 +1,87 @@
+// A PKCS#11 attribute with a value of its own, and values that programs pass in.
+#pragma once
+
+#include "CoreLib/ByteVector.h"
+#include "IAS/SRC/Values/Date.h"
+
+#include <p11-kit/pkcs11.h>
+
+#include <string>
+#include <vector>
+
+namespace TokenIAS {
+
+// Attributes that are this system's own.
+constexpr CK_ATTRIBUTE_TYPE CKA_VC = 0x80000003; // whether the key wants the PIN each time
+constexpr CK_ATTRIBUTE_TYPE CKA_PUK_EC_POINT = 0x80000004; // 04, x, y of the private key's pair
+
+// Numbers and flags lie in it as they do in a CK_ATTRIBUTE, dates as 8 digits.
+class CAttribute {
+public:
+    explicit CAttribute(CK_ATTRIBUTE_TYPE type) : m_type(type) {}
+    explicit CAttribute(const CK_ATTRIBUTE& attribute);
+
+    bool operator==(const CAttribute& other) const {
+        return m_type == other.m_type && m_value == other.m_value;
+    }
+    bool operator!=(const CAttribute& other) const { return !(*this == other); }
+
+    CK_ATTRIBUTE_TYPE type() const { return m_type; }
+    CK_ULONG length() const { return static_cast<CK_ULONG>(m_value.size()); }
+
+    // Fills in the type, the length and, unless pValue is null, the value. Throws
+    // CKR_BUFFER_TOO_SMALL, with a length of CK_UNAVAILABLE_INFORMATION.
+    void getAttribute(CK_ATTRIBUTE& out) const;
+
+    // With a pointer to this object's value, for those who only read it.
+    CK_ATTRIBUTE Pointer() const {
+        return {m_type, const_cast<unsigned char*>(m_value.begin()), length()};
+    }
+
+    // A value of another length throws CKR_FUNCTION_FAILED. A year of 0 is no date.
+    bool asBool() const;
+    CK_ULONG asULong() const;
+    std::string asString() const;
+    const VC::ByteVector& asBytes() const { return m_value; }
+    IAS::Date asDate() const;
+
+    void setVoid() { m_value.clear(); }
+    void setBool(bool value);
+    void setULong(CK_ULONG value);
+    void setString(const std::string& value);
+    void setBytes(const VC::ByteVector& value) { m_value = value; }
+    void setDate(const IAS::Date& value);
+
+private:
+    CK_ATTRIBUTE_TYPE m_type;
+    VC::ByteVector m_value{0};
+};
+
+// The attributes that a program passes in, for a range-based loop. They must outlive it.
+class Template {
+public:
+    Template(const CK_ATTRIBUTE* attributes, CK_ULONG count)
+        : m_begin(attributes), m_end(attributes != nullptr ? attributes + count : nullptr) {}
+
+    const CK_ATTRIBUTE* begin() const { return m_begin; }
+    const CK_ATTRIBUTE* end() const { return m_end; }
+    bool empty() const { return m_begin == m_end; }
+
+    // The first one of that type; throws `missing` when there is none.
+    const CK_ATTRIBUTE& find(CK_ATTRIBUTE_TYPE type, CK_RV missing) const;
+
+private:
+    const CK_ATTRIBUTE* m_begin;
+    const CK_ATTRIBUTE* m_end;
+};
+
+// The value of such an attribute. Throw CKR_ATTRIBUTE_VALUE_INVALID for a flag or number of another
+// length and for a date that can't be, and CKR_FUNCTION_FAILED for a date of another length. A null
+// value is an empty one.
+bool AsBool(const CK_ATTRIBUTE& attribute);
+CK_ULONG AsULong(const CK_ATTRIBUTE& attribute);
+std::string AsString(const CK_ATTRIBUTE& attribute);
+VC::ByteVector AsBytes(const CK_ATTRIBUTE& attribute);
+IAS::Date AsDate(const CK_ATTRIBUTE& attribute);
+
+} // namespace TokenIAS

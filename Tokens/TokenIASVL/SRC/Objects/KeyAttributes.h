@@ -1,0 +1,56 @@
+// What public and private keys have in common as PKCS#11 objects.
+#pragma once
+
+#include "TokenIASVL/SRC/Objects/CryptOperMap.h"
+#include "TokenIASVL/SRC/Objects/Object.h"
+
+#include <optional>
+#include <set>
+
+namespace TokenIAS {
+
+// Of a key on the card. Both throw CKR_FUNCTION_FAILED for one of neither kind.
+CK_KEY_TYPE KeyTypeOf(const IAS::ICardKey& key);
+IAS::AsymKeyType KindOf(const IAS::ICardKey& key);
+
+// False for an attribute that isn't common to both.
+bool ReadKeyAttribute(const IAS::ICardKey& key, CAttribute& attribute);
+bool StageKeyAttribute(IAS::ICardKey& key, const CK_ATTRIBUTE& attribute);
+
+// What the template of a new key says. Flags of usage are those of mechanisms.
+struct NewKey {
+    std::optional<IAS::AsymKeyType> kind;
+    VC::ByteVector id{0};
+    VC::ByteVector subject{0};
+    IAS::Date start, end;
+    CK_FLAGS usage = 0;
+    CK_FLAGS givenUsage = 0; // which flags the template speaks of
+    std::vector<CK_MECHANISM_TYPE> allowedMechanisms;
+
+    // False for an attribute that isn't common to both.
+    bool Take(const CK_ATTRIBUTE& attribute);
+    void TakeUsage(CK_FLAGS flag, const CK_ATTRIBUTE& attribute);
+    // What it can be used for when the template doesn't say.
+    void AddUsage(CK_FLAGS flags) { usage |= flags & ~givenUsage; }
+    void Set(IAS::ICardKey& key, bool isGenerated) const;
+};
+
+// The mechanisms as the value of CKA_ALLOWED_MECHANISMS.
+VC::ByteVector ListOf(const std::set<CK_MECHANISM_TYPE>& mechanisms);
+
+// An object identifier between its DER form and its numbers as text. What isn't one throws
+// CKR_ATTRIBUTE_VALUE_INVALID.
+std::string CurveOf(const CK_ATTRIBUTE& attribute);
+VC::ByteVector CurveParameters(const std::string& curve);
+
+// 04, x, y, and back. Programs also pass the point as an OCTET STRING. Another one than the curve
+// has throws CKR_ATTRIBUTE_VALUE_INVALID.
+VC::ByteVector PointOf(const IAS::EcPublicKeyBlob& key);
+IAS::EcPublicKeyBlob KeyOf(const std::string& curve, const VC::ByteVector& point);
+
+// In bits. Throws CKR_ATTRIBUTE_VALUE_INVALID for an unknown curve.
+int FieldSizeOf(const std::string& curve);
+
+VC::ByteVector WithoutLeadingZeros(const CK_ATTRIBUTE& attribute);
+
+} // namespace TokenIAS

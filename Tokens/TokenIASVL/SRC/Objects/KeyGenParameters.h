@@ -1,0 +1,22 @@
+// What a new public key says about the pair that the card is to make for it.
+#pragma once
+
+#include "CoreLib/ByteVector.h"
+#include "IAS/SRC/Card/CardTypes.h"
+
+#include <string>
+
+namespace TokenIAS {
+
+struct KeyGenParameters {
+    IAS::AsymKeyType keyType = IAS::RsaKeyType;
+    int modulusBits = 0;              // RSA
+    VC::ByteVector publicExponent{0}; // RSA
+    std::string curve;                // EC: its object identifier, with blanks between the numbers
+
+    // What the card has made, once it has.
+    VC::ByteVector modulus{0}; // RSA
+    VC::ByteVector point{0};   // EC: 04, x, y
+};
+
+} // namespace TokenIAS

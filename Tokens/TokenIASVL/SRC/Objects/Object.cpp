@@ -1,0 +1,169 @@
+#include "TokenIASVL/SRC/Objects/Object.h"
+
+#include "TokenIASVL/SRC/Errors/CkException.h"
+
+#include <algorithm>
+#include <utility>
+
+namespace TokenIAS {
+
+namespace {
+
+// The card demands a login for what its user may not write.
+template <typename Work>
+void Writing(Work work) {
+    try {
+        work();
+    } catch (const CkException& failure) {
+        if (failure.rv() == CKR_USER_NOT_LOGGED_IN)
+            throw CkException(CKR_TOKEN_WRITE_PROTECTED);
+        throw;
+    }
+}
+
+} // namespace
+
+CObject::CObject(const std::shared_ptr<ObjectSlot>& slot, std::shared_ptr<IAS::ICardObject> object)
+    : m_slot(slot), m_object(std::move(object)) {
+    OnCard([&](ObjectSlot&) {
+        m_flags = {m_object->priv(), m_object->modifiable(), m_object->destroyable()};
+    });
+}
+
+std::shared_ptr<ObjectSlot> CObject::Slot() const {
+    std::shared_ptr<ObjectSlot> slot = m_slot.lock();
+    Check(slot != nullptr, CKR_DEVICE_REMOVED);
+    return slot;
+}
+
+void CObject::Rethrow(const ObjectSlot& slot, const VC::CardFrameworkException& failure) {
+    throw CkException(slot.asCkError(failure));
+}
+
+// ---- Attributes ----
+
+CAttribute CObject::getAttribute(CK_ATTRIBUTE_TYPE type) const {
+    CAttribute attribute(type);
+    OnCard([&](ObjectSlot&) {
+        switch (type) {
+        case CKA_CLASS:
+            return attribute.setULong(objClass());
+        case CKA_TOKEN:
+            return attribute.setBool(true);
+        case CKA_PRIVATE:
+            return attribute.setBool(priv());
+        case CKA_MODIFIABLE:
+            return attribute.setBool(modifiable());
+        case CKA_COPYABLE:
+            return attribute.setBool(copyable());
+        case CKA_DESTROYABLE:
+            return attribute.setBool(destroyable());
+        case CKA_LABEL:
+            return attribute.setString(m_object->label());
+        default:
+            return Read(attribute);
+        }
+    });
+    return attribute;
+}
+
+CK_OBJECT_HANDLE CObject::handle() const {
+    return OnCard([&](ObjectSlot&) { return m_object->handle(); });
+}
+
+void CObject::changeAttributes(const CK_ATTRIBUTE* attributes, CK_ULONG count) {
+    Writing([&] {
+        OnCard([&](ObjectSlot&) {
+            Check(modifiable(), CKR_ACTION_PROHIBITED);
+            m_object->beginUpdate();
+            try {
+                Change({attributes, count});
+                m_object->endUpdate();
+            } catch (...) {
+                m_object->cancelUpdate();
+                throw;
+            }
+        });
+    });
+}
+
+void CObject::Change(const Template& attributes) {
+    BeginStaging();
+    for (const CK_ATTRIBUTE& attribute : attributes) {
+        switch (attribute.type) {
+        case CKA_CLASS:
+        case CKA_TOKEN:
+        case CKA_PRIVATE:
+        case CKA_MODIFIABLE:
+        case CKA_COPYABLE:
+        case CKA_DESTROYABLE:
+            throw CkException(CKR_ATTRIBUTE_READ_ONLY);
+        case CKA_LABEL:
+            m_object->label(AsString(attribute));
+            break;
+        default:
+            Stage(attribute);
+        }
+    }
+    FinishStaging();
+}
+
+void CObject::deleteTokenObject() {
+    Writing([&] { OnCard([&](ObjectSlot&) { m_object->destroy(); }); });
+}
+
+// ---- New objects ----
+
+bool CObject::TakeCommon(const CK_ATTRIBUTE& attribute, CK_OBJECT_CLASS objectClass,
+                         NewObject& common) {
+    switch (attribute.type) {
+    case CKA_CLASS:
+        Check(AsULong(attribute) == objectClass, CKR_FUNCTION_FAILED);
+        return true;
+    case CKA_TOKEN:
+        Check(AsBool(attribute), CKR_FUNCTION_FAILED);
+        return true;
+    case CKA_PRIVATE:
+        common.isPrivate = AsBool(attribute);
+        return true;
+    case CKA_MODIFIABLE:
+        common.isModifiable = AsBool(attribute);
+        return true;
+    case CKA_COPYABLE:
+    case CKA_DESTROYABLE:
+        AsBool(attribute);
+        return true;
+    case CKA_LABEL:
+        common.label = AsString(attribute);
+        return true;
+    default:
+        return false;
+    }
+}
+
+void CObject::Write(const std::shared_ptr<IAS::ICardObject>& object, const NewObject& common,
+                    const std::function<void()>& set) {
+    try {
+        object->beginUpdate();
+        object->label(common.label);
+        set();
+        object->modifiable(common.isModifiable);
+        object->endUpdate();
+    } catch (...) {
+        try {
+            object->destroy();
+        } catch (const VC::CardFrameworkException&) {
+            // The first failure is the one to tell of.
+        }
+        throw;
+    }
+    m_object = object;
+    m_flags = {common.isPrivate, common.isModifiable, common.isModifiable};
+}
+
+bool CObject::validRsaKeySize(int bits) {
+    constexpr int kSizes[] = {1024, 1536, 2048, 3072, 4096};
+    return std::find(std::begin(kSizes), std::end(kSizes), bits) != std::end(kSizes);
+}
+
+} // namespace TokenIAS

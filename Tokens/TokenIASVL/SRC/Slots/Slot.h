@@ -1,0 +1,137 @@
+// A reader with its card, or a further application of that card, as PKCS#11 sees it.
+#pragma once
+
+#include "SmartCardUtility/SRC/Runtime/ThreadSynchronize.h"
+#include "TokenIASVL/SRC/Objects/ObjectSlot.h"
+
+#include <memory>
+#include <string>
+
+namespace TokenIAS {
+
+class CCryptoOperation;
+class CObject;
+class CSecurityHandler;
+
+// What follows a card from its insertion to its removal. The slots of all its applications share
+// it.
+struct InsertedCard {
+    explicit InsertedCard(std::unique_ptr<IAS::ICard> opened);
+    ~InsertedCard();
+    InsertedCard(const InsertedCard&) = delete;
+    InsertedCard& operator=(const InsertedCard&) = delete;
+
+    const std::shared_ptr<IAS::ICard> card;
+    const std::unique_ptr<CSecurityHandler> securityHandler; // registered with the card
+};
+
+// Owned by std::shared_ptr. Whoever calls it holds the lock `threadSync`, which the slots of one
+// reader share; the first group of functions is for any thread at any time. The functions that need
+// the card are called within a CTransaction on the slot. Failures are CkExceptions.
+class CSlot final : public ObjectSlot, public std::enable_shared_from_this<CSlot> {
+public:
+    enum LoginState : int {
+        LoggedOut = 1,
+        UserLoggedIn = 2,
+        UserMustChangePin = 3, // and may do nothing else
+        AdministratorLoggedIn = 4,
+    };
+    enum TokenState : int { NoToken = 0, TokenPresent = 1, TokenNotRecognized = 2 };
+
+    explicit CSlot(const std::string& reader);
+    // For a further application of the card that is in the reader, numbered from 1.
+    CSlot(const CSlot& base, int cia);
+    ~CSlot();
+    CSlot(const CSlot&) = delete;
+    CSlot& operator=(const CSlot&) = delete;
+
+    const std::string& reader() const;
+    int ciaId() const override;
+    SCU::ThreadSynchronize& threadSync() const;
+    std::shared_ptr<IAS::ICard> iasCard() const override;
+    // Ends what waits for the user of this card, and everything that will.
+    void cancelAuthentication();
+
+    // ---- What happens to the slot ----
+
+    // The card was opened; null when it isn't one of ours.
+    void onCardInsertion(std::shared_ptr<InsertedCard> inserted);
+    // Forgets the card, its objects, and who was logged in.
+    void onCardRemoval();
+    void setLastEvent(CK_ULONG event);
+
+    // ---- Without commands to the card ----
+
+    // `extra` gets the application's name and has room for 15 bytes, or is null.
+    void info(CK_SLOT_INFO* info, char* extra) const;
+    bool tokenPresent() const;
+    void checkTokenPresent() const; // throws CKR_TOKEN_NOT_PRESENT or CKR_TOKEN_NOT_RECOGNIZED
+    LoginState loginState() const;
+    CK_ULONG deviceError() const; // of the last call that failed on the card; 0 for none
+    CK_ULONG lastEvent();         // a CKF_EVENT, once; then 0
+    // True once after the card's objects were changed by another program, or another card came.
+    // findObject then begins anew.
+    bool cacheRefreshed();
+    CK_RV asCkError(const VC::CardFrameworkException& failure) const override;
+
+    // ---- Objects (SlotObjects.cpp) ----
+
+    // Throws `missing` for an object that isn't there, or is the user's while he isn't logged in.
+    // It holds until the end of the transaction.
+    CObject& getObject(CK_OBJECT_HANDLE handle, CK_RV missing) const;
+    // The next one that wasn't handed out yet, 0 for none. Null pointers mean any.
+    CK_OBJECT_HANDLE findObject(const CK_OBJECT_CLASS* objectClass, const CK_BBOOL* isPrivate);
+    // As TOK_ReadObject does.
+    void readObject(CK_OBJECT_HANDLE handle, CK_ATTRIBUTE* attributes, CK_ULONG* count,
+                    CK_ULONG maxCount) const;
+    CK_OBJECT_HANDLE createObject(const CK_ATTRIBUTE* attributes, CK_ULONG count);
+    void changeObject(CK_OBJECT_HANDLE handle, const CK_ATTRIBUTE* attributes, CK_ULONG count);
+    void destroyObject(CK_OBJECT_HANDLE handle);
+    // Gives a new public key the value that the card has made with the private one.
+    void generateKeyPair(const CK_MECHANISM& mechanism, CK_OBJECT_HANDLE publicKey,
+                         CK_OBJECT_HANDLE privateKey);
+
+    // ---- Crypto (SlotCrypto.cpp) ----
+
+    // Prepares the slot's one operation, and drops the one before also when that fails.
+    CCryptoOperation& cryptoInit(CK_FLAGS type, const CK_MECHANISM* mechanism,
+                                 CK_OBJECT_HANDLE key);
+    CCryptoOperation& cryptoOper(CK_FLAGS type) const; // throws CKR_OPERATION_NOT_INITIALIZED
+    void cryptoFinal();
+    void mechanismList(CK_MECHANISM_TYPE* list, CK_ULONG* count) const;
+    void mechanismInfo(CK_MECHANISM_TYPE type, CK_MECHANISM_INFO* info) const;
+
+    // ---- Users and PINs (SlotLogin.cpp, SlotPins.cpp) ----
+
+    // Without a PIN the user is asked for it, on the reader or in a window, where that can be.
+    void login(CK_USER_TYPE user, const VC::ByteVector& pin);
+    void logout();
+    void initPIN(const VC::ByteVector& pin);
+    void setPIN(CK_USER_TYPE user, const VC::ByteVector& oldPin, const VC::ByteVector& newPin);
+    void initToken(const VC::ByteVector& administratorPin, const CK_UTF8CHAR* label); // 32 bytes
+
+    // ---- What the card and its PINs are like (SlotInfo.cpp, SlotParameters.cpp) ----
+
+    void tokenInfo(CK_TOKEN_INFO* info) const;
+    void getParam(CK_ULONG id, CK_ULONG* length, CK_BYTE* value);
+    void setParam(CK_ULONG id, CK_ULONG length, const CK_BYTE* data);
+
+private:
+    friend class CTransaction;
+    struct Private;
+
+    void beginTransaction();
+    void endTransaction() noexcept;
+    void LoadPrivateObjects();
+    std::shared_ptr<CObject> MakeObject(CK_OBJECT_CLASS objectClass, const CK_ATTRIBUTE* attributes,
+                                        CK_ULONG count);
+    void ReadAttribute(const CObject& object, CK_ATTRIBUTE& attribute) const;
+    void FinishLogin(int role, bool isForOneOperation, const IAS::IPin* pin);
+    void LogInAdministrator(const VC::ByteVector& pin);
+    void InvalidatePin(const VC::ByteVector& administratorPin);
+    void LogOutAnyway() noexcept;
+
+    const std::unique_ptr<Private> m_private;
+};
+
+} // namespace TokenIAS

@@ -1,0 +1,139 @@
+// Who is logged in to a slot.
+#include "IAS/SRC/Card/ICard.h"
+#include "TokenIASVL/SRC/Slots/Sensors.h"
+#include "TokenIASVL/SRC/Slots/SlotPrivate.h"
+
+#include <algorithm>
+
+namespace TokenIAS {
+
+using VC::ByteVector;
+
+std::shared_ptr<IAS::IPin> CSlot::Private::RolePin(IAS::AuthRole role) const {
+    for (const auto& auth : Card().getRoleAuth(cia, role))
+        if (auto pin = std::dynamic_pointer_cast<IAS::IPin>(auth))
+            return pin;
+    return nullptr;
+}
+
+bool CSlot::Private::protectedAuthPath(IAS::AuthRole role) const {
+    const int kinds = Card().authTypesOfSC(cia, Card().getRoleSC(cia, role));
+    if (HasSensorFor(kinds))
+        return true;
+    const std::shared_ptr<IAS::IPin> pin = RolePin(role);
+    if (pin == nullptr)
+        return (kinds & IAS::ICard::NeedsFinger) != 0;
+    return pin->speRequired() || pin->speSupported() || pin->SoftSpeSupported();
+}
+
+// ---- Login ----
+
+// What a login is for.
+struct CSlot::Private::Login {
+    IAS::AuthRole role;
+    bool isForOneOperation; // of a key that wants its PIN each time
+
+    // Its failure says nothing about who is logged in.
+    bool KeepsUser(CK_RV failure) const {
+        const bool isSignature = role == IAS::kSignatureRole;
+        return (isForOneOperation || isSignature) &&
+               (role != IAS::kUserRole || failure == CKR_PIN_INCORRECT);
+    }
+};
+
+CSlot::Private::Login CSlot::Private::LoginFor(CK_USER_TYPE user) const {
+    switch (user) {
+    case CKU_SO:
+        return {IAS::kAdministratorRole, false};
+    case CKU_USER:
+        return {UserRole(), false};
+    case CKU_CONTEXT_SPECIFIC: {
+        Check(cryptoOperation != nullptr, CKR_OPERATION_NOT_INITIALIZED);
+        const CPrivateKey& key = cryptoOperation->privateKey();
+        Check(key.alwaysAuthenticate(), CKR_OPERATION_NOT_INITIALIZED);
+        return {key.usageProtection(), true};
+    }
+    default:
+        throw CkException(CKR_USER_TYPE_INVALID);
+    }
+}
+
+void CSlot::Private::VerifyPin(IAS::AuthRole role, IAS::IPin* pin, const ByteVector& value) const {
+    const bool isUsers = role == IAS::kUserRole || role == IAS::kSignatureRole;
+    Check(pin != nullptr, CKR_USER_TYPE_INVALID);
+    Check(pin->isInitialized(), isUsers ? CKR_USER_PIN_NOT_INITIALIZED : CKR_FUNCTION_FAILED);
+    Check(pin->remainingTries() != 0, CKR_PIN_LOCKED);
+    pin->verify(value);
+    Remember(*pin, value);
+}
+
+// The PIN counts for the card, whatever becomes of this.
+void CSlot::Private::Remember(const IAS::IPin& pin, const ByteVector& value) const {
+    try {
+        SecurityHandler().save(cia, pin.authId(), CSecurityHandler::PresentedData, value);
+    } catch (const VC::CardFrameworkException& failure) {
+        CkException::asCkError(failure, nullptr); // for the log
+    }
+}
+
+void CSlot::login(CK_USER_TYPE user, const ByteVector& pin) {
+    Private::Run(*this, [&] {
+        Private& self = *m_private;
+        const Private::Login login = self.LoginFor(user);
+        const auto condition = self.Card().getRoleSC(ciaId(), login.role);
+        Check(condition.type() != CSecurityHandler::Condition::None, CKR_USER_TYPE_INVALID);
+        self.Card().updateMarker(IAS::TriesMarker);
+        std::shared_ptr<IAS::IPin> object;
+        try {
+            if (pin.empty()) {
+                Check(self.protectedAuthPath(login.role), CKR_ARGUMENTS_BAD);
+                self.SecurityHandler().Ask(ciaId(), condition);
+            } else {
+                object = self.RolePin(login.role);
+                self.VerifyPin(login.role, object.get(), pin);
+            }
+            FinishLogin(login.role, login.isForOneOperation, object.get());
+        } catch (const VC::CardFrameworkException& failure) {
+            if (object != nullptr)
+                object->setUsed(true);
+            if (login.isForOneOperation || login.role == IAS::kSignatureRole)
+                self.SecurityHandler().setUserHasBeenPrompted(false);
+            if (!login.KeepsUser(asCkError(failure))) {
+                self.loginState = LoggedOut;
+                self.SecurityHandler().purgeLocal(ciaId());
+            }
+            throw;
+        }
+    });
+}
+
+void CSlot::FinishLogin(int role, bool isForOneOperation, const IAS::IPin* pin) {
+    Private& self = *m_private;
+    if (role == IAS::kUserRole || role >= IAS::kSignatureRole)
+        self.SecurityHandler().setUserHasBeenPrompted(true);
+    if (isForOneOperation || role == IAS::kSignatureRole) {
+        self.lastCkError = CKR_OK;
+        return;
+    }
+    if (role != IAS::kUserRole) {
+        self.loginState = AdministratorLoggedIn;
+    } else {
+        const bool isExpired = pin != nullptr && !pin->timeOfLastChange().isSet() &&
+                               CSecurityHandler::enforcePinExpiration();
+        self.loginState = isExpired ? UserMustChangePin : UserLoggedIn;
+        self.loadObjects(*this, true);
+    }
+    // What was refused before the login says nothing of the user any more.
+    self.lastCkError = CKR_OK;
+}
+
+void CSlot::logout() {
+    Private::Run(*this, [&] {
+        m_private->loginState = LoggedOut;
+        m_private->cryptoOperation.reset();
+        m_private->SecurityHandler().purgeLocal(ciaId());
+        m_private->Card().logout();
+    });
+}
+
+} // namespace TokenIAS

@@ -1,0 +1,203 @@
+// The objects of a slot's card, and how new ones come to it.
+#include "TokenIASVL/SRC/Objects/Certificate.h"
+#include "TokenIASVL/SRC/Objects/DataObject.h"
+#include "TokenIASVL/SRC/Objects/KeyAttributes.h"
+#include "TokenIASVL/SRC/Objects/PrivateKey.h"
+#include "TokenIASVL/SRC/Objects/PublicKey.h"
+#include "TokenIASVL/SRC/Slots/SlotPrivate.h"
+
+#include <algorithm>
+#include <utility>
+
+namespace TokenIAS {
+
+// ---- Reading them from the card ----
+
+void CSlot::Private::clearObjects() {
+    objects.clear();
+    publicLoaded = privateLoaded = false;
+}
+
+void CSlot::Private::loadObjects(CSlot& slot, bool isPrivate) {
+    const unsigned marker = Card().marker(IAS::ObjectsMarker);
+    if (marker != objectMarker) {
+        clearObjects();
+        objectMarker = marker;
+    }
+    bool& isLoaded = isPrivate ? privateLoaded : publicLoaded;
+    if (isLoaded || (isPrivate && loginState != UserLoggedIn))
+        return;
+
+    const auto self = slot.shared_from_this();
+    const IAS::AccessClass access = isPrivate ? IAS::ACCESS_PRIVATE : IAS::ACCESS_PUBLIC;
+    std::vector<std::shared_ptr<CObject>> found;
+    for (const auto& data : Card().enumDataObjects(cia, access)) {
+        found.push_back(std::make_shared<CDataObject>(self, data));
+        // Shows whether the card still takes the user for logged in.
+        if (isPrivate && data->priv())
+            found.back()->asBytes(CKA_VALUE);
+    }
+    for (const auto& certificate : Card().enumCertificates(cia, access))
+        found.push_back(std::make_shared<CCertificate>(self, certificate));
+    for (const auto& key : Card().enumPublicKeys(cia, access))
+        found.push_back(std::make_shared<CPublicKey>(self, key));
+    for (const auto& key : Card().enumPrivateKeys(cia, access))
+        found.push_back(std::make_shared<CPrivateKey>(self, key));
+    for (std::shared_ptr<CObject>& object : found)
+        objects[object->handle()] = std::move(object);
+    isLoaded = true;
+}
+
+// ---- Finding them ----
+
+CObject& CSlot::getObject(CK_OBJECT_HANDLE handle, CK_RV missing) const {
+    const auto found = m_private->objects.find(handle);
+    Check(found != m_private->objects.end(), missing);
+    Check(!found->second->priv() || loginState() == UserLoggedIn, missing);
+    return *found->second;
+}
+
+CK_OBJECT_HANDLE CSlot::findObject(const CK_OBJECT_CLASS* objectClass, const CK_BBOOL* isPrivate) {
+    return Private::Run(*this, [&]() -> CK_OBJECT_HANDLE {
+        Check(loginState() != UserMustChangePin, CKR_PIN_EXPIRED);
+        for (const auto& [handle, object] : m_private->objects) {
+            const bool isHidden = object->priv() && loginState() != UserLoggedIn;
+            const bool isOther =
+                (objectClass != nullptr && *objectClass != object->objClass()) ||
+                (isPrivate != nullptr && (*isPrivate != CK_FALSE) != object->priv());
+            if (!isHidden && !isOther && m_private->returnedHandles.insert(handle).second)
+                return handle;
+        }
+        return 0;
+    });
+}
+
+void CSlot::readObject(CK_OBJECT_HANDLE handle, CK_ATTRIBUTE* attributes, CK_ULONG* count,
+                       CK_ULONG maxCount) const {
+    Private::Run(*this, [&] {
+        const CObject& object = getObject(handle, CKR_OBJECT_HANDLE_INVALID);
+        if (*count != 0) {
+            for (CK_ULONG i = 0; i < *count; ++i)
+                ReadAttribute(object, attributes[i]);
+            return;
+        }
+        const std::vector<CK_ATTRIBUTE_TYPE> types = object.types();
+        *count = std::min<CK_ULONG>(maxCount, types.size());
+        for (CK_ULONG i = 0; i < *count; ++i) {
+            CK_ATTRIBUTE length = {types[i], nullptr, 0};
+            ReadAttribute(object, length);
+            attributes[i].type = length.type;
+            attributes[i].ulValueLen = length.ulValueLen;
+        }
+    });
+}
+
+// What can't be read gets no length. That is no failure of the call, unless nothing can be read.
+void CSlot::ReadAttribute(const CObject& object, CK_ATTRIBUTE& attribute) const {
+    try {
+        object.getAttribute(attribute.type).getAttribute(attribute);
+    } catch (const CkException& failure) {
+        if (failure.rv() == CKR_DEVICE_REMOVED)
+            throw;
+        attribute.ulValueLen = CK_UNAVAILABLE_INFORMATION;
+        m_private->lastCkError = CKR_OK;
+    }
+}
+
+// ---- Changing them ----
+
+void CSlot::Private::CheckWritable() const {
+    const bool isReadOnly =
+        Card().isReadOnly(cia) || (loginState == LoggedOut && Card().isPublicReadOnly(cia));
+    Check(!isReadOnly, CKR_TOKEN_WRITE_PROTECTED);
+    Check(loginState != UserMustChangePin, CKR_PIN_EXPIRED);
+}
+
+void CSlot::changeObject(CK_OBJECT_HANDLE handle, const CK_ATTRIBUTE* attributes, CK_ULONG count) {
+    Private::Run(*this, [&] {
+        CObject& object = getObject(handle, CKR_OBJECT_HANDLE_INVALID);
+        m_private->hasChangedCard = true;
+        object.changeAttributes(attributes, count);
+    });
+}
+
+void CSlot::destroyObject(CK_OBJECT_HANDLE handle) {
+    Private::Run(*this, [&] {
+        m_private->CheckWritable();
+        CObject& object = getObject(handle, CKR_OBJECT_HANDLE_INVALID);
+        m_private->hasChangedCard = true;
+        object.deleteTokenObject();
+        m_private->objects.erase(handle);
+        m_private->returnedHandles.erase(handle);
+    });
+}
+
+CK_OBJECT_HANDLE CSlot::createObject(const CK_ATTRIBUTE* attributes, CK_ULONG count) {
+    return Private::Run(*this, [&] {
+        m_private->CheckWritable();
+        const CK_OBJECT_CLASS objectClass =
+            AsULong(Template(attributes, count).find(CKA_CLASS, CKR_TEMPLATE_INCOMPLETE));
+        m_private->hasChangedCard = true;
+        std::shared_ptr<CObject> object = MakeObject(objectClass, attributes, count);
+        const CK_OBJECT_HANDLE handle = object->handle();
+        m_private->objects[handle] = std::move(object);
+        m_private->returnedHandles.insert(handle); // the caller knows it
+        return handle;
+    });
+}
+
+std::shared_ptr<CObject> CSlot::MakeObject(CK_OBJECT_CLASS objectClass,
+                                           const CK_ATTRIBUTE* attributes, CK_ULONG count) {
+    const auto self = shared_from_this();
+    switch (objectClass) {
+    case CKO_DATA:
+        return std::make_shared<CDataObject>(self, attributes, count);
+    case CKO_CERTIFICATE:
+        return std::make_shared<CCertificate>(self, attributes, count);
+    case CKO_PUBLIC_KEY: {
+        m_private->keyGeneration.reset();
+        auto key = std::make_shared<CPublicKey>(self, attributes, count);
+        // The private key must come in the next transaction: any other call ends the generation.
+        m_private->keyGeneration = key->generation();
+        m_private->keyGenerationEnds = 2;
+        return key;
+    }
+    case CKO_PRIVATE_KEY: {
+        const bool isGenerated = m_private->keyGeneration && m_private->keyGenerationEnds > 0;
+        m_private->keyGenerationEnds = 0;
+        return std::make_shared<CPrivateKey>(self, attributes, count,
+                                             isGenerated ? &*m_private->keyGeneration : nullptr);
+    }
+    default:
+        throw CkException(CKR_ATTRIBUTE_VALUE_INVALID);
+    }
+}
+
+void CSlot::generateKeyPair(const CK_MECHANISM& mechanism, CK_OBJECT_HANDLE publicKey,
+                            CK_OBJECT_HANDLE privateKey) {
+    Private::Run(*this, [&] {
+        CObject& target = getObject(publicKey, CKR_KEY_HANDLE_INVALID);
+        const CObject& source = getObject(privateKey, CKR_KEY_HANDLE_INVALID);
+        Check(target.objClass() == CKO_PUBLIC_KEY && source.objClass() == CKO_PRIVATE_KEY,
+              CKR_KEY_HANDLE_INVALID);
+        Check(mechanism.mechanism == CKM_RSA_PKCS_KEY_PAIR_GEN ||
+                  mechanism.mechanism == CKM_EC_KEY_PAIR_GEN,
+              CKR_MECHANISM_INVALID);
+        Check(m_private->keyGeneration.has_value(), CKR_FUNCTION_FAILED);
+        const KeyGenParameters made = *m_private->keyGeneration;
+        const bool isRsa = mechanism.mechanism == CKM_RSA_PKCS_KEY_PAIR_GEN;
+        Check(made.keyType == (isRsa ? IAS::RsaKeyType : IAS::EcKeyType) &&
+                  !(isRsa ? made.modulus : made.point).empty(),
+              CKR_FUNCTION_FAILED);
+
+        CAttribute first(isRsa ? CKA_MODULUS : CKA_EC_PARAMS);
+        CAttribute second(isRsa ? CKA_PUBLIC_EXPONENT : CKA_EC_POINT);
+        first.setBytes(isRsa ? made.modulus : CurveParameters(made.curve));
+        second.setBytes(isRsa ? made.publicExponent : made.point);
+        const CK_ATTRIBUTE value[] = {first.Pointer(), second.Pointer()};
+        m_private->hasChangedCard = true;
+        target.changeAttributes(value, std::size(value));
+    });
+}
+
+} // namespace TokenIAS

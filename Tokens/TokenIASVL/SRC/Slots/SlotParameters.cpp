@@ -1,0 +1,420 @@
+// What programs of this system ask and tell a slot beyond PKCS#11.
+#include "IAS/SRC/Commands/CardException.h"
+#include "IAS/SRC/Commands/FileControlParameters.h"
+#include "TokenIASVL/SRC/Slots/ExtendedInfo.h"
+#include "TokenIASVL/SRC/Slots/Sensors.h"
+#include "TokenIASVL/SRC/Slots/SlotPrivate.h"
+
+#include <algorithm>
+#include <cstring>
+
+namespace TokenIAS {
+
+namespace {
+
+using IAS::IAuth;
+using IAS::IBio;
+using IAS::IPin;
+using VC::ByteVector;
+using Condition = IAS::CCioSecurityCondition;
+
+enum Parameter : CK_ULONG {
+    TOKPARAM_PIN_TO_BE_CHANGED = 5,
+    TOKPARAM_UNBLOCK_FINGERPRINTS = 6,
+    TOKPARAM_SECURE_PIN_INFO = 12,
+    TOKPARAM_TOKEN_EXT_INFO = 13,
+    TOKPARAM_USER_PIN_TRIES = 14,
+    TOKPARAM_SO_PIN_TRIES = 15,
+    TOKPARAM_SUSPEND = 16,
+    TOKPARAM_RESUME = 17,
+    TOKPARAM_BIO_FINGERS = 33,
+    TOKPARAM_BIO_FINGERS_BLOCKED = 35,
+    TOKPARAM_USER_PIN_POLICY = 42,
+    TOKPARAM_SO_PIN_POLICY = 43,
+    TOKPARAM_PIN_POLICY_ERROR = 44,
+    TOKPARAM_FILE_DATA = 45,
+    TOKPARAM_SELECT_FCP = 46,
+    TOKPARAM_SELECT_FILE = 47,
+    TOKPARAM_AUX_PIN = 51,
+    TOKPARAM_SIGN_PIN_POLICY = 52,
+    TOKPARAM_SIGN_PIN_TRIES = 53,
+    TOKPARAM_BIO_LAST_FAILED = 55,
+};
+
+// Programs pass it for a buffer that is long enough for anything, and don't want to know the
+// length.
+constexpr CK_ULONG kRoomForAnything = 9999;
+
+template <typename Value>
+ByteVector BytesOf(const Value& value) {
+    return {reinterpret_cast<const unsigned char*>(&value), sizeof value};
+}
+
+ByteVector Flag(bool value) {
+    return {static_cast<unsigned char>(value ? 1 : 0), 1};
+}
+
+// What must be fulfilled before that of the condition can be verified; the condition itself when
+// that isn't told.
+Condition VerifyProtectionOf(const IAS::ICard& card, int cia, const Condition& condition) {
+    try {
+        if (const auto auth = card.getAuth(cia, condition.authId()))
+            return auth->verifyProtection();
+    } catch (const VC::CardFrameworkException&) {
+    }
+    return condition;
+}
+
+// The ways to authenticate among the members of an OR.
+std::vector<std::shared_ptr<IAuth>> AuthsOf(const IAS::ICard& card, int cia,
+                                            const std::vector<Condition>& members) {
+    std::vector<std::shared_ptr<IAuth>> auths;
+    for (const Condition& member : members)
+        if (member.type() == Condition::AuthId)
+            if (auto auth = card.getAuth(cia, member.authId()))
+                auths.push_back(std::move(auth));
+    return auths;
+}
+
+std::shared_ptr<IBio> BioOf(const IAS::ICard& card, int cia, const Condition& condition) {
+    if (condition.type() != Condition::AuthId)
+        return nullptr;
+    return std::dynamic_pointer_cast<IBio>(card.getAuth(cia, condition.authId()));
+}
+
+bool HasJustFailed(const std::shared_ptr<IBio>& bio) {
+    return bio != nullptr && bio->isUsed() && !bio->isVerified();
+}
+
+} // namespace
+
+// ---- Tries ----
+
+// Those of what failed last are of interest first: its mark is taken off once they are told.
+int CSlot::Private::TriesAmong(const std::vector<std::shared_ptr<IAuth>>& auths, IPin* pin,
+                               bool isTold) const {
+    int ofPin = -1, most = -1;
+    const auto hasFailed = [&](IAuth& auth) {
+        const bool isUsed = auth.isUsed();
+        if (isUsed && isTold)
+            auth.setUsed(false);
+        return isUsed;
+    };
+    for (const std::shared_ptr<IAuth>& auth : auths) {
+        auto* const bio = dynamic_cast<IBio*>(auth.get());
+        if (bio != nullptr && bio->bioType() != IBio::Iris) {
+            const int tries = bio->remainingTries();
+            if (hasFailed(*bio) && tries >= 0)
+                return tries;
+            most = std::max(most, tries);
+        }
+        Check(bio != nullptr || pin != nullptr, CKR_FUNCTION_NOT_SUPPORTED);
+        if (pin != nullptr) {
+            ofPin = pin->remainingTries();
+            if (hasFailed(*pin) && ofPin >= 0)
+                return ofPin;
+        }
+    }
+    return HasSensor() ? std::max(ofPin, most) : ofPin;
+}
+
+int CSlot::Private::Tries(IAS::AuthRole role, bool isTold) const {
+    const Condition condition = Card().getRoleSC(cia, role);
+    const Condition protection = VerifyProtectionOf(Card(), cia, condition);
+    const std::shared_ptr<IPin> pin = RolePin(role);
+    if (protection.type() == Condition::Or)
+        return TriesAmong(AuthsOf(Card(), cia, protection.orSc()), pin.get(), isTold);
+    const auto bio =
+        BioOf(Card(), cia, protection.type() == Condition::AuthId ? protection : condition);
+    if (HasJustFailed(bio))
+        return bio->remainingTries();
+    Check(pin != nullptr, CKR_FUNCTION_NOT_SUPPORTED);
+    return pin->remainingTries();
+}
+
+// ---- Fingers ----
+
+std::vector<std::shared_ptr<IAuth>> CSlot::Private::UserAuths() const {
+    std::vector<std::shared_ptr<IAuth>> auths;
+    Condition next = Card().getRoleSC(cia, IAS::kUserRole);
+    // A card could lead in a circle.
+    for (int steps = 0; next.type() == Condition::AuthId && steps < 16; ++steps) {
+        const auto auth = Card().getAuth(cia, next.authId());
+        if (auth == nullptr)
+            return auths;
+        auths.push_back(auth);
+        next = auth->verifyProtection();
+    }
+    if (next.type() == Condition::Or)
+        for (auto& auth : AuthsOf(Card(), cia, next.orSc()))
+            auths.push_back(std::move(auth));
+    return auths;
+}
+
+// Pairs of the finger's number and the card's number for it. Fingers that aren't wanted leave zeros
+// at the end; several in one are listed instead of what came before.
+ByteVector CSlot::Private::Fingers(bool areBlocked) const {
+    constexpr unsigned char kSeveral = 0x80;
+    ByteVector pairs(0);
+    int position = 0, count = 0;
+    const auto put = [&](int finger, int reference) {
+        pairs[position++] = static_cast<unsigned char>(finger);
+        pairs[position++] = static_cast<unsigned char>(reference);
+    };
+    for (const auto& auth : UserAuths()) {
+        const auto* const bio = dynamic_cast<const IBio*>(auth.get());
+        if (bio == nullptr ||
+            (bio->bioType() != IBio::OneFinger && bio->bioType() != IBio::Fingers))
+            continue;
+        const bool isWanted = (bio->remainingTries() <= 0) == areBlocked;
+        if (bio->bioType() == IBio::OneFinger) {
+            ++count;
+            if (isWanted)
+                put(bio->GetBioFingerReference(), bio->bioReference());
+        } else if (isWanted) {
+            const int kept = std::exchange(position, 0);
+            put(kSeveral, bio->bioReference());
+            const ByteVector fingers = bio->GetBioReferencesFor1ToN();
+            for (const unsigned char finger : fingers)
+                put(finger, bio->bioReference());
+            count += 1 + fingers.size();
+            position = kept;
+        }
+    }
+    pairs.resize(2 * count, 0);
+    return pairs;
+}
+
+bool CSlot::Private::HasFingerFailed() const {
+    const Condition condition = Card().getRoleSC(cia, IAS::kUserRole);
+    if (condition.type() == Condition::AuthId)
+        return HasJustFailed(BioOf(Card(), cia, VerifyProtectionOf(Card(), cia, condition)));
+    if (condition.type() != Condition::Or)
+        return false;
+    for (const auto& auth : AuthsOf(Card(), cia, condition.orSc()))
+        if (const auto bio = std::dynamic_pointer_cast<IBio>(auth))
+            return HasJustFailed(bio);
+    return false;
+}
+
+void CSlot::Private::UnblockFingers(const ByteVector& packedDigits) const {
+    Card().updateMarker(IAS::TriesMarker);
+    const Condition protection =
+        VerifyProtectionOf(Card(), cia, Card().getRoleSC(cia, IAS::kUserRole));
+    if (protection.type() != Condition::Or)
+        return;
+    ByteVector code(0);
+    for (const unsigned char byte : packedDigits) {
+        code.Append(static_cast<unsigned char>('0' + (byte >> 4)));
+        code.Append(static_cast<unsigned char>('0' + (byte & 0x0F)));
+    }
+    for (const auto& auth : AuthsOf(Card(), cia, protection.orSc())) {
+        const auto* const bio = dynamic_cast<const IBio*>(auth.get());
+        if (bio != nullptr &&
+            (bio->bioType() == IBio::OneFinger || bio->bioType() == IBio::Fingers))
+            auth->unblock(code, ByteVector(0));
+    }
+}
+
+// ---- PIN policies ----
+
+ByteVector CSlot::Private::PinPolicy(IAS::AuthRole role) const {
+    if (role == IAS::kSignatureRole || Card().isUsingSignPin()) {
+        if (!Card().hasAux0Pin(cia)) {
+            Card().setUseSignPin(false);
+            throw CkException(CKR_FUNCTION_NOT_SUPPORTED);
+        }
+        role = IAS::kSignatureRole;
+    }
+    const std::shared_ptr<IPin> pin = RolePin(role);
+    Check(pin != nullptr, CKR_FUNCTION_NOT_SUPPORTED);
+    try {
+        const IAS::PinPolicyData policy = pin->getPinPolicyData();
+        Check(policy.source != IAS::PinPolicyData::Unknown, CKR_FUNCTION_NOT_SUPPORTED);
+        return BytesOf(policy);
+    } catch (const VC::CardFrameworkException&) {
+        throw CkException(CKR_FUNCTION_NOT_SUPPORTED);
+    }
+}
+
+ByteVector CSlot::Private::PinPolicyError() const {
+    const std::shared_ptr<IPin> pin = RolePin(UserRole());
+    if (pin == nullptr)
+        return ByteVector(0);
+    try {
+        return BytesOf(static_cast<std::int64_t>(pin->lastError()));
+    } catch (const VC::CardFrameworkException&) {
+        throw CkException(CKR_FUNCTION_NOT_SUPPORTED);
+    }
+}
+
+// ---- Files ----
+
+// A program may also ask for the card's answer to a file that can't be had.
+template <typename Read>
+void CSlot::Private::ReadFile(Read read) {
+    fileData.clear();
+    try {
+        fileData = read();
+    } catch (const SCU::IsoException& refusal) {
+        fileData.Append(static_cast<unsigned short>(refusal.sw12()));
+        throw CkException(CKR_FUNCTION_FAILED);
+    }
+}
+
+void CSlot::Private::SelectFile(const ByteVector& data) {
+    enum Kind : unsigned char { File = 0, Folder = 1, Application = 2 };
+    Check(!data.empty(), CKR_ARGUMENTS_BAD);
+    filePath = {};
+    const ByteVector name = data.substr(1, data.size() - 1);
+    const IAS::CCiaPath path(ByteVector(0), name);
+    ReadFile([&] {
+        IAS::CFileControlParameters parameters;
+        switch (data[0]) {
+        case File:
+        case Folder:
+            if (data[0] == File && !name.empty()) {
+                Card().selectEF(path, &parameters);
+                filePath = path;
+            } else {
+                Card().selectDF(path, &parameters);
+            }
+            break;
+        case Application:
+            Card().selectDF({name, ByteVector(0)}, &parameters);
+            break;
+        default:
+            throw CkException(CKR_ARGUMENTS_BAD);
+        }
+        return ByteVector(parameters);
+    });
+}
+
+void CSlot::Private::ReadSelectedFile(const ByteVector& path) {
+    if (!path.empty())
+        filePath = {ByteVector(0), path};
+    Check(!filePath.isNull(), CKR_OPERATION_NOT_INITIALIZED);
+    ReadFile([&] { return Card().readFile(filePath); });
+}
+
+// ---- The parameters ----
+
+ByteVector CSlot::Private::Parameter(CK_ULONG id, bool isTold) {
+    switch (id) {
+    case TOKPARAM_PIN_TO_BE_CHANGED: {
+        const std::shared_ptr<IPin> pin = RolePin(IAS::kUserRole);
+        return Flag(pin == nullptr || !pin->isInitialized());
+    }
+    // Nobody knows any more what these four say; programs still ask for them.
+    case 10:
+        return Flag(false);
+    case 11:
+        return BytesOf(CK_ULONG(8));
+    case 24:
+        return ByteVector("0228");
+    case 31:
+        return Flag(true);
+    case TOKPARAM_SECURE_PIN_INFO: {
+        CK_SECURE_PIN_INFO info = {};
+        if (isTold)
+            getSecurePinInfo(&info);
+        return BytesOf(info);
+    }
+    case TOKPARAM_TOKEN_EXT_INFO: {
+        CK_TOKEN_EXT_INFO info = {};
+        if (isTold)
+            getTokenExtendedInfo(&info);
+        return BytesOf(info);
+    }
+    case TOKPARAM_USER_PIN_TRIES:
+    case TOKPARAM_SO_PIN_TRIES:
+    case TOKPARAM_SIGN_PIN_TRIES: {
+        const bool isSignature = id == TOKPARAM_SIGN_PIN_TRIES || Card().isUsingSignPin();
+        const auto role = id == TOKPARAM_SO_PIN_TRIES ? IAS::kAdministratorRole : IAS::kUserRole;
+        const auto tries =
+            static_cast<std::int32_t>(Tries(isSignature ? IAS::kSignatureRole : role, isTold));
+        Check(tries >= 0, CKR_FUNCTION_NOT_SUPPORTED);
+        return BytesOf(tries);
+    }
+    case TOKPARAM_BIO_FINGERS:
+    case TOKPARAM_BIO_FINGERS_BLOCKED:
+        Card().updateMarker(IAS::TriesMarker);
+        return Fingers(id == TOKPARAM_BIO_FINGERS_BLOCKED);
+    case TOKPARAM_USER_PIN_POLICY:
+        return PinPolicy(IAS::kUserRole);
+    case TOKPARAM_SO_PIN_POLICY:
+        return PinPolicy(IAS::kAdministratorRole);
+    case TOKPARAM_SIGN_PIN_POLICY:
+        return PinPolicy(IAS::kSignatureRole);
+    case TOKPARAM_PIN_POLICY_ERROR:
+        return PinPolicyError();
+    case TOKPARAM_FILE_DATA:
+        Check(!fileData.empty(), CKR_OPERATION_NOT_INITIALIZED);
+        return fileData;
+    case TOKPARAM_AUX_PIN: {
+        const bool isThere = Card().hasAux0Pin(cia);
+        ByteVector flags = Flag(isThere);
+        flags += Flag(isThere && Card().isUsingSignPin());
+        return flags;
+    }
+    case TOKPARAM_BIO_LAST_FAILED:
+        return Flag(HasFingerFailed());
+    default:
+        throw CkException(CKR_FUNCTION_NOT_SUPPORTED);
+    }
+}
+
+void CSlot::getParam(CK_ULONG id, CK_ULONG* length, CK_BYTE* value) {
+    Private::Run(*this, [&] {
+        const CK_ULONG room = *length;
+        const ByteVector answer = m_private->Parameter(id, value != nullptr);
+        const auto needed = static_cast<CK_ULONG>(answer.size());
+        if (room != kRoomForAnything)
+            *length = needed;
+        if (value == nullptr)
+            return;
+        Check(needed <= room, CKR_BUFFER_TOO_SMALL);
+        std::copy(answer.begin(), answer.end(), value);
+    });
+}
+
+void CSlot::Private::SetPinToBeChanged(const ByteVector& flag) const {
+    Check(!Card().isReadOnly(cia), CKR_TOKEN_WRITE_PROTECTED);
+    const std::shared_ptr<IPin> pin = RolePin(UserRole());
+    Check(pin != nullptr, CKR_FUNCTION_NOT_SUPPORTED);
+    Check(flag[0] == 0 || pin->clearTimeOfLastChange(), CKR_FUNCTION_FAILED);
+}
+
+void CSlot::setParam(CK_ULONG id, CK_ULONG length, const CK_BYTE* data) {
+    constexpr CK_ULONG kLongest = 0xFFFF; // no parameter comes near
+    Private::Run(*this, [&] {
+        Private& self = *m_private;
+        Check(length <= kLongest, CKR_DATA_LEN_RANGE);
+        const ByteVector value =
+            data != nullptr ? ByteVector(data, static_cast<long>(length), 0) : ByteVector(0);
+        switch (id) {
+        case TOKPARAM_PIN_TO_BE_CHANGED:
+            Check(length == 1, CKR_DATA_LEN_RANGE);
+            Check(data != nullptr, CKR_DATA_INVALID);
+            return self.SetPinToBeChanged(value);
+        case TOKPARAM_UNBLOCK_FINGERPRINTS:
+            return self.UnblockFingers(value);
+        case 8:
+        case 9:
+        case TOKPARAM_SUSPEND:
+        case TOKPARAM_RESUME:
+            return;
+        case TOKPARAM_SELECT_FCP:
+            return self.SelectFile(value);
+        case TOKPARAM_SELECT_FILE:
+            return self.ReadSelectedFile(value);
+        case TOKPARAM_AUX_PIN:
+            Check(!value.empty(), CKR_ARGUMENTS_BAD);
+            return self.Card().setUseSignPin(self.Card().hasAux0Pin(self.cia) && value[0] != 0);
+        default:
+            throw CkException(CKR_FUNCTION_NOT_SUPPORTED);
+        }
+    });
+}
+
+} // namespace TokenIAS

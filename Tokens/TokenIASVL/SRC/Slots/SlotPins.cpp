@@ -1,0 +1,217 @@
+// PINs are set, changed and unblocked, and a whole token is made new.
+#include "IAS/SRC/Commands/CardException.h"
+#include "Platform/config_file.h"
+#include "TokenIASVL/SRC/Slots/SlotPrivate.h"
+
+#include <string>
+
+namespace TokenIAS {
+
+namespace {
+
+using IAS::IPin;
+using VC::ByteVector;
+
+// Whether a PIN that the program knows is used although the new one is entered at the reader.
+bool AllowsKnownPinAtReader() {
+    static const bool isAllowed = [] {
+        const std::string file = VC::SystemConfigPath("p11mux/PKCS11_v2.40_-_IAS_V4_Module");
+        const VC::ConfigHandle settings(SYS_ConfigOpen(file.c_str()));
+        return VC::ConfigInt(settings.get(), "P11PinPadCustom") != 0;
+    }();
+    return isAllowed;
+}
+
+ByteVector KnownAtReader(const ByteVector& pin) {
+    return AllowsKnownPinAtReader() ? pin : ByteVector(0);
+}
+
+void CheckNewPin(const IPin& pin, const ByteVector& oldPin, const ByteVector& newPin) {
+    const int length = newPin.size();
+    const bool isTooLong = pin.maxPinLength() > 0 && length > pin.maxPinLength();
+    Check(!isTooLong && length >= pin.minPinLength() && length <= pin.storedPinLength(),
+          CKR_PIN_LEN_RANGE);
+    if (pin.getPinPolicyData().source == IAS::PinPolicyData::FromCard)
+        return; // which sees to its rules itself
+    Check(pin.checkPin(oldPin, newPin), CKR_PIN_INVALID);
+}
+
+// Neither the program nor the user can say the PIN.
+[[noreturn]] void RefuseWithoutPin(const IPin& pin) {
+    throw CkException(pin.speRequired() ? CKR_PIN_INVALID : CKR_ARGUMENTS_BAD);
+}
+
+} // namespace
+
+// ---- The user's PIN, with the administrator's ----
+
+ByteVector CSlot::Private::KnownPin(const IPin* pin) const {
+    return pin != nullptr
+               ? SecurityHandler().restore(cia, pin->authId(), CSecurityHandler::PresentedData)
+               : ByteVector(0);
+}
+
+// No program may lose a try with a PIN that holds no longer. All applications that have it remember
+// it on their own.
+void CSlot::Private::Forget(const IPin& pin) const {
+    for (int each = 0; each < Card().numCia(); ++each)
+        for (const auto& auth : Card().enumAuth(each)) {
+            const auto* const other = dynamic_cast<const IPin*>(auth.get());
+            if (other != nullptr && other->pwdReference() == pin.pwdReference())
+                SecurityHandler().purge(each, other->authId());
+        }
+}
+
+void CSlot::Private::Change(IPin& pin, const ByteVector& oldPin, const ByteVector& newPin) const {
+    const ByteVector known = KnownPin(&pin);
+    Forget(pin);
+    try {
+        pin.change(oldPin, newPin);
+    } catch (const SCU::IsoException&) {
+        if (!known.empty())
+            Remember(pin, known); // it still holds
+        throw;
+    }
+    Remember(pin, newPin);
+}
+
+void CSlot::initPIN(const ByteVector& newPin) {
+    Private::Run(*this, [&] {
+        const Private& self = *m_private;
+        const IAS::AuthRole role = self.UserRole();
+        const std::shared_ptr<IPin> pin = self.RolePin(role);
+        Check(pin != nullptr, CKR_FUNCTION_FAILED);
+        const std::shared_ptr<IPin> administrator = self.RolePin(IAS::kAdministratorRole);
+        const ByteVector known = self.KnownPin(administrator.get());
+        if (!newPin.empty()) {
+            Check(!pin->speRequired(), CKR_PIN_INVALID);
+            CheckNewPin(*pin, ByteVector(0), newPin);
+            Check(!known.empty(), CKR_FUNCTION_FAILED);
+            self.Forget(*pin);
+            return pin->unblock(known, newPin);
+        }
+        self.Forget(*pin);
+        if (pin->speSupported())
+            CSecurityHandler::unblockPinSpe(pin, KnownAtReader(known), self.Card().label(ciaId()),
+                                            reader());
+        else if (self.protectedAuthPath(role))
+            self.SecurityHandler().unblockPinSoftSpe(pin, administrator, KnownAtReader(known));
+        else
+            RefuseWithoutPin(*pin);
+    });
+}
+
+// ---- A PIN, with the old one ----
+
+IAS::AuthRole CSlot::Private::RoleOf(CK_USER_TYPE user) const {
+    switch (user) {
+    case CKU_SO:
+        return IAS::kAdministratorRole;
+    case CKU_USER:
+        return UserRole();
+    case CKU_CONTEXT_SPECIFIC:
+        Check(Card().hasAux0Pin(cia), CKR_USER_TYPE_INVALID);
+        return IAS::kSignatureRole;
+    default:
+        throw CkException(CKR_USER_TYPE_INVALID);
+    }
+}
+
+void CSlot::setPIN(CK_USER_TYPE user, const ByteVector& oldPin, const ByteVector& newPin) {
+    Private::Run(*this, [&] {
+        Private& self = *m_private;
+        const IAS::AuthRole role = self.RoleOf(user);
+        const std::shared_ptr<IPin> pin = self.RolePin(role);
+        Check(pin != nullptr, CKR_USER_TYPE_INVALID);
+        if (!newPin.empty()) {
+            Check(!pin->speRequired(), CKR_PIN_INVALID);
+            Check(!oldPin.empty(), CKR_ARGUMENTS_BAD);
+            CheckNewPin(*pin, oldPin, newPin);
+            self.Change(*pin, oldPin, newPin);
+        } else {
+            const auto pathRole = role == IAS::kSignatureRole ? role : IAS::kUserRole;
+            self.Forget(*pin);
+            if (pin->speSupported())
+                CSecurityHandler::changePinSpe(pin, KnownAtReader(oldPin),
+                                               self.Card().label(ciaId()), reader());
+            else if (self.protectedAuthPath(pathRole))
+                self.SecurityHandler().changePinSoftSpe(pin, KnownAtReader(oldPin));
+            else
+                RefuseWithoutPin(*pin);
+        }
+        const bool isStillExpired =
+            CSecurityHandler::enforcePinExpiration() && !pin->timeOfLastChange().isSet();
+        if (self.loginState == UserMustChangePin && !isStillExpired)
+            self.loginState = UserLoggedIn;
+    });
+}
+
+// ---- The whole token ----
+
+void CSlot::initToken(const ByteVector& administratorPin, const CK_UTF8CHAR* label) {
+    constexpr int kLabelSize = 32;
+    Check(label != nullptr, CKR_ARGUMENTS_BAD);
+    Private::Run(*this, [&] {
+        Private& self = *m_private;
+        self.clearObjects();
+        self.Card().setUseSignPin(false);
+        try {
+            LogInAdministrator(administratorPin);
+            const std::shared_ptr<IPin> pin = self.RolePin(IAS::kUserRole);
+            if (pin != nullptr) {
+                const ByteVector random = pin->genRandomPin();
+                self.Forget(*pin);
+                if (administratorPin.empty()) // he entered it at the reader
+                    pin->unblock(random);
+                else
+                    pin->unblock(administratorPin, random);
+                pin->verify(random);
+            }
+            self.Card().initCard(ciaId());
+            self.Card().label(ciaId(), {reinterpret_cast<const char*>(label), kLabelSize});
+            if (pin != nullptr)
+                InvalidatePin(administratorPin);
+        } catch (...) {
+            LogOutAnyway();
+            throw;
+        }
+        logout();
+        self.refreshMarker = 0;
+    });
+}
+
+void CSlot::LogInAdministrator(const ByteVector& pin) {
+    try {
+        login(CKU_SO, pin);
+    } catch (const CkException& failure) {
+        Check(failure.rv() != CKR_USER_TYPE_INVALID, CKR_FUNCTION_NOT_SUPPORTED);
+        throw;
+    }
+}
+
+// The user gets a new PIN from the administrator before he can log in again.
+void CSlot::InvalidatePin(const ByteVector& administratorPin) {
+    const auto invalidate = [&] {
+        const std::shared_ptr<IPin> pin = m_private->RolePin(IAS::kUserRole);
+        Check(pin != nullptr, CKR_FUNCTION_FAILED);
+        pin->invalidate();
+        m_private->Forget(*pin);
+    };
+    try {
+        invalidate();
+    } catch (const VC::CardFrameworkException&) {
+        LogOutAnyway();
+        LogInAdministrator(administratorPin);
+        invalidate();
+    }
+}
+
+void CSlot::LogOutAnyway() noexcept {
+    try {
+        logout();
+    } catch (const VC::CardFrameworkException&) {
+        // The failure before tells more.
+    }
+}
+
+} // namespace TokenIAS

@@ -1,0 +1,122 @@
+// What a slot keeps, for the files in which its functions are written.
+#pragma once
+
+#include "IAS/SRC/CardInformation/CiaPath.h"
+#include "TokenIASVL/SRC/Errors/CkException.h"
+#include "TokenIASVL/SRC/Objects/KeyGenParameters.h"
+#include "TokenIASVL/SRC/Objects/Object.h"
+#include "TokenIASVL/SRC/Slots/CryptoOperation.h"
+#include "TokenIASVL/SRC/Slots/Slot.h"
+#include "TokenIASVL/SRC/UserAccess/SecurityHandler.h"
+
+#include <atomic>
+#include <map>
+#include <mutex>
+#include <optional>
+#include <set>
+
+namespace TokenIAS {
+
+struct CK_SECURE_PIN_INFO;
+struct CK_TOKEN_EXT_INFO;
+
+struct CSlot::Private {
+    // Runs a function of the slot: resets the device error, and throws what fails as a CkException.
+    template <typename Work>
+    static decltype(auto) Run(const CSlot& slot, Work work) {
+        slot.m_private->deviceError = 0;
+        try {
+            return work();
+        } catch (const VC::CardFrameworkException& failure) {
+            throw CkException(slot.asCkError(failure));
+        }
+    }
+
+    // All three throw CKR_DEVICE_REMOVED when there is none.
+    InsertedCard& Inserted() const;
+    IAS::ICard& Card() const { return *Inserted().card; }
+    CSecurityHandler& SecurityHandler() const { return *Inserted().securityHandler; }
+    // From any thread: null when there is none.
+    std::shared_ptr<InsertedCard> Find() const;
+    void Set(std::shared_ptr<InsertedCard> card);
+
+    // The user's, or the signature PIN's while that takes its place.
+    IAS::AuthRole UserRole() const {
+        return Card().isUsingSignPin() ? IAS::kSignatureRole : IAS::kUserRole;
+    }
+    // The first PIN of those who have the role; null without one.
+    std::shared_ptr<IAS::IPin> RolePin(IAS::AuthRole role) const;
+    // Whether they can authenticate without the program knowing the PIN.
+    bool protectedAuthPath(IAS::AuthRole role) const;
+
+    struct Login;
+    Login LoginFor(CK_USER_TYPE user) const;
+    void VerifyPin(IAS::AuthRole role, IAS::IPin* pin, const VC::ByteVector& value) const;
+    IAS::AuthRole RoleOf(CK_USER_TYPE user) const; // whose PIN is changed
+    // What was entered for a PIN, as all programs of the user remember it; empty without one.
+    void Remember(const IAS::IPin& pin, const VC::ByteVector& value) const;
+    VC::ByteVector KnownPin(const IAS::IPin* pin) const;
+    void Forget(const IAS::IPin& pin) const;
+    void Change(IAS::IPin& pin, const VC::ByteVector& oldPin, const VC::ByteVector& newPin) const;
+
+    void DescribePins(CK_TOKEN_INFO* info) const;
+    void getSecurePinInfo(CK_SECURE_PIN_INFO* info) const; // 0 for what can't be read
+    void getTokenExtendedInfo(CK_TOKEN_EXT_INFO* info) const;
+
+    // An answer to getParam. One that isn't told, because the program only asks for its length,
+    // needn't be right.
+    VC::ByteVector Parameter(CK_ULONG id, bool isTold);
+    int Tries(IAS::AuthRole role, bool isTold) const;
+    int TriesAmong(const std::vector<std::shared_ptr<IAS::IAuth>>& auths, IAS::IPin* pin,
+                   bool isTold) const;
+    std::vector<std::shared_ptr<IAS::IAuth>> UserAuths() const;
+    VC::ByteVector Fingers(bool areBlocked) const;
+    bool HasFingerFailed() const;
+    void UnblockFingers(const VC::ByteVector& packedDigits) const;
+    VC::ByteVector PinPolicy(IAS::AuthRole role) const;
+    VC::ByteVector PinPolicyError() const;
+    void SetPinToBeChanged(const VC::ByteVector& flag) const;
+    template <typename Read>
+    void ReadFile(Read read);
+    void SelectFile(const VC::ByteVector& data);
+    void ReadSelectedFile(const VC::ByteVector& path);
+
+    // Reads the card's objects of one kind, unless they are known.
+    void loadObjects(CSlot& slot, bool isPrivate);
+    void clearObjects();
+    // Throws unless objects may be written now.
+    void CheckWritable() const;
+
+    std::string reader;
+    int cia = 0;
+    std::shared_ptr<SCU::ThreadSynchronize> threadSync;
+
+    mutable std::mutex insertedMutex; // for the next member only, which Find and Set use
+    std::shared_ptr<InsertedCard> inserted;
+
+    TokenState tokenState = NoToken;
+    LoginState loginState = LoggedOut;
+    CK_ULONG lastEvent = 0;
+    mutable CK_ULONG deviceError = 0;
+    mutable CK_RV lastCkError = CKR_OK;
+    mutable std::string manufacturer; // empty until asked for
+
+    // The objects as they were when the card's marker had that value.
+    std::map<CK_OBJECT_HANDLE, std::shared_ptr<CObject>> objects;
+    bool publicLoaded = false;
+    bool privateLoaded = false;
+    unsigned objectMarker = 0;
+    unsigned refreshMarker = 0;   // that programs were told of; 0 when there is something to tell
+    bool hasChangedCard = false;  // in this transaction
+    unsigned questionsBefore = 0; // it: how often the user had been asked
+    std::set<CK_OBJECT_HANDLE> returnedHandles;
+
+    std::unique_ptr<CCryptoOperation> cryptoOperation;
+    std::optional<KeyGenParameters> keyGeneration;
+    int keyGenerationEnds = 0; // the number of transactions after which no key may be made of it
+
+    VC::ByteVector fileData{0}; // of a card's file, for getParam
+    IAS::CCiaPath filePath;
+};
+
+} // namespace TokenIAS

@@ -1,0 +1,27 @@
+// Keeps other programs away from a slot's card, and brings the slot up to date with what they did
+// to it before.
+#pragma once
+
+#include "IAS/SRC/Commands/Transaction.h"
+#include "TokenIASVL/SRC/Slots/Slot.h"
+
+#include <memory>
+
+namespace TokenIAS {
+
+// The slot's lock is held for the lifetime of the object. Those of one slot may lie within each
+// other. The constructor throws CKR_DEVICE_REMOVED for a slot without a usable card.
+class CTransaction {
+public:
+    explicit CTransaction(CSlot& slot);
+    ~CTransaction();
+    CTransaction(const CTransaction&) = delete;
+    CTransaction& operator=(const CTransaction&) = delete;
+
+private:
+    CSlot& m_slot;
+    const std::shared_ptr<IAS::ICard> m_card;
+    const IAS::CTransaction m_transaction;
+};
+
+} // namespace TokenIAS

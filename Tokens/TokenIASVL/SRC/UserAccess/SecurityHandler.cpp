@@ -1,0 +1,254 @@
+#include "TokenIASVL/SRC/UserAccess/SecurityHandler.h"
+
+#include "IAS/SRC/Commands/CardException.h"
+#include "Platform/config_file.h"
+#include "TokenIASVL/SRC/Errors/CkException.h"
+
+#include <algorithm>
+
+namespace TokenIAS {
+
+namespace {
+
+using IAS::CAuthCache;
+using IAS::IAuth;
+using VC::ByteVector;
+using Condition = CSecurityHandler::Condition;
+
+std::shared_ptr<IAuth> FindAuth(const IAS::ICard& card, int cia, const Condition& condition) {
+    std::shared_ptr<IAuth> auth = card.getAuth(cia, condition.authId());
+    Check(auth != nullptr, CKR_FUNCTION_FAILED);
+    return auth;
+}
+
+// Nothing of an entry that can't be one.
+void CheckEntry(int cia, const ByteVector& authId) {
+    Check(cia >= 0 && !authId.empty(), CKR_FUNCTION_FAILED);
+}
+
+ByteVector& PartOf(CAuthCache::AuthData& data, CSecurityHandler::AuthDataType type) {
+    Check(type == CSecurityHandler::PresentedData || type == CSecurityHandler::SessionPinData,
+          CKR_FUNCTION_FAILED);
+    return type == CSecurityHandler::PresentedData ? data.pin : data.sessionPin;
+}
+
+template <typename Holds>
+bool All(const std::vector<Condition>& conditions, Holds holds) {
+    return std::all_of(conditions.begin(), conditions.end(), holds);
+}
+template <typename Holds>
+bool Any(const std::vector<Condition>& conditions, Holds holds) {
+    return std::any_of(conditions.begin(), conditions.end(), holds);
+}
+
+// Lets the card look at a remembered secret; false when it refuses that.
+template <typename Verify>
+bool IsAccepted(Verify verify) {
+    try {
+        verify();
+        return true;
+    } catch (const SCU::IsoException&) {
+        return false;
+    }
+}
+
+} // namespace
+
+CSecurityHandler::CSecurityHandler(IAS::ICard& card)
+    : CUserAuthentication(card), m_card(card), m_cache(card) {}
+
+CSecurityHandler::~CSecurityHandler() = default;
+
+// ---- Conditions ----
+
+bool CSecurityHandler::IsEstablished(IAS::ICard& card, int cia, const Condition& condition) {
+    const auto isEstablished = [&](const Condition& part) {
+        return IsEstablished(card, cia, part);
+    };
+    switch (condition.type()) {
+    case Condition::Always:
+        return true;
+    case Condition::AuthId:
+        return FindAuth(card, cia, condition)->isVerified();
+    case Condition::AuthReference:
+        return card.establishAuthRef(cia, condition.authReference());
+    case Condition::And:
+        return All(condition.andSc(), isEstablished);
+    case Condition::Or:
+        return Any(condition.orSc(), isEstablished);
+    default:
+        return false;
+    }
+}
+
+bool CSecurityHandler::EstablishSilently(IAS::ICard& card, int cia, const Condition& condition) {
+    const auto establish = [&](const Condition& part) {
+        return EstablishSilently(card, cia, part);
+    };
+    switch (condition.type()) {
+    case Condition::Always:
+        return true;
+    case Condition::AuthId:
+        return VerifyRemembered(*FindAuth(card, cia, condition));
+    case Condition::AuthReference:
+        return card.establishAuthRef(cia, condition.authReference());
+    case Condition::And:
+        return All(condition.andSc(), establish);
+    case Condition::Or:
+        return Any(condition.orSc(), establish);
+    default:
+        return false;
+    }
+}
+
+bool CSecurityHandler::VerifyRemembered(IAuth& auth) {
+    if (auth.isVerified())
+        return true;
+    const CAuthCache::AuthData data = m_cache.restore(auth.cia(), auth.authId());
+    auto* const pin = dynamic_cast<IAS::IPin*>(&auth);
+    bool isAccepted = false;
+    if (!data.pin.empty()) {
+        // Another program may have changed the PIN: the last try is the user's own.
+        if (auth.remainingTries() == 1)
+            return false;
+        isAccepted = IsAccepted([&] { auth.verify(data.pin); });
+    } else if (pin != nullptr && !data.sessionPin.empty() && pin->sessionPinSupported()) {
+        isAccepted = IsAccepted([&] { pin->verifySessionPin(data.sessionPin); });
+    } else {
+        return false;
+    }
+    if (!isAccepted)
+        m_cache.purge(auth.cia(), auth.authId());
+    return isAccepted;
+}
+
+void CSecurityHandler::Ask(int cia, const Condition& condition) {
+    ++m_questions;
+    authenticate(cia, condition, true);
+}
+
+void CSecurityHandler::setUserHasBeenPrompted(bool hasBeen) {
+    m_userHasBeenPrompted = m_isPromptFresh = hasBeen;
+}
+
+// Whether the user must be asked now, whatever he has entered before. The login that has just asked
+// him counts for the first operation after it.
+bool CSecurityHandler::TakeForce(bool isSignPin, bool force) {
+    const bool isSpared = !isSignPin && m_userHasBeenPrompted && m_isPromptFresh;
+    if (isSignPin || force)
+        m_userHasBeenPrompted = false;
+    m_isPromptFresh = false;
+    return force && !isSpared;
+}
+
+bool CSecurityHandler::establish(IAS::ICard& card, int cia, const Condition& condition,
+                                 bool force) {
+    setUseSignPin(card.isUsingSignPin());
+    const auto ask = [&] {
+        if (!IsEstablished(card, cia, condition))
+            Ask(cia, condition);
+        return true;
+    };
+    if (TakeForce(card.isUsingSignPin(), force))
+        ask();
+    if (IsEstablished(card, cia, condition))
+        return true;
+    if (condition.type() != Condition::And)
+        return EstablishSilently(card, cia, condition) || ask();
+
+    const std::vector<Condition> parts = condition.andSc();
+    for (const auto type : {Condition::AuthReference, Condition::AuthId})
+        for (const Condition& part : parts)
+            if (part.type() == type && !EstablishSilently(card, cia, part))
+                return false;
+    Any(parts, [&](const Condition& part) {
+        return part.type() == Condition::Or && EstablishSilently(card, cia, part);
+    });
+    return ask();
+}
+
+// ---- What PINs are like ----
+
+bool CSecurityHandler::isInitialized(const IAS::ICard& card, int cia, const Condition& condition) {
+    const auto isPin = [&](const Condition& part) {
+        return FindAuth(card, cia, part)->type() == IAuth::Pin;
+    };
+    const auto isReady = [&](const Condition& part) { return isInitialized(card, cia, part); };
+    switch (condition.type()) {
+    case Condition::AuthId:
+        return FindAuth(card, cia, condition)->isInitialized();
+    case Condition::And:
+        return All(condition.andSc(),
+                   [&](const Condition& part) { return !isPin(part) || isReady(part); });
+    case Condition::Or: {
+        const std::vector<Condition> parts = condition.orSc();
+        return !Any(parts, isPin) ||
+               Any(parts, [&](const Condition& part) { return isPin(part) && isReady(part); });
+    }
+    default:
+        return true;
+    }
+}
+
+bool CSecurityHandler::isExpired(const IAS::ICard& card, int cia, const Condition& condition) {
+    const auto isOld = [&](const Condition& part) { return isExpired(card, cia, part); };
+    switch (condition.type()) {
+    case Condition::AuthId: {
+        const auto pin = std::dynamic_pointer_cast<IAS::IPin>(FindAuth(card, cia, condition));
+        return pin != nullptr && !pin->timeOfLastChange().isSet() && enforcePinExpiration();
+    }
+    case Condition::And:
+        return Any(condition.andSc(), isOld);
+    case Condition::Or:
+        return All(condition.orSc(), isOld);
+    default:
+        return false;
+    }
+}
+
+bool CSecurityHandler::enforcePinExpiration() {
+    static const bool isEnforced = [] {
+        const VC::ConfigHandle section(SYS_ConfigOpen("SCU/SCUIasVellumV4"));
+        return VC::ConfigInt(section.get(), "EnforcePinExpiration", 1) != 0;
+    }();
+    return isEnforced;
+}
+
+// ---- What is remembered ----
+
+void CSecurityHandler::save(int cia, const ByteVector& authId, AuthDataType type,
+                            const ByteVector& value) {
+    CheckEntry(cia, authId);
+    Check(!value.empty(), CKR_FUNCTION_FAILED);
+    CAuthCache::AuthData data = m_cache.restore(cia, authId);
+    data.shareOption = CAuthCache::Shared;
+    PartOf(data, type) = value;
+    m_cache.save(cia, authId, data);
+}
+
+ByteVector CSecurityHandler::restore(int cia, const ByteVector& authId, AuthDataType type) const {
+    CheckEntry(cia, authId);
+    CAuthCache::AuthData data = m_cache.restore(cia, authId);
+    return PartOf(data, type);
+}
+
+void CSecurityHandler::purge(int cia, const ByteVector& authId) {
+    CheckEntry(cia, authId);
+    m_cache.purge(cia, authId);
+}
+
+void CSecurityHandler::purgeLocal(int cia) {
+    Check(cia >= 0, CKR_FUNCTION_FAILED);
+    m_cache.purgeLocal(cia);
+}
+
+void CSecurityHandler::onAuthentication(int cia, const ByteVector& authId, AuthDataType type,
+                                        const ByteVector& value) {
+    save(cia, authId, type, value);
+}
+
+bool CSecurityHandler::onAuthReference(int cia, const IAS::CCioAuthReference& reference) {
+    return m_card.establishAuthRef(cia, reference);
+}
+
+} // namespace TokenIAS

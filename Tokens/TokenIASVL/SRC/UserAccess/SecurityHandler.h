@@ -1,0 +1,65 @@
+// Sees to it that the user has authenticated when a card operation needs it, and asks him only when
+// what he entered before doesn't do.
+#pragma once
+
+#include "IAS/SRC/Card/ICard.h"
+#include "IAS/SRC/UserAuthentication/AuthCache.h"
+#include "IAS/SRC/UserAuthentication/UserAuthentication.h"
+
+namespace TokenIAS {
+
+// One for each card that is inserted. The card object must outlive it, and must not call it any
+// more when it ends. Used within card transactions by one thread at a time, but for
+// CUserAuthentication::cancel.
+class CSecurityHandler : public IAS::ISecurityHandler, public IAS::CUserAuthentication {
+public:
+    using Condition = IAS::CCioSecurityCondition;
+
+    explicit CSecurityHandler(IAS::ICard& card);
+    ~CSecurityHandler() override;
+
+    // False when the condition can't be met without the user and he can't be asked for it. What
+    // keeps him from authenticating is thrown. With `force` he is asked also when it is met, unless
+    // he has just been.
+    bool establish(IAS::ICard& card, int cia, const Condition& condition, bool force) override;
+    // Asks the user for what the condition needs. Use this, not authenticate: it counts.
+    void Ask(int cia, const Condition& condition);
+    // Another number than before: the user was asked, and other programs had the card meanwhile.
+    unsigned questions() const { return m_questions; }
+    // A login tells that it has just asked, or that it failed.
+    void setUserHasBeenPrompted(bool hasBeen);
+
+    // Whether all PINs that a condition takes have been set, and whether they must be changed
+    // before anything else, because the user got them from somebody else. Asked of the card alone.
+    static bool isInitialized(const IAS::ICard& card, int cia, const Condition& condition);
+    static bool isExpired(const IAS::ICard& card, int cia, const Condition& condition);
+    // Whether PINs that the user never changed count as expired. Read once per process.
+    static bool enforcePinExpiration();
+
+    // What is remembered of a way to authenticate, for all programs of the user. A negative
+    // application, an empty authId and an empty value to save throw CKR_FUNCTION_FAILED.
+    void save(int cia, const VC::ByteVector& authId, AuthDataType type,
+              const VC::ByteVector& value);
+    VC::ByteVector restore(int cia, const VC::ByteVector& authId, AuthDataType type) const;
+    void purge(int cia, const VC::ByteVector& authId);
+    void purgeLocal(int cia); // only this process forgets, and all of the application
+
+protected:
+    void onAuthentication(int cia, const VC::ByteVector& authId, AuthDataType type,
+                          const VC::ByteVector& value) override;
+    bool onAuthReference(int cia, const IAS::CCioAuthReference& reference) override;
+
+private:
+    bool IsEstablished(IAS::ICard& card, int cia, const Condition& condition);
+    bool EstablishSilently(IAS::ICard& card, int cia, const Condition& condition);
+    bool VerifyRemembered(IAS::IAuth& auth);
+    bool TakeForce(bool isSignPin, bool force);
+
+    IAS::ICard& m_card;
+    IAS::CAuthCache m_cache;
+    unsigned m_questions = 0;
+    bool m_userHasBeenPrompted = false;
+    bool m_isPromptFresh = false;
+};
+
+} // namespace TokenIAS
