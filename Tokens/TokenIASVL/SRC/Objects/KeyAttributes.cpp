@@ -192,6 +192,13 @@ ByteVector PointOf(const IAS::EcPublicKeyBlob& key) {
     return point;
 }
 
+ByteVector WrappedPointOf(const IAS::EcPublicKeyBlob& key) {
+    constexpr unsigned long kOctetString = 4;
+    VC::CDerOctet wrapped(VC::TagClass::Universal, false, kOctetString);
+    wrapped.Data(PointOf(key));
+    return wrapped.Octet();
+}
+
 int FieldSizeOf(const std::string& curve) {
     try {
         VC::CEcCrypto crypto;

@@ -159,7 +159,7 @@ void CPublicKey::Read(CAttribute& attribute) const {
     case CKA_EC_PARAMS:
         return attribute.setBytes(CurveParameters(As<Ec>(*m_key).curve()));
     case CKA_EC_POINT:
-        return attribute.setBytes(PointOf(As<Ec>(*m_key).value()));
+        return attribute.setBytes(WrappedPointOf(As<Ec>(*m_key).value()));
     default:
         throw CkException(CKR_ATTRIBUTE_TYPE_INVALID);
     }
