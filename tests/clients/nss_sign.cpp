@@ -32,7 +32,7 @@ char* GivePin(PK11SlotInfo*, PRBool isRetry, void* pin) {
 
 const char* Sign(const char* nickname, std::string pin) {
     const Certificate certificate(PK11_FindCertFromNickname(nickname, &pin));
-    if (certificate == nullptr)
+    if (certificate == nullptr || !PK11_IsPresent(certificate->slot))
         return "no card";
     const PrivateKey key(PK11_FindKeyByAnyCert(certificate.get(), &pin));
     const PublicKey publicKey(CERT_ExtractPublicKey(certificate.get()));

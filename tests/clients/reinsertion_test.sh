@@ -6,7 +6,7 @@ source "$(dirname "$0")/prepare.sh"
 start_agent
 ssh-add -s "$library"
 ssh-keygen -D "$library" | head -1 >key.pub
-sign() { ssh-keygen -Y sign -f key.pub -n file <letter; }
+sign() { ssh-keygen -Y sign -f key.pub -n file <letter >signature; }
 sign
 move_card pull
 refuses sign
@@ -19,14 +19,18 @@ sign
 
 use_nss
 coproc "$(dirname "$2")/nss-sign" profile "Test card:RSA key$certificate"
-# Asks until the program has noticed what happened to the card.
+# Asks with that PIN until the answer is the second argument: programs notice what happens to a card
+# a moment later. They sign only where they should.
 expect() {
-    local answer=$3
-    while [ "$answer" = "$3" ]; do
+    local answer=
+    until
         echo "$1" >&"${COPROC[1]}"
-        read -r answer <&"${COPROC[0]}"
+        read -r answer <&"${COPROC[0]}" || exit 1
+        [ "$answer" = "$2" ]
+    do
+        [ "$answer" != signed ]
+        sleep 0.1
     done
-    [ "$answer" = "$2" ]
 }
 pin=$(<pin)
 expect "" refused
@@ -34,8 +38,8 @@ expect "$pin" signed
 expect "" signed
 for i in 1 2; do
     move_card pull
-    expect "" "no card" signed
+    expect "" "no card"
     move_card insert
-    expect "" refused "no card"
+    expect "" refused
     expect "$pin" signed
 done
