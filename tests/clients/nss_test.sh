@@ -11,6 +11,13 @@ use_nss
 [ "$(certutil -K -d profile -h all -f pin | grep -cE "(rsa .* RSA|ec .* EC) key")" = 2 ]
 refuses certutil -K -d profile -h "Test card" -f wrong-pin
 
+check_mail() {
+    cmsutil -S -d profile -N "Test card:$1" -f pin -H SHA256 -T -i letter -o signature
+    verify=(openssl cms -verify -binary -inform DER -in signature -CAfile authority.pem)
+    "${verify[@]}" -content letter
+    refuses "${verify[@]}" -content forged-letter
+}
+
 # Signed mail, with keys that NSS makes on the card and certificates of an authority.
 openssl req -x509 -newkey ec -pkeyopt ec_paramgen_curve:P-256 -nodes -keyout authority.key \
     -out authority.pem -subj /CN=Authority -addext keyUsage=keyCertSign
@@ -24,13 +31,18 @@ for key in "rsa -g 2048" "ec -q nistp256"; do
     printf '%s\n' '-K -d profile -h "Test card" -f pin' \
         "-A -d profile -h 'Test card' -n $name -t ,, -i $name.pem -f pin" | tr "'" '"' >commands
     certutil -B -d profile -i commands
-    cmsutil -S -d profile -N "Test card:$name" -f pin -H SHA256 -T -i letter -o signature
-    verify=(openssl cms -verify -binary -inform DER -in signature -CAfile authority.pem)
-    "${verify[@]}" -content letter
-    refuses "${verify[@]}" -content forged-letter
+    check_mail $name
 done
 openssl cms -encrypt -binary -in letter -outform DER -out enciphered rsa.pem
 cmsutil -D -d profile -f pin -i enciphered | cmp - letter
+
+# A key that was made elsewhere, in the place of the one made here.
+certutil -F -d profile -h "Test card" -f pin -n "Test card:rsa"
+openssl req -newkey rsa:2048 -nodes -keyout backup.key -subj /CN=backup |
+    openssl x509 -req -CA authority.pem -CAkey authority.key -out backup.pem
+openssl pkcs12 -export -inkey backup.key -in backup.pem -name backup -passout file:pin -out backup
+pk12util -i backup -d profile -h "Test card" -k pin -w pin
+check_mail backup
 
 "$derive" profile "Test card:EC key$certificate" "$(<pin)"
 

@@ -43,3 +43,8 @@ for i in 1 2; do
     expect "" refused
     expect "$pin" signed
 done
+# Before the program has looked.
+move_card pull
+move_card insert
+expect "" refused
+expect "$pin" signed
