@@ -1,6 +1,7 @@
-// Runs a shell command for which the IAS test card is in the machine's reader, and the PKCS#11 library
-// finds it. The card's PIN is 1234. With TEST_CARD_LOG in the environment it also shows what the card was
-// asked. The command moves the card with the two pipes in the directory for settings:
+// Runs a shell command for which the IAS test card is in the machine's reader, and the PKCS#11
+// library finds it. The card's PIN is 1234. With TEST_CARD_LOG in the environment it also shows
+// what the card was asked. The command moves the card with the two pipes in the directory for
+// settings:
 //     echo pull >"$VC_PATH/reader"; read -r <"$VC_PATH/moved"
 // and the same with "insert".
 #include "CardInformation.h"

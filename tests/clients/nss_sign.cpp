@@ -1,6 +1,6 @@
 // Signs as a mail program that stays open: nss-sign PROFILE CERTIFICATE. Each line that it reads is
-// the PIN that its user types when he is asked, and he refuses with an empty one. For each it prints
-// "signed", "refused", or "no card".
+// the PIN that its user types when he is asked, and he refuses with an empty one. For each it
+// prints "signed", "refused", or "no card".
 #include <cert.h>
 #include <cryptohi.h>
 #include <keyhi.h>

@@ -1,18 +1,10 @@
 #!/usr/bin/env bash
-# One program signs without end while others use the card, too, or are killed while they do.
+# A mail program signs without end while others change the card, or are killed while they use it.
 source "$(dirname "$0")/prepare.sh"
 
-start_agent
-ssh-add -s "$library"
-ssh-keygen -D "$library" | head -1 >key.pub
-sign() {
-    while [ ! -e stop ]; do
-        ssh-keygen -q -Y sign -f key.pub -n file <letter >signature
-        echo >>signed
-    done
-}
-sign &
-signer=$!
+use_nss
+yes "$(<pin)" | "$(dirname "$2")/nss-sign" profile "Test card:RSA key$certificate" >answers &
+mail=$!
 
 export GNUTLS_PIN=$(<pin)
 card=(p11tool --provider "$library" --batch --login)
@@ -30,8 +22,7 @@ for i in {1..20}; do
     kill -9 $! || true
     wait $! || true
 done
-before=$(wc -l <signed)
-until [ "$(wc -l <signed)" -gt $((before + 2)) ]; do sleep 0.1; done
-touch stop
-wait $signer
-"${card[@]}" --test-sign "pkcs11:object=RSA%20key;type=private"
+before=$(wc -l <answers)
+until [ "$(wc -l <answers)" -gt $((before + 2)) ]; do sleep 0.1; done
+kill $mail
+[ "$(sort -u answers)" = signed ]
