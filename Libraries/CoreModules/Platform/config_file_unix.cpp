@@ -1,7 +1,9 @@
 #include "Platform/config_file.h"
 
 #include <dirent.h>
+#include <dlfcn.h>
 #include <fcntl.h>
+#include <sys/auxv.h>
 #include <sys/file.h>
 #include <sys/stat.h>
 #include <sys/xattr.h>
@@ -35,9 +37,27 @@ using Line = std::array<char, kLongestLine + 1>;
 // child that comes and goes with an update, or stays after a crash, would be taken for a setting.
 constexpr std::string_view kTemporaryPrefix = ".vcnew-";
 
+std::string InstalledRoot() {
+    constexpr std::string_view kRoot = "/etc/VellumClient";
+    constexpr std::string_view kLibraries = "/lib/VellumClient";
+    static const char self = 0;
+    Dl_info file;
+    // With more rights than the caller, only the administrator's settings count.
+    if (getauxval(AT_SECURE) != 0 || dladdr(&self, &file) == 0)
+        return std::string(kRoot);
+    const std::unique_ptr<char, Closer> path(realpath(file.dli_fname, nullptr));
+    std::string prefix = path ? path.get() : "";
+    prefix.erase(std::min(prefix.rfind('/'), prefix.size()));
+    const std::size_t end = prefix.rfind(kLibraries);
+    if (end == prefix.npos || end + kLibraries.size() != prefix.size())
+        return std::string(kRoot);
+    prefix.erase(end);
+    return (prefix == "/usr" ? "" : prefix).append(kRoot);
+}
+
 std::string RootFrom(const char* variable) {
     const char* root = secure_getenv(variable);
-    return root != nullptr ? root : "/etc/VellumClient";
+    return root != nullptr ? root : InstalledRoot();
 }
 
 std::string FullPath(std::string_view name) {
