@@ -1,5 +1,5 @@
 # Installs the settings and the file for p11-kit. Both name the prefix, which is only known now.
-string(REGEX REPLACE "/+$" "" prefix "${CMAKE_INSTALL_PREFIX}")
+get_filename_component(prefix "${CMAKE_INSTALL_PREFIX}" ABSOLUTE)
 
 # The libraries look there: see config_file.h.
 set(settings "${prefix}/etc/VellumClient")
