@@ -267,6 +267,8 @@ CPublicKey::CPublicKey(const std::shared_ptr<ObjectSlot>& slot, const CK_ATTRIBU
     } else {
         Check(!value.modulus && !value.publicExponent, CKR_TEMPLATE_INCONSISTENT);
         Check(value.curve.has_value(), CKR_TEMPLATE_INCOMPLETE);
+        if (key.usage == 0)
+            key.AddUsage(CKF_VERIFY);
         if (value.point && !value.point->empty())
             ecKey = KeyOf(*value.curve, *value.point);
         else
