@@ -143,12 +143,14 @@ bool CObject::TakeCommon(const CK_ATTRIBUTE& attribute, CK_OBJECT_CLASS objectCl
 
 void CObject::Write(const std::shared_ptr<IAS::ICardObject>& object, const NewObject& common,
                     const std::function<void()>& set) {
+    bool isPrivate = false;
     try {
         object->beginUpdate();
         object->label(common.label);
         set();
         object->modifiable(common.isModifiable);
         object->endUpdate();
+        isPrivate = object->priv(); // a card gives public keys to everybody, whatever was asked for
     } catch (...) {
         try {
             object->destroy();
@@ -158,7 +160,7 @@ void CObject::Write(const std::shared_ptr<IAS::ICardObject>& object, const NewOb
         throw;
     }
     m_object = object;
-    m_flags = {common.isPrivate, common.isModifiable, common.isModifiable};
+    m_flags = {isPrivate, common.isModifiable, common.isModifiable};
 }
 
 bool CObject::validRsaKeySize(int bits) {

@@ -77,27 +77,32 @@ void CSlot::readObject(CK_OBJECT_HANDLE handle, CK_ATTRIBUTE* attributes, CK_ULO
     Private::Run(*this, [&] {
         const CObject& object = getObject(handle, CKR_OBJECT_HANDLE_INVALID);
         if (*count != 0) {
-            for (CK_ULONG i = 0; i < *count; ++i)
-                ReadAttribute(object, attributes[i]);
+            // After a failure the caller's buffers still have their lengths, for another attempt.
+            std::vector<CK_ATTRIBUTE> read(attributes, attributes + *count);
+            for (CK_ATTRIBUTE& attribute : read)
+                ReadAttribute(object, attribute);
+            std::copy(read.begin(), read.end(), attributes);
             return;
         }
         const std::vector<CK_ATTRIBUTE_TYPE> types = object.types();
-        *count = std::min<CK_ULONG>(maxCount, types.size());
-        for (CK_ULONG i = 0; i < *count; ++i) {
+        const CK_ULONG listed = std::min<CK_ULONG>(maxCount, types.size());
+        for (CK_ULONG i = 0; i < listed; ++i) {
             CK_ATTRIBUTE length = {types[i], nullptr, 0};
             ReadAttribute(object, length);
             attributes[i].type = length.type;
             attributes[i].ulValueLen = length.ulValueLen;
         }
+        *count = listed;
     });
 }
 
-// What can't be read gets no length. That is no failure of the call, unless nothing can be read.
+// What can't be read gets no length. That is no failure of the call, unless nothing can be read, or
+// all could be at the next attempt.
 void CSlot::ReadAttribute(const CObject& object, CK_ATTRIBUTE& attribute) const {
     try {
         object.getAttribute(attribute.type).getAttribute(attribute);
     } catch (const CkException& failure) {
-        if (failure.rv() == CKR_DEVICE_REMOVED)
+        if (failure.rv() == CKR_DEVICE_REMOVED || wasCardReset())
             throw;
         attribute.ulValueLen = CK_UNAVAILABLE_INFORMATION;
         m_private->lastCkError = CKR_OK;

@@ -412,6 +412,48 @@ TEST_F(ObjectsTest, Explore4) {
     other.Tell();
 }
 
+
+TEST_F(ObjectsTest, Explore5) {
+    m_session->Find(CKO_DATA, "x");
+    auto key = m_session->Find(CKO_PRIVATE_KEY, "RSA key");
+    std::map<std::string, int> counts;
+    for (int i = 0; i < 120; ++i) {
+        test::ChildProcess other([&](const test::ChildProcess::Parent& parent) {
+            m_library->C_Initialize(nullptr);
+            m_session.emplace(m_library);
+            m_session->LogIn(kPin);
+            parent.Report('a');
+            for (;;) {
+                CK_OBJECT_HANDLE o = 0;
+                Create({{CKA_CLASS, CKO_DATA}, {CKA_TOKEN, true}, {CKA_VALUE, Bytes(100, 5)}, {CKA_LABEL, "child"}}, &o);
+                m_library->C_DestroyObject(*m_session, o);
+            }
+            return 0;
+        });
+        other.Next();
+        usleep(1000 * (i % 40));
+        other.Kill();
+        if (m_session->Find(CKO_PRIVATE_KEY, "RSA key") == 0) {
+            ++counts["lost login"];
+            CK_SESSION_INFO info; m_library->C_GetSessionInfo(*m_session, &info); if (info.state != CKS_RW_PUBLIC_SESSION) ++counts["odd state"];
+            m_session->LogIn(kPin);
+            if (m_session->Find(CKO_PRIVATE_KEY, "RSA key") == 0) ++counts["still"];
+        }
+        CK_OBJECT_HANDLE o = 0;
+        const Attributes data = {{CKA_CLASS, CKO_DATA}, {CKA_TOKEN, true}, {CKA_VALUE, "v"}, {CKA_LABEL, "mine"}};
+        auto note = [&](const char* w, CK_RV rv) { if (rv) { char b[60]; sprintf(b, "%s %lx", w, rv); ++counts[b]; } };
+        switch (i % 4) {
+        case 0: { CK_RV rv = Create(data, &o); note("create", rv); if (rv) { note("again", rv = Create(data, &o)); } if (!rv) note("delete", m_library->C_DestroyObject(*m_session, o)); break; }
+        case 1: key = m_session->Find(CKO_PRIVATE_KEY, "RSA key"); note("change", Change(key, {{CKA_ID, "q"}})); break;
+        case 2: { key = m_session->Find(CKO_PRIVATE_KEY, "RSA key"); Bytes v(100); CK_ATTRIBUTE a[] = {{CKA_LABEL, v.data(), 100}}; note("read", m_library->C_GetAttributeValue(*m_session, key, a, 1)); if (a[0].ulValueLen != 7) note("length", a[0].ulValueLen); break; }
+        case 3: { const auto cert = m_session->Find(CKO_CERTIFICATE, "RSA key certificate"); if (!cert) note("find", 1); break; }
+        }
+        // what is left
+        for (CK_OBJECT_HANDLE left = 0, n = 0; n < 5 && (left = m_session->Find(CKO_DATA, "child")); ++n) { ++counts["left"]; note("delete left", m_library->C_DestroyObject(*m_session, left)); }
+    }
+    for (auto& [w, n] : counts) printf("%s: %d\n", w.c_str(), n);
+}
+
 TEST_F(ObjectsTest, Explore) {
     for (const CK_OBJECT_CLASS c : {CKO_DATA, CKO_CERTIFICATE, CKO_PUBLIC_KEY, CKO_PRIVATE_KEY}) {
         Attributes t{{CKA_CLASS, c}};
