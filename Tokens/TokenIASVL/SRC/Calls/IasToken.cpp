@@ -55,9 +55,9 @@ CK_RV CIasToken::OnSlot(CK_SLOT_ID id, Work work) {
     });
 }
 
-// Another program that ends while it uses the card makes the service reset it; the call in the midst
-// of which that happens fails, and the next one doesn't. So a call that had no effect yet, or may
-// have it twice, is repeated.
+// Another program that ends while it uses the card makes the service reset it; the call in the
+// midst of which that happens fails, and the next one doesn't. So a call that had no effect yet, or
+// may have it twice, is repeated.
 template <typename Work>
 CK_RV CIasToken::OnToken(CK_SLOT_ID id, Work work, bool mayWorkTwice) {
     bool isToBeRepeated = false;

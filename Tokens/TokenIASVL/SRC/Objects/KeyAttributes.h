@@ -45,8 +45,8 @@ VC::ByteVector ListOf(const std::set<CK_MECHANISM_TYPE>& mechanisms);
 std::string CurveOf(const CK_ATTRIBUTE& attribute);
 VC::ByteVector CurveParameters(const std::string& curve);
 
-// 04, x, y; bare, and as the OCTET STRING that programs expect. Back from either: another point than
-// the curve has throws CKR_ATTRIBUTE_VALUE_INVALID.
+// 04, x, y; bare, and as the OCTET STRING that programs expect. Back from either: another point
+// than the curve has throws CKR_ATTRIBUTE_VALUE_INVALID.
 VC::ByteVector PointOf(const IAS::EcPublicKeyBlob& key);
 VC::ByteVector WrappedPointOf(const IAS::EcPublicKeyBlob& key);
 IAS::EcPublicKeyBlob KeyOf(const std::string& curve, const VC::ByteVector& point);

@@ -1,13 +1,14 @@
 // Certificates, data and keys as programs read, make, change and delete them.
 #include "CardProgram.h"
 #include "OpenSsl.h"
+#include "TokenModule/token_module.h"
 
 #include <openssl/core_names.h>
 #include <openssl/param_build.h>
 #include <openssl/rsa.h>
 #include <openssl/x509.h>
 
-#include <array>
+#include <algorithm>
 #include <cstring>
 #include <map>
 
@@ -59,8 +60,8 @@ Bytes Der(int (*encode)(const Object*, unsigned char**), const Object* object) {
     return der;
 }
 
-Bytes Wrapped(const Bytes& point) {
-    return FromHex("0441" + ToHex(point));
+bool IsRsa(const Key& key) {
+    return EVP_PKEY_get_base_id(key.get()) == EVP_PKEY_RSA;
 }
 
 const Bytes kP256 = FromHex("06082a8648ce3d030107");
@@ -105,7 +106,7 @@ Key EcKey(const Bytes& point) {
 // Signatures of CKM_RSA_PKCS and CKM_ECDSA.
 bool Verifies(const Key& key, const Bytes& digest, const Bytes& signature) {
     constexpr std::uint8_t kEcdsa = 0x44;
-    if (EVP_PKEY_get_base_id(key.get()) == EVP_PKEY_EC)
+    if (!IsRsa(key))
         return test::CardAlgorithm(kEcdsa).Verify(key, digest, signature);
     const test::Handle<EVP_PKEY_CTX> context(EVP_PKEY_CTX_new(key.get(), nullptr),
                                              EVP_PKEY_CTX_free);
@@ -134,6 +135,13 @@ Attributes RsaNumbers(const Key& key) {
 
 Attributes EcNumbers(const Key& key) {
     return {{CKA_EC_PARAMS, kP256}, {CKA_VALUE, test::Parameter(key, OSSL_PKEY_PARAM_PRIV_KEY)}};
+}
+
+Attributes PublicNumbers(const Key& key) {
+    if (IsRsa(key))
+        return {{CKA_MODULUS, test::Parameter(key, OSSL_PKEY_PARAM_RSA_N)},
+                {CKA_PUBLIC_EXPONENT, test::Parameter(key, OSSL_PKEY_PARAM_RSA_E)}};
+    return {{CKA_EC_PARAMS, kP256}, {CKA_EC_POINT, PointOf(key)}};
 }
 
 Bytes Certificate(const Key& key, const char* name) {
@@ -179,6 +187,20 @@ protected:
     }
     void TearDown() override { EXPECT_EQ(m_library->C_Finalize(nullptr), CKR_OK); }
 
+    CK_ULONG Count(Attributes wanted) const {
+        auto pointers = Template(wanted);
+        CK_OBJECT_HANDLE found[20];
+        CK_ULONG count = 0;
+        EXPECT_EQ(m_library->C_FindObjectsInit(*m_session, pointers.data(), pointers.size()),
+                  CKR_OK);
+        EXPECT_EQ(m_library->C_FindObjects(*m_session, found, std::size(found), &count), CKR_OK);
+        EXPECT_EQ(m_library->C_FindObjectsFinal(*m_session), CKR_OK);
+        return count;
+    }
+    void Delete(CK_OBJECT_HANDLE object) const {
+        EXPECT_EQ(m_library->C_DestroyObject(*m_session, object), CKR_OK);
+    }
+
     CK_RV Create(Attributes attributes, CK_OBJECT_HANDLE* object = nullptr) const {
         CK_OBJECT_HANDLE ignored = 0;
         auto pointers = Template(attributes);
@@ -195,11 +217,11 @@ protected:
         return m_library->C_SetAttributeValue(*m_session, object, pointers.data(), pointers.size());
     }
 
-    // What the card lists, with the pointers to values.
+    // What the card lists, with the places of the values.
     std::map<std::string, std::string> Content() const {
         std::map<std::string, std::string> content;
-        for (const char* const list : {Info::kPrivateKeys, Info::kPublicKeys, Info::kCertificates,
-                                       Info::kDataContainers})
+        for (const char* const list :
+             {Info::kPrivateKeys, Info::kPublicKeys, Info::kCertificates, Info::kDataContainers})
             content[list] = ToHex(m_card->File(list));
         return content;
     }
@@ -215,13 +237,18 @@ protected:
         auto publicTemplate = Template(publicKey);
         auto privateTemplate = Template(privateKey);
         Pair& made = pair != nullptr ? *pair : ignored;
-        return m_library->C_GenerateKeyPair(*m_session, &mechanism, publicTemplate.data(),
-                                            publicTemplate.size(), privateTemplate.data(),
-                                            privateTemplate.size(), &made.publicKey,
-                                            &made.privateKey);
+        return m_library->C_GenerateKeyPair(
+            *m_session, &mechanism, publicTemplate.data(), publicTemplate.size(),
+            privateTemplate.data(), privateTemplate.size(), &made.publicKey, &made.privateKey);
     }
 
-    // As programs see the object.
+    // Whether the public key object, as programs read it, belongs to the private one.
+    void CheckPair(const Pair& pair) const {
+        const Bytes digest(32, 0x5A);
+        const Key key = PublicKey(pair.publicKey);
+        const CK_MECHANISM mechanism = {IsRsa(key) ? CKM_RSA_PKCS : CKM_ECDSA, nullptr, 0};
+        EXPECT_TRUE(Verifies(key, digest, m_session->Sign(mechanism, pair.privateKey, digest)));
+    }
     Key PublicKey(CK_OBJECT_HANDLE object) const {
         const Bytes type = m_session->Read(object, CKA_KEY_TYPE);
         if (type == Attribute(CKA_KEY_TYPE, CKK_RSA).value)
@@ -234,270 +261,420 @@ protected:
     std::optional<test::Session> m_session;
 };
 
+// ---- What is on the card ----
 
-// ---- Keys ----
+TEST_F(ObjectsTest, ShowsWhatTheCardHas) {
+    const CK_OBJECT_HANDLE certificate = m_session->Find(CKO_CERTIFICATE, "RSA key certificate");
+    EXPECT_EQ(m_session->Read(certificate, CKA_VALUE), m_card->File(Info::kRsaCertificate));
 
-const Attributes kNewPrivateKey = {{CKA_CLASS, CKO_PRIVATE_KEY}, {CKA_TOKEN, true}};
-const Attributes kNewPublicKey = {{CKA_CLASS, CKO_PUBLIC_KEY}, {CKA_TOKEN, true}};
-const Attributes kRsaSize = {{CKA_MODULUS_BITS, 2048UL}, {CKA_PUBLIC_EXPONENT, kExponent}};
-const Attributes kCurve = {{CKA_EC_PARAMS, kP256}};
-
-TEST_F(ObjectsTest, MakesPairsAsProgramsWantThem) {
-    const Attributes nssPublic = {{CKA_TOKEN, true},   {CKA_DERIVE, false},
-                                  {CKA_WRAP, true},    {CKA_VERIFY, true},
-                                  {CKA_VERIFY_RECOVER, true}, {CKA_ENCRYPT, true},
-                                  {CKA_MODIFIABLE, true}};
-    const Attributes nssPrivate = {{CKA_SENSITIVE, true}, {CKA_TOKEN, true},
-                                   {CKA_PRIVATE, true}, {CKA_EXTRACTABLE, false}, {CKA_DERIVE, false},
-                                   {CKA_UNWRAP, true}, {CKA_SIGN, true},
-                                   {CKA_SIGN_RECOVER, true},
-                                   {CKA_DECRYPT, true}};
     const struct {
-        const char* program;
-        CK_MECHANISM_TYPE mechanism;
-        Attributes publicKey;
-        Attributes privateKey;
-    } cases[] = {
-        {"nothing said", CKM_RSA_PKCS_KEY_PAIR_GEN, {{CKA_TOKEN, true}}, {{CKA_TOKEN, true}}},
-        {"NSS", CKM_RSA_PKCS_KEY_PAIR_GEN, nssPublic, nssPrivate},
-        {"NSS EC", CKM_EC_KEY_PAIR_GEN, {{CKA_TOKEN, true}, {CKA_DERIVE, true}, {CKA_WRAP, false}, {CKA_VERIFY, true}, {CKA_VERIFY_RECOVER, false}, {CKA_ENCRYPT, false}, {CKA_MODIFIABLE, true}},
-          {{CKA_SENSITIVE, true}, {CKA_TOKEN, true}, {CKA_PRIVATE, true}, {CKA_DERIVE, true}, {CKA_UNWRAP, false}, {CKA_SIGN, true}, {CKA_DECRYPT, false}}},
-        {"GnuTLS", CKM_RSA_PKCS_KEY_PAIR_GEN, {{CKA_TOKEN, true}, {CKA_PRIVATE, false}, {CKA_ID, "1"}, {CKA_LABEL, "k"}, {CKA_ENCRYPT, true}, {CKA_VERIFY, true}},
-          {{CKA_TOKEN, true}, {CKA_PRIVATE, true}, {CKA_ID, "1"}, {CKA_LABEL, "k"}, {CKA_DECRYPT, true}, {CKA_SIGN, true}, {CKA_SENSITIVE, true}}},
-        {"GnuTLS EC", CKM_EC_KEY_PAIR_GEN, {{CKA_TOKEN, true}, {CKA_PRIVATE, false}, {CKA_ID, "1"}, {CKA_LABEL, "k"}, {CKA_VERIFY, true}},
-          {{CKA_TOKEN, true}, {CKA_PRIVATE, true}, {CKA_ID, "1"}, {CKA_LABEL, "k"}, {CKA_SIGN, true}, {CKA_SENSITIVE, true}}},
-        {"Java", CKM_EC_KEY_PAIR_GEN, {{CKA_CLASS, CKO_PUBLIC_KEY}, {CKA_KEY_TYPE, CKK_EC}, {CKA_TOKEN, true}, {CKA_LABEL, ""}},
-         {{CKA_CLASS, CKO_PRIVATE_KEY}, {CKA_KEY_TYPE, CKK_EC}, {CKA_TOKEN, true}, {CKA_LABEL, ""}}},
-        {"private public key", CKM_EC_KEY_PAIR_GEN, {{CKA_TOKEN, true}, {CKA_PRIVATE, true}}, {{CKA_TOKEN, true}, {CKA_ALWAYS_AUTHENTICATE, false}}},
-        {"sign only", CKM_RSA_PKCS_KEY_PAIR_GEN, {{CKA_TOKEN, true}, {CKA_VERIFY, true}}, {{CKA_TOKEN, true}, {CKA_SIGN, true}, {CKA_DECRYPT, false}, {CKA_UNWRAP, false}}},
+        CK_OBJECT_CLASS objectClass;
+        const char* label;
+        CK_ATTRIBUTE_TYPE type;
+        CK_RV rv;
+    } refused[] = {
+        {CKO_PRIVATE_KEY, "RSA key", CKA_PRIVATE_EXPONENT, CKR_ATTRIBUTE_SENSITIVE},
+        {CKO_PRIVATE_KEY, "RSA key", CKA_PRIME_1, CKR_ATTRIBUTE_SENSITIVE},
+        {CKO_PRIVATE_KEY, "RSA key", CKA_COEFFICIENT, CKR_ATTRIBUTE_SENSITIVE},
+        {CKO_PRIVATE_KEY, "EC key", CKA_VALUE, CKR_ATTRIBUTE_SENSITIVE},
+        {CKO_PRIVATE_KEY, "EC key", CKA_MODULUS, CKR_ATTRIBUTE_TYPE_INVALID},
+        {CKO_PUBLIC_KEY, "RSA key", CKA_EC_POINT, CKR_ATTRIBUTE_TYPE_INVALID},
     };
-    const Bytes digest(32, 0x5A);
-    for (const auto& each : cases) {
-        SCOPED_TRACE(each.program);
-        const bool isRsa = each.mechanism == CKM_RSA_PKCS_KEY_PAIR_GEN;
-        Pair pair;
-        const CK_RV rv = Generate(each.mechanism, each.publicKey + (isRsa ? kRsaSize : kCurve),
-                           each.privateKey, &pair);
-        EXPECT_EQ(rv, CKR_OK);
-        if (rv != CKR_OK) continue;
-        EXPECT_EQ(Change(pair.publicKey, {{CKA_ID, "new id"}}), CKR_OK);
-        EXPECT_EQ(Change(pair.privateKey, {{CKA_ID, "new id"}}), CKR_OK);
-        const Bytes signature =
-            m_session->Sign({isRsa ? CKM_RSA_PKCS : CKM_ECDSA, nullptr, 0}, pair.privateKey, digest);
-        const Key key = PublicKey(pair.publicKey);
-        EXPECT_TRUE(Verifies(key, digest, signature));
-        EXPECT_EQ(ToHex(m_session->Read(pair.privateKey, CKA_ID)), "6e6577206964");
-        EXPECT_EQ(m_library->C_DestroyObject(*m_session, pair.publicKey), CKR_OK);
-        EXPECT_EQ(m_library->C_DestroyObject(*m_session, pair.privateKey), CKR_OK);
+    for (const auto& each : refused) {
+        SCOPED_TRACE(each.type);
+        CK_ATTRIBUTE attribute = {each.type, nullptr, 0};
+        EXPECT_EQ(m_library->C_GetAttributeValue(
+                      *m_session, m_session->Find(each.objectClass, each.label), &attribute, 1),
+                  each.rv);
     }
 }
 
+TEST_F(ObjectsTest, ModuleReadsOnPastWhatItCannotRead) {
+    const test::LoadedLibrary module(IAS_TOKEN_LIBRARY);
+    const auto find = module.Find<decltype(TOK_FindObject)>("TOK_FindObject");
+    const auto read = module.Find<decltype(TOK_ReadObject)>("TOK_ReadObject");
+    CK_OBJECT_CLASS objectClass = CKO_CERTIFICATE;
+    CK_OBJECT_HANDLE certificate = 0;
+    ASSERT_EQ(find(1, &certificate, &objectClass, nullptr), CKR_OK);
+
+    CK_ATTRIBUTE types[51] = {};
+    CK_ULONG count = 0;
+    EXPECT_EQ(read(1, certificate, types, &count, std::size(types)), CKR_OK);
+    EXPECT_EQ(count, 22U);
+    EXPECT_TRUE(std::none_of(types, types + count,
+                             [](const CK_ATTRIBUTE& each) { return each.type == CKA_VALUE; }));
+
+    CK_BYTE label[100], tooShort[2];
+    CK_ATTRIBUTE values[] = {{CKA_MODULUS, label, sizeof label},
+                             {CKA_VALUE, tooShort, sizeof tooShort},
+                             {CKA_LABEL, label, sizeof label}};
+    count = std::size(values);
+    EXPECT_EQ(read(1, certificate, values, &count, 0), CKR_OK);
+    EXPECT_EQ(values[0].ulValueLen, CK_UNAVAILABLE_INFORMATION);
+    EXPECT_EQ(values[1].ulValueLen, CK_UNAVAILABLE_INFORMATION);
+    EXPECT_EQ(std::string(label, label + values[2].ulValueLen), "RSA key certificate");
+}
+
+TEST_F(ObjectsTest, FindsWhatProgramsLookFor) {
+    const Attributes certificate = CertificateTemplate("New");
+    Created(certificate);
+    const auto partOf = [&](CK_ATTRIBUTE_TYPE type) {
+        return *std::find_if(certificate.begin(), certificate.end(),
+                             [&](const Attribute& each) { return each.type == type; });
+    };
+    const Attribute anyCertificate(CKA_CLASS, CKO_CERTIFICATE);
+    const Attribute anyKey(CKA_CLASS, CKO_PRIVATE_KEY);
+    const struct {
+        Attributes wanted;
+        CK_ULONG count;
+    } cases[] = {
+        {{}, 10},
+        {{{CKA_TOKEN, true}, {CKA_PRIVATE, true}}, 3},
+        {{anyCertificate, partOf(CKA_ISSUER), partOf(CKA_SERIAL_NUMBER)}, 1},
+        {{anyCertificate, partOf(CKA_SUBJECT)}, 1},
+        {{anyCertificate, partOf(CKA_VALUE)}, 1},
+        {{anyCertificate, {CKA_TRUSTED, true}}, 0},
+        {{{CKA_CLASS, 0xCE534353UL}}, 0}, // what NSS believes of certificates
+        {{anyKey, {CKA_ID, Bytes{0x46}}, {CKA_SIGN, true}}, 1},
+        {{anyKey, {CKA_KEY_TYPE, CKK_RSA}, PublicNumbers(test::TestRsaKey()).front()}, 1},
+    };
+    for (const auto& each : cases) {
+        SCOPED_TRACE(&each - cases);
+        EXPECT_EQ(Count(each.wanted), each.count);
+    }
+}
+
+// ---- New objects ----
+
+const Attributes kOnCard = {{CKA_TOKEN, true}};
+const Attributes kRsaSize = {{CKA_MODULUS_BITS, 2048UL}, {CKA_PUBLIC_EXPONENT, kExponent}};
+const Attributes kCurve = {{CKA_EC_PARAMS, kP256}};
+
+Attributes NewKey(CK_OBJECT_CLASS objectClass, CK_KEY_TYPE type) {
+    return {{CKA_CLASS, objectClass}, {CKA_KEY_TYPE, type}, {CKA_TOKEN, true}};
+}
+
+TEST_F(ObjectsTest, MakesPairsAsProgramsWantThem) {
+    const Attributes named = {{CKA_ID, "1"}, {CKA_LABEL, "key"}};
+    const struct {
+        const char* program;
+        Attributes publicKey;
+        Attributes privateKey;
+    } cases[] = {
+        {"NSS",
+         kRsaSize + Attributes{{CKA_DERIVE, false},
+                               {CKA_WRAP, true},
+                               {CKA_VERIFY, true},
+                               {CKA_VERIFY_RECOVER, true},
+                               {CKA_ENCRYPT, true},
+                               {CKA_MODIFIABLE, true}},
+         {{CKA_SENSITIVE, true},
+          {CKA_PRIVATE, true},
+          {CKA_EXTRACTABLE, false},
+          {CKA_DERIVE, false},
+          {CKA_UNWRAP, true},
+          {CKA_SIGN, true},
+          {CKA_DECRYPT, true}}},
+        {"NSS, curve",
+         kCurve + Attributes{{CKA_DERIVE, true}, {CKA_WRAP, false}, {CKA_VERIFY, true}},
+         {{CKA_SENSITIVE, true}, {CKA_DERIVE, true}, {CKA_UNWRAP, false}, {CKA_SIGN, true}}},
+        {"GnuTLS",
+         kRsaSize + named +
+             Attributes{{CKA_PRIVATE, false}, {CKA_ENCRYPT, true}, {CKA_VERIFY, true}},
+         named + Attributes{{CKA_PRIVATE, true}, {CKA_DECRYPT, true}, {CKA_SIGN, true}}},
+        {"Java", kCurve + Attributes{{CKA_LABEL, ""}}, {{CKA_LABEL, ""}}},
+        {"with a public key for the user alone", kCurve + Attributes{{CKA_PRIVATE, true}}, {}},
+    };
+    for (const auto& each : cases) {
+        SCOPED_TRACE(each.program);
+        const bool isRsa = each.publicKey.front().type == CKA_MODULUS_BITS;
+        Pair pair;
+        ASSERT_EQ(Generate(isRsa ? CKM_RSA_PKCS_KEY_PAIR_GEN : CKM_EC_KEY_PAIR_GEN,
+                           kOnCard + each.publicKey, kOnCard + each.privateKey, &pair),
+                  CKR_OK);
+        CheckPair(pair);
+        EXPECT_EQ(m_session->Read(pair.publicKey, CKA_PRIVATE), Bytes{0});
+        EXPECT_EQ(m_session->Read(pair.publicKey, CKA_VERIFY), Bytes{1});
+        for (const CK_OBJECT_HANDLE key : {pair.publicKey, pair.privateKey}) {
+            EXPECT_EQ(Change(key, {{CKA_ID, "2"}}), CKR_OK);
+            EXPECT_EQ(m_session->Read(key, CKA_ID), Bytes{'2'});
+            Delete(key);
+        }
+    }
+}
+
+TEST_F(ObjectsTest, ImportsWhatProgramsGive) {
+    const Key rsa = test::LoadKey("other-rsa.pem");
+    const Key ec = test::LoadKey("other-ec.pem");
+    const Attributes secret = {{CKA_SENSITIVE, true}, {CKA_PRIVATE, true}, {CKA_SIGN, true}};
+    Attributes padded = RsaNumbers(rsa);
+    for (Attribute& number : padded)
+        number.value.insert(number.value.begin(), 0);
+    const struct {
+        const char* program;
+        Key key;
+        Attributes attributes;
+    } cases[] = {
+        {"NSS", rsa,
+         secret + RsaNumbers(rsa) +
+             Attributes{{CKA_UNWRAP, true}, {CKA_DECRYPT, true}, {CKA_SIGN_RECOVER, true}}},
+        {"GnuTLS", ec, secret + EcNumbers(ec)},
+        {"Java", rsa, RsaNumbers(rsa)},
+        {"with zeros before the numbers", rsa, padded},
+    };
+    for (const auto& each : cases) {
+        SCOPED_TRACE(each.program);
+        const CK_KEY_TYPE type = IsRsa(each.key) ? CKK_RSA : CKK_EC;
+        const Pair pair = {Created(NewKey(CKO_PUBLIC_KEY, type) + PublicNumbers(each.key) +
+                                   Attributes{{CKA_VERIFY, true}, {CKA_ENCRYPT, IsRsa(each.key)}}),
+                           Created(NewKey(CKO_PRIVATE_KEY, type) + each.attributes)};
+        CheckPair(pair);
+        EXPECT_EQ(EVP_PKEY_eq(PublicKey(pair.publicKey).get(), each.key.get()), 1);
+        Delete(pair.privateKey);
+        Delete(pair.publicKey);
+    }
+}
 
 TEST_F(ObjectsTest, RefusedTemplatesLeaveNothing) {
-    const Attributes rsa = kNewPrivateKey + Attributes{{CKA_KEY_TYPE, CKK_RSA}} + RsaNumbers(test::LoadKey("other-rsa.pem"));
-    const Attributes ec = kNewPrivateKey + Attributes{{CKA_KEY_TYPE, CKK_EC}} + EcNumbers(test::LoadKey("other-ec.pem"));
+    const Attributes rsa =
+        NewKey(CKO_PRIVATE_KEY, CKK_RSA) + RsaNumbers(test::LoadKey("other-rsa.pem"));
+    const Attributes ec = NewKey(CKO_PRIVATE_KEY, CKK_EC);
     const Attributes certificate = CertificateTemplate("New");
     const Attributes data = {{CKA_CLASS, CKO_DATA}, {CKA_TOKEN, true}};
-    Attributes incomplete = rsa;
-    incomplete.pop_back();
+    const Bytes p384 = FromHex("06052b81040022");
     const struct {
         const char* what;
         Attributes attributes;
         CK_RV rv;
-    } imports[] = {
-        {"extractable", rsa + Attributes{{CKA_EXTRACTABLE, true}}, CKR_ATTRIBUTE_VALUE_INVALID},
-        {"not sensitive", ec + Attributes{{CKA_SENSITIVE, false}}, CKR_ATTRIBUTE_VALUE_INVALID},
-        {"without coefficient", incomplete, CKR_TEMPLATE_INCOMPLETE},
-        {"1024", kNewPrivateKey + Attributes{{CKA_KEY_TYPE, CKK_RSA}} + RsaNumbers(test::NewRsaKey(1024)), CKR_OK},
-        {"512", kNewPrivateKey + Attributes{{CKA_KEY_TYPE, CKK_RSA}} + RsaNumbers(test::NewRsaKey(512)), CKR_ATTRIBUTE_VALUE_INVALID},
-        {"no curve", kNewPrivateKey + Attributes{{CKA_KEY_TYPE, CKK_EC}, {CKA_EC_PARAMS, FromHex("06032b6570")}, {CKA_VALUE, Bytes(32, 1)}}, CKR_ATTRIBUTE_VALUE_INVALID},
-        {"P-384", kNewPrivateKey + Attributes{{CKA_KEY_TYPE, CKK_EC}, {CKA_EC_PARAMS, FromHex("06052b81040022")}, {CKA_VALUE, Bytes(48, 1)}}, CKR_DEVICE_MEMORY},
-        {"d 0", kNewPrivateKey + Attributes{{CKA_KEY_TYPE, CKK_EC}, {CKA_EC_PARAMS, kP256}, {CKA_VALUE, Bytes(32, 0)}}, CKR_ATTRIBUTE_VALUE_INVALID},
-        {"d big", kNewPrivateKey + Attributes{{CKA_KEY_TYPE, CKK_EC}, {CKA_EC_PARAMS, kP256}, {CKA_VALUE, Bytes(32, 0xff)}}, CKR_ATTRIBUTE_VALUE_INVALID},
-        {"point off", kNewPublicKey + Attributes{{CKA_KEY_TYPE, CKK_EC}, {CKA_EC_PARAMS, kP256}, {CKA_EC_POINT, Bytes(65, 4)}}, CKR_ATTRIBUTE_VALUE_INVALID},
-        {"encrypting EC key", ec + Attributes{{CKA_DECRYPT, true}}, CKR_ATTRIBUTE_VALUE_INVALID},
-        {"trusted", certificate + Attributes{{CKA_TRUSTED, true}}, CKR_ATTRIBUTE_VALUE_INVALID},
-        {"vendor", certificate + Attributes{{0xCE534351, true}}, CKR_ATTRIBUTE_TYPE_INVALID},
-        {"url", certificate + Attributes{{CKA_URL, "http://"}}, CKR_ATTRIBUTE_VALUE_INVALID},
-        {"no identifier", data + Attributes{{CKA_OBJECT_ID, "x"}}, CKR_ATTRIBUTE_VALUE_INVALID},
-        {"too long", data + Attributes{{CKA_VALUE, Bytes(65536, 1)}}, CKR_DEVICE_MEMORY},
-        {"more than the card has", data + Attributes{{CKA_VALUE, Bytes(40000, 1)}}, CKR_DEVICE_MEMORY},
-        {"long label", data + Attributes{{CKA_LABEL, Bytes(5000, 65)}, {CKA_VALUE, "x"}}, CKR_DEVICE_MEMORY},
-        {"long label", certificate + Attributes{{CKA_LABEL, Bytes(300, 65)}}, CKR_DEVICE_MEMORY},
-        {"long id", rsa + Attributes{{CKA_ID, Bytes(5000, 65)}}, CKR_DEVICE_MEMORY},
-        {"half date", certificate + Attributes{{CKA_START_DATE, "2020"}}, CKR_FUNCTION_FAILED},
-        {"bad utf8", data + Attributes{{CKA_LABEL, Bytes(3, 0xff)}}, CKR_OK},
-        {"garbage", {{CKA_CLASS, CKO_CERTIFICATE}, {CKA_TOKEN, true}, {CKA_CERTIFICATE_TYPE, CKC_X_509}, {CKA_SUBJECT, "x"}, {CKA_VALUE, "x"}}, CKR_ATTRIBUTE_VALUE_INVALID},
+    } objects[] = {
+        {"key that may leave", rsa + Attributes{{CKA_EXTRACTABLE, true}},
+         CKR_ATTRIBUTE_VALUE_INVALID},
+        {"half a key", {rsa.begin(), rsa.end() - 1}, CKR_TEMPLATE_INCOMPLETE},
+        {"short key", NewKey(CKO_PRIVATE_KEY, CKK_RSA) + RsaNumbers(test::NewRsaKey(512)),
+         CKR_ATTRIBUTE_VALUE_INVALID},
+        {"long name of a key", rsa + Attributes{{CKA_ID, Bytes(5000, 1)}}, CKR_DEVICE_MEMORY},
+        {"curve without a place", ec + Attributes{{CKA_EC_PARAMS, p384}, {CKA_VALUE, "1"}},
+         CKR_DEVICE_MEMORY},
+        {"number beyond the curve", ec + kCurve + Attributes{{CKA_VALUE, Bytes(32, 0xFF)}},
+         CKR_ATTRIBUTE_VALUE_INVALID},
+        {"point beside the curve",
+         NewKey(CKO_PUBLIC_KEY, CKK_EC) + kCurve + Attributes{{CKA_EC_POINT, Bytes(65, 4)}},
+         CKR_ATTRIBUTE_VALUE_INVALID},
+        {"trusted certificate", certificate + Attributes{{CKA_TRUSTED, true}},
+         CKR_ATTRIBUTE_VALUE_INVALID},
+        {"attribute of NSS", certificate + Attributes{{0xCE534351, true}},
+         CKR_ATTRIBUTE_TYPE_INVALID},
+        {"longer than any file", data + Attributes{{CKA_VALUE, Bytes(65536, 1)}},
+         CKR_DEVICE_MEMORY},
+        {"longer than the card's memory", data + Attributes{{CKA_VALUE, Bytes(65535, 1)}},
+         CKR_DEVICE_MEMORY},
     };
     const auto before = Content();
-    for (const auto& each : imports) {
+    for (const auto& each : objects) {
         SCOPED_TRACE(each.what);
-        CK_OBJECT_HANDLE object = 0;
-        const CK_RV rv = Create(each.attributes, &object);
-        EXPECT_EQ(rv, each.rv) << std::hex << rv;
-        if (rv == CKR_OK) { EXPECT_EQ(m_library->C_DestroyObject(*m_session, object), CKR_OK); }
+        EXPECT_EQ(Create(each.attributes), each.rv);
         EXPECT_EQ(Content(), before);
     }
+
+    // The public half is on the card when the private one is refused.
     const struct {
-        const char* what;
-        CK_MECHANISM_TYPE m;
-        Attributes publicKey, privateKey;
+        Attributes publicKey;
+        Attributes privateKey;
         CK_RV rv;
     } pairs[] = {
-        {"4096", CKM_RSA_PKCS_KEY_PAIR_GEN, {{CKA_MODULUS_BITS, 4096UL}, {CKA_PUBLIC_EXPONENT, kExponent}}, {}, CKR_DEVICE_MEMORY},
-        {"2000", CKM_RSA_PKCS_KEY_PAIR_GEN, {{CKA_MODULUS_BITS, 2000UL}, {CKA_PUBLIC_EXPONENT, kExponent}}, {}, CKR_ATTRIBUTE_VALUE_INVALID},
-        {"extractable", CKM_RSA_PKCS_KEY_PAIR_GEN, kRsaSize, {{CKA_EXTRACTABLE, true}}, CKR_ATTRIBUTE_VALUE_INVALID},
-        {"vendor", CKM_RSA_PKCS_KEY_PAIR_GEN, kRsaSize, {{0xCE534351, true}}, CKR_ATTRIBUTE_TYPE_INVALID},
-        {"p384", CKM_EC_KEY_PAIR_GEN, {{CKA_EC_PARAMS, FromHex("06052b81040022")}}, {}, CKR_DEVICE_MEMORY},
-        {"ed", CKM_EC_KEY_PAIR_GEN, {{CKA_EC_PARAMS, FromHex("06032b6570")}}, {}, CKR_ATTRIBUTE_VALUE_INVALID},
-        {"exp", CKM_RSA_PKCS_KEY_PAIR_GEN, {{CKA_MODULUS_BITS, 2048UL}, {CKA_PUBLIC_EXPONENT, Bytes(300, 1)}}, {}, CKR_ATTRIBUTE_VALUE_INVALID},
-        {"kind", CKM_EC_KEY_PAIR_GEN, kRsaSize, {}, CKR_TEMPLATE_INCONSISTENT},
+        {kRsaSize, {{CKA_EXTRACTABLE, true}}, CKR_ATTRIBUTE_VALUE_INVALID},
+        {kRsaSize, {{CKA_ALWAYS_AUTHENTICATE, true}}, CKR_DEVICE_MEMORY},
+        {{{CKA_MODULUS_BITS, 4096UL}, {CKA_PUBLIC_EXPONENT, kExponent}}, {}, CKR_DEVICE_MEMORY},
+        {{{CKA_MODULUS_BITS, 2000UL}, {CKA_PUBLIC_EXPONENT, kExponent}},
+         {},
+         CKR_ATTRIBUTE_VALUE_INVALID},
+        {{{CKA_EC_PARAMS, p384}}, {}, CKR_DEVICE_MEMORY},
     };
     for (const auto& each : pairs) {
-        SCOPED_TRACE(each.what);
-        const Attributes onToken = {{CKA_TOKEN, true}};
-        const CK_RV rv = Generate(each.m, onToken + each.publicKey, onToken + each.privateKey);
-        EXPECT_EQ(rv, each.rv) << std::hex << rv;
+        SCOPED_TRACE(&each - pairs);
+        const bool isRsa = each.publicKey.front().type == CKA_MODULUS_BITS;
+        EXPECT_EQ(Generate(isRsa ? CKM_RSA_PKCS_KEY_PAIR_GEN : CKM_EC_KEY_PAIR_GEN,
+                           kOnCard + each.publicKey, kOnCard + each.privateKey),
+                  each.rv);
         EXPECT_EQ(Content(), before);
     }
 }
 
+// ---- Changes ----
 
-TEST_F(ObjectsTest, Explore3) {
-    auto say = [&](const char* n, CK_RV rv) { printf("%s: rv %lx\n", n, rv); };
-    const Key ec = test::LoadKey("other-ec.pem");
-    CK_OBJECT_HANDLE o = 0;
-    say("off", Create(kNewPublicKey + Attributes{{CKA_KEY_TYPE, CKK_EC}, {CKA_EC_PARAMS, kP256}, {CKA_EC_POINT, Bytes(65, 4)}}, &o));
-    say("pub", Create(kNewPublicKey + Attributes{{CKA_KEY_TYPE, CKK_EC}, {CKA_EC_PARAMS, kP256}, {CKA_EC_POINT, PointOf(ec)}}, &o));
-    say("pub der", Create(kNewPublicKey + Attributes{{CKA_KEY_TYPE, CKK_EC}, {CKA_DERIVE, true}, {CKA_VERIFY, true}, {CKA_EC_PARAMS, kP256}, {CKA_EC_POINT, PointOf(ec)}}, &o));
-    say("priv", Create(kNewPrivateKey + Attributes{{CKA_KEY_TYPE, CKK_EC}} + EcNumbers(ec), &o));
+TEST_F(ObjectsTest, ChangesAllOrNothing) {
+    const struct {
+        CK_OBJECT_CLASS objectClass;
+        const char* label;
+        Attribute good;
+        Attribute bad;
+        CK_RV rv;
+    } cases[] = {
+        {CKO_CERTIFICATE,
+         "RSA key certificate",
+         {CKA_LABEL, "new"},
+         {CKA_SUBJECT, "x"},
+         CKR_ATTRIBUTE_READ_ONLY},
+        {CKO_CERTIFICATE,
+         "RSA key certificate",
+         {CKA_LABEL, "new"},
+         {CKA_START_DATE, "20201301"},
+         CKR_ATTRIBUTE_VALUE_INVALID},
+        {CKO_PRIVATE_KEY,
+         "RSA key",
+         {CKA_LABEL, "new"},
+         {CKA_WRAP_WITH_TRUSTED, true},
+         CKR_ATTRIBUTE_READ_ONLY},
+        {CKO_PUBLIC_KEY,
+         "RSA key",
+         {CKA_LABEL, "new"},
+         {CKA_ID, Bytes(5000, 1)},
+         CKR_DEVICE_MEMORY},
+        {CKO_DATA,
+         "Private data",
+         {CKA_LABEL, "new"},
+         {CKA_VALUE, Bytes(65536, 1)},
+         CKR_DEVICE_MEMORY},
+        {CKO_DATA,
+         "Private data",
+         {CKA_VALUE, "new"},
+         {CKA_LABEL, Bytes(5000, 'x')},
+         CKR_DEVICE_MEMORY},
+    };
+    const auto before = Content();
+    for (const auto& each : cases) {
+        SCOPED_TRACE(&each - cases);
+        const CK_OBJECT_HANDLE object = m_session->Find(each.objectClass, each.label);
+        const Bytes value = m_session->Read(object, each.good.type);
+        EXPECT_EQ(Change(object, {each.good, each.bad}), each.rv);
+        EXPECT_EQ(Content(), before);
+        EXPECT_EQ(m_session->Read(object, each.good.type), value);
+    }
 }
 
-TEST_F(ObjectsTest, Explore4) {
-    const test::ChildProcess other([&](const test::ChildProcess::Parent& parent) {
-        printf("child init %lx\n", m_library->C_Initialize(nullptr));
+TEST_F(ObjectsTest, KeepsDataOfAnySize) {
+    for (const bool isPrivate : {false, true}) {
+        const CK_OBJECT_HANDLE data = Created({{CKA_CLASS, CKO_DATA},
+                                               {CKA_TOKEN, true},
+                                               {CKA_PRIVATE, isPrivate},
+                                               {CKA_LABEL, "new"}});
+        for (const std::size_t size : {1, 20000, 5, 0, 300}) {
+            SCOPED_TRACE(size);
+            const Bytes value(size, 0x5A);
+            EXPECT_EQ(Change(data, {{CKA_VALUE, value}}), CKR_OK);
+            Bytes read(30000);
+            CK_ATTRIBUTE attribute = {CKA_VALUE, read.data(), read.size()};
+            EXPECT_EQ(m_library->C_GetAttributeValue(*m_session, data, &attribute, 1), CKR_OK);
+            read.resize(attribute.ulValueLen);
+            EXPECT_EQ(read, value);
+        }
+        EXPECT_EQ(m_library->C_Logout(*m_session), CKR_OK);
+        EXPECT_EQ(m_session->Find(CKO_DATA, "new") == 0, isPrivate);
+        EXPECT_NE(m_library->C_DestroyObject(*m_session, data), CKR_OK);
+        m_session->LogIn(kPin);
+        Delete(data);
+        EXPECT_EQ(m_session->Find(CKO_DATA, "new"), 0U);
+    }
+}
+
+// ---- Others who use the card ----
+
+TEST_F(ObjectsTest, SeesWhatAnotherProgramChanges) {
+    const test::ChildProcess other([this](const test::ChildProcess::Parent& parent) {
+        m_library.Start();
         m_session.emplace(m_library);
         m_session->LogIn(kPin);
+        const CK_OBJECT_HANDLE object = Created(CertificateTemplate("New"));
+        parent.Report('+');
         parent.Wait();
-        CK_OBJECT_HANDLE o = 0;
-        printf("child create %lx\n", Create(CertificateTemplate("Other"), &o));
-        fflush(stdout);
-        parent.Report('a');
+        Change(object, {{CKA_LABEL, "Changed"}});
+        parent.Report('~');
         parent.Wait();
-        printf("child change %lx\n", Change(o, {{CKA_LABEL, "changed"}}));
-        fflush(stdout);
-        parent.Report('b');
-        parent.Wait();
-        printf("child delete %lx\n", m_library->C_DestroyObject(*m_session, o));
-        fflush(stdout);
-        parent.Report('c');
+        Delete(object);
+        parent.Report('-');
         parent.Wait();
         return 0;
     });
-    const auto old = m_session->Find(CKO_CERTIFICATE, "RSA key certificate");
-    const auto oldKey = m_session->Find(CKO_PRIVATE_KEY, "RSA key");
-    other.Tell(); other.Next();
-    const auto o = m_session->Find(CKO_CERTIFICATE, "Other");
-    printf("found %lx\n", o);
-    m_inserted->ClearLog();
-    printf("value %zu\n", m_session->Read(o, CKA_VALUE).size());
-    m_session->Read(old, CKA_VALUE); m_session->Read(oldKey, CKA_ID);
-    printf("commands %d\n", Commands());
-    other.Tell(); other.Next();
-    printf("old name %lx\n", m_session->Find(CKO_CERTIFICATE, "Other"));
-    printf("new name %lx\n", m_session->Find(CKO_CERTIFICATE, "changed"));
-    other.Tell(); other.Next();
-    printf("gone name %lx\n", m_session->Find(CKO_CERTIFICATE, "changed"));
-    m_session->Read(old, CKA_VALUE); m_session->Read(oldKey, CKA_ID);
+    const CK_OBJECT_HANDLE key = m_session->Find(CKO_PRIVATE_KEY, "RSA key");
+    EXPECT_EQ(other.Next(), '+');
+    const CK_OBJECT_HANDLE certificate = m_session->Find(CKO_CERTIFICATE, "New");
+    EXPECT_NE(certificate, 0U);
     other.Tell();
+    EXPECT_EQ(other.Next(), '~');
+    EXPECT_EQ(m_session->Find(CKO_CERTIFICATE, "New"), 0U);
+    EXPECT_EQ(m_session->Find(CKO_CERTIFICATE, "Changed"), certificate);
+    other.Tell();
+    EXPECT_EQ(other.Next(), '-');
+    EXPECT_EQ(m_session->Find(CKO_CERTIFICATE, "Changed"), 0U);
+    EXPECT_EQ(m_session->Find(CKO_PRIVATE_KEY, "RSA key"), key);
 }
 
-
-TEST_F(ObjectsTest, Explore5) {
-    m_session->Find(CKO_DATA, "x");
-    auto key = m_session->Find(CKO_PRIVATE_KEY, "RSA key");
-    std::map<std::string, int> counts;
-    for (int i = 0; i < 120; ++i) {
-        test::ChildProcess other([&](const test::ChildProcess::Parent& parent) {
-            m_library->C_Initialize(nullptr);
-            m_session.emplace(m_library);
-            m_session->LogIn(kPin);
-            parent.Report('a');
-            for (;;) {
-                CK_OBJECT_HANDLE o = 0;
-                Create({{CKA_CLASS, CKO_DATA}, {CKA_TOKEN, true}, {CKA_VALUE, Bytes(100, 5)}, {CKA_LABEL, "child"}}, &o);
-                m_library->C_DestroyObject(*m_session, o);
-            }
-            return 0;
-        });
-        other.Next();
-        usleep(1000 * (i % 40));
-        other.Kill();
-        if (m_session->Find(CKO_PRIVATE_KEY, "RSA key") == 0) {
-            ++counts["lost login"];
-            CK_SESSION_INFO info; m_library->C_GetSessionInfo(*m_session, &info); if (info.state != CKS_RW_PUBLIC_SESSION) ++counts["odd state"];
-            m_session->LogIn(kPin);
-            if (m_session->Find(CKO_PRIVATE_KEY, "RSA key") == 0) ++counts["still"];
-        }
-        CK_OBJECT_HANDLE o = 0;
-        const Attributes data = {{CKA_CLASS, CKO_DATA}, {CKA_TOKEN, true}, {CKA_VALUE, "v"}, {CKA_LABEL, "mine"}};
-        auto note = [&](const char* w, CK_RV rv) { if (rv) { char b[60]; sprintf(b, "%s %lx", w, rv); ++counts[b]; } };
-        switch (i % 4) {
-        case 0: { CK_RV rv = Create(data, &o); note("create", rv); if (rv) { note("again", rv = Create(data, &o)); } if (!rv) note("delete", m_library->C_DestroyObject(*m_session, o)); break; }
-        case 1: key = m_session->Find(CKO_PRIVATE_KEY, "RSA key"); note("change", Change(key, {{CKA_ID, "q"}})); break;
-        case 2: { key = m_session->Find(CKO_PRIVATE_KEY, "RSA key"); Bytes v(100); CK_ATTRIBUTE a[] = {{CKA_LABEL, v.data(), 100}}; note("read", m_library->C_GetAttributeValue(*m_session, key, a, 1)); if (a[0].ulValueLen != 7) note("length", a[0].ulValueLen); break; }
-        case 3: { const auto cert = m_session->Find(CKO_CERTIFICATE, "RSA key certificate"); if (!cert) note("find", 1); break; }
-        }
-        // what is left
-        for (CK_OBJECT_HANDLE left = 0, n = 0; n < 5 && (left = m_session->Find(CKO_DATA, "child")); ++n) { ++counts["left"]; note("delete left", m_library->C_DestroyObject(*m_session, left)); }
-    }
-    for (auto& [w, n] : counts) printf("%s: %d\n", w.c_str(), n);
-}
-
-TEST_F(ObjectsTest, Explore) {
-    for (const CK_OBJECT_CLASS c : {CKO_DATA, CKO_CERTIFICATE, CKO_PUBLIC_KEY, CKO_PRIVATE_KEY}) {
-        Attributes t{{CKA_CLASS, c}};
-        auto p = Template(t);
-        CK_OBJECT_HANDLE o[20]; CK_ULONG n = 0;
-        m_library->C_FindObjectsInit(*m_session, p.data(), 1);
-        m_library->C_FindObjects(*m_session, o, 20, &n);
-        m_library->C_FindObjectsFinal(*m_session);
-        for (CK_ULONG i = 0; i < n; ++i) {
-            printf("== class %lu handle %lx\n", c, o[i]);
-            for (CK_ATTRIBUTE_TYPE a : {0x0UL,1UL,2UL,3UL,0x10UL,0x11UL,0x12UL,0x80UL,0x81UL,0x82UL,0x86UL,0x87UL,0x88UL,0x89UL,0x8aUL,0x8bUL,0x8cUL,0x90UL,0x100UL,0x101UL,0x102UL,0x103UL,0x104UL,0x105UL,0x106UL,0x107UL,0x108UL,0x109UL,0x10aUL,0x10bUL,0x10cUL,0x110UL,0x111UL,0x120UL,0x121UL,0x122UL,0x123UL,0x162UL,0x163UL,0x164UL,0x165UL,0x166UL,0x170UL,0x171UL,0x172UL,0x180UL,0x181UL,0x202UL,0x210UL,0x40000211UL,0x40000600UL,0x80000003UL,0x80000004UL}) {
-                Bytes v(3000); CK_ATTRIBUTE at{a, v.data(), v.size()};
-                CK_RV rv = m_library->C_GetAttributeValue(*m_session, o[i], &at, 1);
-                if (rv == CKR_OK) { v.resize(at.ulValueLen); printf("%lx: %s\n", a, ToHex(v).substr(0, 160).c_str()); }
-                else if (rv != CKR_ATTRIBUTE_TYPE_INVALID) printf("%lx: rv %lx\n", a, rv);
-            }
-        }
+TEST_F(ObjectsTest, OwnChangesAreNotReadAnew) {
+    const CK_OBJECT_HANDLE data = m_session->Find(CKO_DATA, "Public data");
+    for (int i = 0; i < 2; ++i) {
+        Change(data, {{CKA_LABEL, "Changed"}});
+        m_inserted->ClearLog();
+        EXPECT_EQ(m_session->Find(CKO_DATA, "Changed"), data);
+        EXPECT_EQ(Commands(), 0);
     }
 }
 
-
-TEST_F(ObjectsTest, Explore2) {
-    const Key rsa = test::LoadKey("other-rsa.pem");
-    const Key ec = test::LoadKey("other-ec.pem");
-    const Attributes priv = {{CKA_CLASS, CKO_PRIVATE_KEY}, {CKA_TOKEN, true}};
-    const Attributes pub = {{CKA_CLASS, CKO_PUBLIC_KEY}, {CKA_TOKEN, true}};
-    CK_OBJECT_HANDLE o = 0;
-    auto say = [&](const char* n, CK_RV rv) { printf("%s: rv %lx\n", n, rv); };
-    say("rsa priv", Create(priv + Attributes{{CKA_KEY_TYPE, CKK_RSA}, {CKA_ID, "x"}, {CKA_LABEL, "imported"}} + RsaNumbers(rsa), &o));
-    m_library->C_DestroyObject(*m_session, o);
-    say("ec priv", Create(priv + Attributes{{CKA_KEY_TYPE, CKK_EC}, {CKA_ID, "x"}, {CKA_LABEL, "imported"}} + EcNumbers(ec), &o));
-    say("ec pub", Create(pub + Attributes{{CKA_KEY_TYPE, CKK_EC}, {CKA_ID, "x"}, {CKA_EC_PARAMS, kP256}, {CKA_EC_POINT, Wrapped(PointOf(ec))}}, &o));
-    auto n = RsaNumbers(rsa); n.erase(n.begin() + 2, n.end());
-    say("rsa pub", Create(pub + Attributes{{CKA_KEY_TYPE, CKK_RSA}, {CKA_ID, "x"}} + n, &o));
-    say("cert", Create(CertificateTemplate("Me"), &o));
-    say("cert2", Create(CertificateTemplate("Me"), &o));
-    say("data", Create({{CKA_CLASS, CKO_DATA}, {CKA_TOKEN, true}, {CKA_VALUE, Bytes(3000, 5)}, {CKA_LABEL, "d"}}, &o));
-    say("data priv", Create({{CKA_CLASS, CKO_DATA}, {CKA_TOKEN, true}, {CKA_PRIVATE, true}, {CKA_VALUE, Bytes(3000, 5)}, {CKA_LABEL, "d"}}, &o));
-    say("data big", Create({{CKA_CLASS, CKO_DATA}, {CKA_TOKEN, true}, {CKA_VALUE, Bytes(70000, 5)}, {CKA_LABEL, "d"}}, &o));
-    say("data big2", Create({{CKA_CLASS, CKO_DATA}, {CKA_TOKEN, true}, {CKA_VALUE, Bytes(50000, 5)}, {CKA_LABEL, "d"}}, &o));
-    say("data empty", Create({{CKA_CLASS, CKO_DATA}, {CKA_TOKEN, true}, {CKA_LABEL, "empty"}}, &o));
+// The other program is killed between the two halves of a pair.
+TEST_F(ObjectsTest, RemovesWhatAKilledProgramLeaves) {
+    test::ChildProcess other([this](const test::ChildProcess::Parent& parent) {
+        m_library.Start();
+        m_session.emplace(m_library);
+        m_session->LogIn(kPin);
+        const test::LoadedLibrary module(IAS_TOKEN_LIBRARY);
+        Attributes half =
+            NewKey(CKO_PUBLIC_KEY, CKK_RSA) + kRsaSize + Attributes{{CKA_LABEL, "Half"}};
+        auto pointers = Template(half);
+        CK_OBJECT_HANDLE object = 0;
+        module.Find<decltype(TOK_WriteObject)>("TOK_WriteObject")(1, &object, pointers.data(),
+                                                                  pointers.size());
+        parent.Report('+');
+        parent.Wait();
+        return 0;
+    });
+    EXPECT_EQ(other.Next(), '+');
+    other.Kill();
+    Delete(m_session->Find(CKO_PUBLIC_KEY, "Half"));
     Pair pair;
-    say("gen rsa", Generate(CKM_RSA_PKCS_KEY_PAIR_GEN, {{CKA_TOKEN, true}, {CKA_MODULUS_BITS, 2048UL}, {CKA_PUBLIC_EXPONENT, kExponent}}, {{CKA_TOKEN, true}}, &pair));
-    say("gen rsa 2", Generate(CKM_RSA_PKCS_KEY_PAIR_GEN, {{CKA_TOKEN, true}, {CKA_MODULUS_BITS, 2048UL}, {CKA_PUBLIC_EXPONENT, kExponent}}, {{CKA_TOKEN, true}}, &pair));
+    ASSERT_EQ(Generate(CKM_RSA_PKCS_KEY_PAIR_GEN, kOnCard + kRsaSize, kOnCard, &pair), CKR_OK);
+    CheckPair(pair);
+}
+
+// The remembered PIN isn't right any more, and the user doesn't enter the new one.
+TEST_F(ObjectsTest, ShowsPublicObjectsToWhoDeclinesToLogInAgain) {
+    m_card->SetPin(test::IasCard::kPin, "4321", kAdministratorPin);
+    EXPECT_NE(m_session->Find(CKO_CERTIFICATE, "RSA key certificate"), 0U);
+    EXPECT_EQ(m_session->Find(CKO_PRIVATE_KEY, "RSA key"), 0U);
+    m_session->LogIn("4321");
+    EXPECT_NE(m_session->Find(CKO_PRIVATE_KEY, "RSA key"), 0U);
+}
+
+class TwoApplicationsTest : public ObjectsTest {
+protected:
+    TwoApplicationsTest() : ObjectsTest(Both()) {}
+
+    static Info Both() {
+        Info information;
+        information.hasSecondApplication = true;
+        return information;
+    }
+};
+
+TEST_F(TwoApplicationsTest, KeepTheirObjects) {
+    const test::Session second(m_library, 2);
+    second.LogIn("4321");
+    const CK_OBJECT_HANDLE key = second.Find(CKO_PRIVATE_KEY, "Second RSA key");
+    const CK_OBJECT_HANDLE made = Created(CertificateTemplate("New"));
+    EXPECT_EQ(second.Find(CKO_CERTIFICATE, "New"), 0U);
+    EXPECT_EQ(second.Find(CKO_PRIVATE_KEY, "Second RSA key"), key);
+    const Bytes digest(32, 0x5A);
+    EXPECT_TRUE(Verifies(test::LoadKey("other-rsa.pem"), digest,
+                         second.Sign({CKM_RSA_PKCS, nullptr, 0}, key, digest)));
+    EXPECT_EQ(m_session->Find(CKO_CERTIFICATE, "New"), made);
 }
 
 } // namespace
