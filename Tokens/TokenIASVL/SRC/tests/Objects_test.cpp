@@ -181,11 +181,16 @@ Attributes CertificateTemplate(const char* name) {
 class ObjectsTest : public test::CardProgramTest {
 protected:
     explicit ObjectsTest(const Info& information = {}) : CardProgramTest(IssuedCard(information)) {
+        Begin();
+    }
+    void TearDown() override { EXPECT_EQ(m_library->C_Finalize(nullptr), CKR_OK); }
+
+    // Forked processes begin as the first one does.
+    void Begin() {
         m_library.Start();
         m_session.emplace(m_library);
         m_session->LogIn(kPin);
     }
-    void TearDown() override { EXPECT_EQ(m_library->C_Finalize(nullptr), CKR_OK); }
 
     CK_ULONG Count(Attributes wanted) const {
         auto pointers = Template(wanted);
@@ -581,9 +586,7 @@ TEST_F(ObjectsTest, KeepsDataOfAnySize) {
 
 TEST_F(ObjectsTest, SeesWhatAnotherProgramChanges) {
     const test::ChildProcess other([this](const test::ChildProcess::Parent& parent) {
-        m_library.Start();
-        m_session.emplace(m_library);
-        m_session->LogIn(kPin);
+        Begin();
         const CK_OBJECT_HANDLE object = Created(CertificateTemplate("New"));
         parent.Report('+');
         parent.Wait();
@@ -622,9 +625,7 @@ TEST_F(ObjectsTest, OwnChangesAreNotReadAnew) {
 // The other program is killed between the two halves of a pair.
 TEST_F(ObjectsTest, RemovesWhatAKilledProgramLeaves) {
     test::ChildProcess other([this](const test::ChildProcess::Parent& parent) {
-        m_library.Start();
-        m_session.emplace(m_library);
-        m_session->LogIn(kPin);
+        Begin();
         const test::LoadedLibrary module(IAS_TOKEN_LIBRARY);
         Attributes half =
             NewKey(CKO_PUBLIC_KEY, CKK_RSA) + kRsaSize + Attributes{{CKA_LABEL, "Half"}};
@@ -644,10 +645,16 @@ TEST_F(ObjectsTest, RemovesWhatAKilledProgramLeaves) {
     CheckPair(pair);
 }
 
-// The remembered PIN isn't right any more, and the user doesn't enter the new one.
+// The card must be read anew, and the remembered PIN isn't right any more.
 TEST_F(ObjectsTest, ShowsPublicObjectsToWhoDeclinesToLogInAgain) {
+    test::ChildProcess other([this](const test::ChildProcess::Parent&) {
+        Begin();
+        Created(CertificateTemplate("New"));
+        return 0;
+    });
+    EXPECT_EQ(other.Join(), 0);
     m_card->SetPin(test::IasCard::kPin, "4321", kAdministratorPin);
-    EXPECT_NE(m_session->Find(CKO_CERTIFICATE, "RSA key certificate"), 0U);
+    EXPECT_NE(m_session->Find(CKO_CERTIFICATE, "New"), 0U);
     EXPECT_EQ(m_session->Find(CKO_PRIVATE_KEY, "RSA key"), 0U);
     m_session->LogIn("4321");
     EXPECT_NE(m_session->Find(CKO_PRIVATE_KEY, "RSA key"), 0U);
