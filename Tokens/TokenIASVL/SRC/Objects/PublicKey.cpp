@@ -214,6 +214,8 @@ void CPublicKey::FinishStaging() {
         Check(m_value.curve && m_value.point, CKR_TEMPLATE_INCONSISTENT);
         ec.value(KeyOf(*m_value.curve, *m_value.point));
     }
+    if (m_isFixedByValue && (m_value.modulus || m_value.point))
+        m_key->modifiable(false);
 }
 
 // ---- Creation ----
@@ -275,6 +277,8 @@ CPublicKey::CPublicKey(const std::shared_ptr<ObjectSlot>& slot, const CK_ATTRIBU
             m_generation = EcGeneration(*value.curve);
     }
     CheckUsage(key);
+    m_isFixedByValue = m_generation && !common.isModifiable;
+    common.isModifiable |= m_isFixedByValue;
 
     m_key = Create(
         common,

@@ -121,8 +121,8 @@ void CSlot::Private::CheckWritable() const {
 void CSlot::changeObject(CK_OBJECT_HANDLE handle, const CK_ATTRIBUTE* attributes, CK_ULONG count) {
     Private::Run(*this, [&] {
         CObject& object = getObject(handle, CKR_OBJECT_HANDLE_INVALID);
-        m_private->hasChangedCard = true;
         object.changeAttributes(attributes, count);
+        m_private->hasChangedCard = true;
     });
 }
 
@@ -130,8 +130,8 @@ void CSlot::destroyObject(CK_OBJECT_HANDLE handle) {
     Private::Run(*this, [&] {
         m_private->CheckWritable();
         CObject& object = getObject(handle, CKR_OBJECT_HANDLE_INVALID);
-        m_private->hasChangedCard = true;
         object.deleteTokenObject();
+        m_private->hasChangedCard = true;
         m_private->objects.erase(handle);
         m_private->returnedHandles.erase(handle);
     });
@@ -142,10 +142,10 @@ CK_OBJECT_HANDLE CSlot::createObject(const CK_ATTRIBUTE* attributes, CK_ULONG co
         m_private->CheckWritable();
         const CK_OBJECT_CLASS objectClass =
             AsULong(Template(attributes, count).find(CKA_CLASS, CKR_TEMPLATE_INCOMPLETE));
-        m_private->hasChangedCard = true;
         std::shared_ptr<CObject> object = MakeObject(objectClass, attributes, count);
         const CK_OBJECT_HANDLE handle = object->handle();
         m_private->objects[handle] = std::move(object);
+        m_private->hasChangedCard = true;
         m_private->returnedHandles.insert(handle); // the caller knows it
         return handle;
     });
@@ -200,8 +200,8 @@ void CSlot::generateKeyPair(const CK_MECHANISM& mechanism, CK_OBJECT_HANDLE publ
         first.setBytes(isRsa ? made.modulus : CurveParameters(made.curve));
         second.setBytes(isRsa ? made.publicExponent : made.point);
         const CK_ATTRIBUTE value[] = {first.Pointer(), second.Pointer()};
-        m_private->hasChangedCard = true;
         target.changeAttributes(value, std::size(value));
+        m_private->hasChangedCard = true;
     });
 }
 

@@ -408,6 +408,15 @@ TEST_F(ObjectsTest, MakesPairsAsProgramsWantThem) {
     }
 }
 
+TEST_F(ObjectsTest, MakesPairsThatStayAsTheyAre) {
+    const Attributes fixed = kOnCard + Attributes{{CKA_MODIFIABLE, false}};
+    Pair pair;
+    ASSERT_EQ(Generate(CKM_EC_KEY_PAIR_GEN, fixed + kCurve, fixed, &pair), CKR_OK);
+    CheckPair(pair);
+    for (const CK_OBJECT_HANDLE key : {pair.publicKey, pair.privateKey})
+        EXPECT_EQ(Change(key, {{CKA_ID, "2"}}), CKR_ACTION_PROHIBITED);
+}
+
 TEST_F(ObjectsTest, ImportsWhatProgramsGive) {
     const Key rsa = test::LoadKey("other-rsa.pem");
     const Key ec = test::LoadKey("other-ec.pem");
