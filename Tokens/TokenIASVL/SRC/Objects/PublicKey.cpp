@@ -269,7 +269,7 @@ CPublicKey::CPublicKey(const std::shared_ptr<ObjectSlot>& slot, const CK_ATTRIBU
     } else {
         Check(!value.modulus && !value.publicExponent, CKR_TEMPLATE_INCONSISTENT);
         Check(value.curve.has_value(), CKR_TEMPLATE_INCOMPLETE);
-        if (key.usage == 0)
+        if (key.usage == 0) // the other usage, derivation, is seldom meant without a word
             key.AddUsage(CKF_VERIFY);
         if (value.point && !value.point->empty())
             ecKey = KeyOf(*value.curve, *value.point);
