@@ -1,5 +1,6 @@
 // Runs a program with a card with files and an IAS card in the readers, for trying things out, then
 // shows what the cards were asked.
+#include "CardInformation.h"
 #include "IasCard.h"
 #include "PcscService.h"
 
@@ -19,7 +20,9 @@ int main(int argc, char** argv) {
 
         const test::PcscService service;
         const test::InsertedCard inserted(card);
-        const test::InsertedCard ias(test::IasCard::Issued(), test::PcscService::kSecondReader);
+        const auto iasCard = test::IasCard::Issued();
+        test::CardInformation().PutOn(*iasCard);
+        const test::InsertedCard ias(iasCard, test::PcscService::kSecondReader);
         const int status = std::system(argv[1]);
         for (const test::InsertedCard* asked : {&inserted, &ias})
             for (const std::string& line : asked->Log())

@@ -1,10 +1,11 @@
 // Reads and rewrites the settings of the system: plain text files under one configuration root.
 //
 // The root is the directory named by the environment variable VC_PATH, else "/etc/VellumClient".
-// A program that runs with more rights than its caller ignores the variable. A configuration name
-// is a path below the root, or an absolute path. A directory is a section: its settings are in its
-// file "conf", every other entry is a child section, opened as the section's name, "/" and the
-// child's name.
+// For a library installed in "lib/VellumClient" of another prefix than /usr, that is below the
+// prefix. A program that runs with more rights than its caller always has "/etc/VellumClient". A
+// configuration name is a path below the root, or an absolute path. A directory is a section: its
+// settings are in its file "conf", every other entry is a child section, opened as the section's
+// name, "/" and the child's name.
 //
 // A settings file holds one setting per line: the key in the first column, ":", one blank, the
 // value up to the end of the line. A line that starts with "#" is a comment. A line longer than
@@ -111,9 +112,10 @@ ConfigHandle OpenCheckedConfig(const char* name,
                                const std::function<bool(const std::string& text)>& check);
 
 // The path of a file that belongs to the machine's installation and does not follow VC_PATH:
-// "/etc/VellumClient/" and the name. Every user of such a file gets its path here, because the
-// environment variable VC_SYSTEM_PATH can name another directory for tests and trial installations
-// (also ignored by programs that run with more rights than their caller).
+// "/etc/VellumClient/", or the same below the library's prefix, and the name. Every user of such a
+// file gets its path here, because the environment variable VC_SYSTEM_PATH can name another
+// directory for tests and trial installations (also ignored by programs that run with more rights
+// than their caller).
 std::string SystemConfigPath(const std::string& name);
 
 } // namespace VC

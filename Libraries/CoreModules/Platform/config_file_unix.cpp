@@ -1,7 +1,9 @@
 #include "Platform/config_file.h"
 
 #include <dirent.h>
+#include <dlfcn.h>
 #include <fcntl.h>
+#include <sys/auxv.h>
 #include <sys/file.h>
 #include <sys/stat.h>
 #include <sys/xattr.h>
@@ -9,6 +11,7 @@
 
 #include <algorithm>
 #include <array>
+#include <climits>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
@@ -35,9 +38,39 @@ using Line = std::array<char, kLongestLine + 1>;
 // child that comes and goes with an update, or stays after a crash, would be taken for a setting.
 constexpr std::string_view kTemporaryPrefix = ".vcnew-";
 
+constexpr std::string_view kSystemRoot = "/etc/VellumClient";
+
+// The prefix under which this library is installed; empty for /usr, and where it isn't installed.
+std::string InstallationPrefix() {
+    constexpr std::string_view kLibraries = "/lib/VellumClient";
+    static const char self = 0;
+    Dl_info file;
+    // With more rights than the caller, only the administrator's settings count.
+    if (getauxval(AT_SECURE) != 0 || dladdr(&self, &file) == 0)
+        return {};
+    const std::unique_ptr<char, Closer> path(realpath(file.dli_fname, nullptr));
+    const std::string_view whole = path ? path.get() : "";
+    const std::string_view directory = whole.substr(0, whole.rfind('/'));
+    if (directory.size() < kLibraries.size())
+        return {};
+    const std::string_view prefix = directory.substr(0, directory.size() - kLibraries.size());
+    const bool isInstalled = directory.substr(prefix.size()) == kLibraries && prefix != "/usr";
+    return std::string(isInstalled ? prefix : "");
+}
+
+// Is found when the library is loaded: later a relative path may lead elsewhere. It has no
+// destructor, because threads read settings until the process ends.
+struct InstalledRoot {
+    char path[PATH_MAX + kSystemRoot.size() + 1] = {};
+
+    InstalledRoot() { InstallationPrefix().append(kSystemRoot).copy(path, sizeof path - 1); }
+};
+// Before all objects whose construction could read settings.
+[[gnu::init_priority(101)]] const InstalledRoot g_installedRoot;
+
 std::string RootFrom(const char* variable) {
     const char* root = secure_getenv(variable);
-    return root != nullptr ? root : "/etc/VellumClient";
+    return root != nullptr ? root : g_installedRoot.path;
 }
 
 std::string FullPath(std::string_view name) {

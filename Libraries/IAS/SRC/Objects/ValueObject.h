@@ -41,7 +41,9 @@ protected:
     const Type& Record() const override { return m_record.template CurrentAs<Type>(); }
     Type& Staged() { return static_cast<Type&>(m_record.Staged()); }
     void StageValue(const VC::ByteVector& value) {
+        constexpr int kLongestFile = 0xFFFF;
         Staged();
+        VC::Require(value.size() <= kLongestFile, VC::ExcCardFull);
         m_value = value;
     }
     // The value is only there if it was set.

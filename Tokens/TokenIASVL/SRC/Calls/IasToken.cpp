@@ -55,35 +55,36 @@ CK_RV CIasToken::OnSlot(CK_SLOT_ID id, Work work) {
     });
 }
 
+// Another program that ends while it uses the card makes the service reset it; the call in the
+// midst of which that happens fails, and the next one doesn't. So a call that had no effect yet, or
+// may have it twice, is repeated.
 template <typename Work>
-CK_RV CIasToken::OnToken(CK_SLOT_ID id, Work work) {
-    return OnSlot(id, [&](CSlot& slot) {
-        const CTransaction transaction(slot);
-        work(slot);
-    });
-}
-
-// For what may be done twice. Another program that ends while it uses the card makes the service
-// reset it; the call in the midst of which that happens fails, and the next one doesn't.
-template <typename Work>
-CK_RV CIasToken::OnTokenAgain(CK_SLOT_ID id, Work work) {
-    bool wasReset = false;
+CK_RV CIasToken::OnToken(CK_SLOT_ID id, Work work, bool mayWorkTwice) {
+    bool isToBeRepeated = false;
     const auto attempt = [&] {
         return OnSlot(id, [&](CSlot& slot) {
-            wasReset = false;
+            isToBeRepeated = false;
+            bool hasBegun = false;
             try {
                 const CTransaction transaction(slot);
+                hasBegun = true;
                 work(slot);
             } catch (const VC::CardFrameworkException& failure) {
                 CK_ULONG error = slot.deviceError();
                 CkException::asCkError(failure, &error);
-                wasReset = error == static_cast<CK_ULONG>(SCARD_W_RESET_CARD);
+                isToBeRepeated = error == static_cast<CK_ULONG>(SCARD_W_RESET_CARD) &&
+                                 (mayWorkTwice || !hasBegun);
                 throw;
             }
         });
     };
     const CK_RV rv = attempt();
-    return wasReset ? attempt() : rv;
+    return isToBeRepeated ? attempt() : rv;
+}
+
+template <typename Work>
+CK_RV CIasToken::OnTokenAgain(CK_SLOT_ID id, Work work) {
+    return OnToken(id, work, true);
 }
 
 // ---- Slots and tokens ----
@@ -223,7 +224,7 @@ CK_RV CIasToken::ReadObject(CK_SLOT_ID slot, CK_OBJECT_HANDLE handle, CK_ATTRIBU
                             CK_ULONG* count, CK_ULONG maxCount) {
     if (IsMissing(count) || IsMissing(attributes, *count != 0 ? *count : maxCount))
         return CKR_ARGUMENTS_BAD;
-    return OnToken(
+    return OnTokenAgain(
         slot, [&](const CSlot& found) { found.readObject(handle, attributes, count, maxCount); });
 }
 

@@ -61,7 +61,7 @@ private:
     template <typename Work>
     CK_RV OnSlot(CK_SLOT_ID id, Work work);
     template <typename Work>
-    CK_RV OnToken(CK_SLOT_ID id, Work work);
+    CK_RV OnToken(CK_SLOT_ID id, Work work, bool mayWorkTwice = false);
     template <typename Work>
     CK_RV OnTokenAgain(CK_SLOT_ID id, Work work);
     template <typename Work>

@@ -2,7 +2,6 @@
 
 #include "CoreLib/ByteVectorUtils.h"
 #include "CoreLib/DerUniversal.h"
-#include "CryptLib/EcCrypto.h"
 #include "TokenIASVL/SRC/Errors/CkException.h"
 
 #include <algorithm>
@@ -200,13 +199,9 @@ ByteVector WrappedPointOf(const IAS::EcPublicKeyBlob& key) {
 }
 
 int FieldSizeOf(const std::string& curve) {
-    try {
-        VC::CEcCrypto crypto;
-        crypto.SetParameters(curve);
-        return crypto.GetFieldSize();
-    } catch (const VC::CardFrameworkException&) {
-        throw CkException(CKR_ATTRIBUTE_VALUE_INVALID);
-    }
+    int size = 0;
+    OnCurve(curve, [&](const VC::CEcCrypto& crypto) { size = crypto.GetFieldSize(); });
+    return size;
 }
 
 // A bare point may look like an OCTET STRING, whose tag is 04, too: its length tells.
@@ -228,6 +223,7 @@ IAS::EcPublicKeyBlob KeyOf(const std::string& curve, const ByteVector& point) {
     key.curve = VC::AsByteVector(curve);
     key.x = bare.substr(1, length);
     key.y = bare.substr(1 + length, length);
+    OnCurve(curve, [&](VC::CEcCrypto& crypto) { crypto.SetPublicKey(key.x, key.y); });
     return key;
 }
 

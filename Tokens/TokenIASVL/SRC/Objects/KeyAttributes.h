@@ -1,6 +1,8 @@
 // What public and private keys have in common as PKCS#11 objects.
 #pragma once
 
+#include "CryptLib/EcCrypto.h"
+#include "TokenIASVL/SRC/Errors/CkException.h"
 #include "TokenIASVL/SRC/Objects/CryptOperMap.h"
 #include "TokenIASVL/SRC/Objects/Object.h"
 
@@ -43,14 +45,25 @@ VC::ByteVector ListOf(const std::set<CK_MECHANISM_TYPE>& mechanisms);
 std::string CurveOf(const CK_ATTRIBUTE& attribute);
 VC::ByteVector CurveParameters(const std::string& curve);
 
-// 04, x, y; bare, and as the OCTET STRING that programs expect. Back from either: another point than
-// the curve has throws CKR_ATTRIBUTE_VALUE_INVALID.
+// 04, x, y; bare, and as the OCTET STRING that programs expect. Back from either: another point
+// than the curve has throws CKR_ATTRIBUTE_VALUE_INVALID.
 VC::ByteVector PointOf(const IAS::EcPublicKeyBlob& key);
 VC::ByteVector WrappedPointOf(const IAS::EcPublicKeyBlob& key);
 IAS::EcPublicKeyBlob KeyOf(const std::string& curve, const VC::ByteVector& point);
 
-// In bits. Throws CKR_ATTRIBUTE_VALUE_INVALID for an unknown curve.
-int FieldSizeOf(const std::string& curve);
+// Calls `work` with the curve's CEcCrypto. Throws CKR_ATTRIBUTE_VALUE_INVALID for an unknown curve,
+// and for numbers that don't belong to it.
+template <typename Work>
+void OnCurve(const std::string& curve, Work work) {
+    try {
+        VC::CEcCrypto crypto;
+        crypto.SetParameters(curve);
+        work(crypto);
+    } catch (const VC::CardFrameworkException&) {
+        throw CkException(CKR_ATTRIBUTE_VALUE_INVALID);
+    }
+}
+int FieldSizeOf(const std::string& curve); // in bits
 
 VC::ByteVector WithoutLeadingZeros(const CK_ATTRIBUTE& attribute);
 

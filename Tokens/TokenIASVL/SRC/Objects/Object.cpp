@@ -25,9 +25,11 @@ void Writing(Work work) {
 
 CObject::CObject(const std::shared_ptr<ObjectSlot>& slot, std::shared_ptr<IAS::ICardObject> object)
     : m_slot(slot), m_object(std::move(object)) {
-    OnCard([&](ObjectSlot&) {
-        m_flags = {m_object->priv(), m_object->modifiable(), m_object->destroyable()};
-    });
+    OnCard([&](ObjectSlot&) { m_flags = FlagsOf(*m_object); });
+}
+
+CObject::Flags CObject::FlagsOf(const IAS::ICardObject& object) {
+    return {object.priv(), object.modifiable(), object.destroyable()};
 }
 
 std::shared_ptr<ObjectSlot> CObject::Slot() const {
@@ -79,6 +81,7 @@ void CObject::changeAttributes(const CK_ATTRIBUTE* attributes, CK_ULONG count) {
             try {
                 Change({attributes, count});
                 m_object->endUpdate();
+                m_flags = FlagsOf(*m_object);
             } catch (...) {
                 m_object->cancelUpdate();
                 throw;
@@ -149,6 +152,7 @@ void CObject::Write(const std::shared_ptr<IAS::ICardObject>& object, const NewOb
         set();
         object->modifiable(common.isModifiable);
         object->endUpdate();
+        m_flags = FlagsOf(*object); // public keys are everybody's, whatever the template says
     } catch (...) {
         try {
             object->destroy();
@@ -158,7 +162,6 @@ void CObject::Write(const std::shared_ptr<IAS::ICardObject>& object, const NewOb
         throw;
     }
     m_object = object;
-    m_flags = {common.isPrivate, common.isModifiable, common.isModifiable};
 }
 
 bool CObject::validRsaKeySize(int bits) {

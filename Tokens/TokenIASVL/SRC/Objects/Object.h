@@ -109,6 +109,7 @@ private:
         bool destroyable = true;
     };
 
+    static Flags FlagsOf(const IAS::ICardObject& object);
     std::shared_ptr<ObjectSlot> Slot() const;
     [[noreturn]] static void Rethrow(const ObjectSlot& slot,
                                      const VC::CardFrameworkException& failure);

@@ -95,14 +95,10 @@ void CompleteRsa(IAS::RsaPrivateKeyBlob& key) {
 void CompleteEc(IAS::EcPrivateKeyBlob& key, const std::string& curve) {
     Check(!curve.empty() && key.privateKeySet(), CKR_TEMPLATE_INCOMPLETE);
     Pad(key.d, (FieldSizeOf(curve) + 7) / 8);
-    try {
-        VC::CEcCrypto crypto;
-        crypto.SetParameters(curve);
+    OnCurve(curve, [&](VC::CEcCrypto& crypto) {
         crypto.SetPrivateKey(key.d, true);
         crypto.GetPublicKey(key.x, key.y);
-    } catch (const VC::CardFrameworkException&) {
-        throw CkException(CKR_ATTRIBUTE_VALUE_INVALID);
-    }
+    });
     key.curve = VC::AsByteVector(curve);
 }
 

@@ -214,6 +214,8 @@ void CPublicKey::FinishStaging() {
         Check(m_value.curve && m_value.point, CKR_TEMPLATE_INCONSISTENT);
         ec.value(KeyOf(*m_value.curve, *m_value.point));
     }
+    if (m_isFixedByValue && (m_value.modulus || m_value.point))
+        m_key->modifiable(false);
 }
 
 // ---- Creation ----
@@ -267,12 +269,16 @@ CPublicKey::CPublicKey(const std::shared_ptr<ObjectSlot>& slot, const CK_ATTRIBU
     } else {
         Check(!value.modulus && !value.publicExponent, CKR_TEMPLATE_INCONSISTENT);
         Check(value.curve.has_value(), CKR_TEMPLATE_INCOMPLETE);
+        if (key.usage == 0) // the other usage, derivation, is seldom meant without a word
+            key.AddUsage(CKF_VERIFY);
         if (value.point && !value.point->empty())
             ecKey = KeyOf(*value.curve, *value.point);
         else
             m_generation = EcGeneration(*value.curve);
     }
     CheckUsage(key);
+    m_isFixedByValue = m_generation && !common.isModifiable;
+    common.isModifiable |= m_isFixedByValue;
 
     m_key = Create(
         common,

@@ -43,6 +43,7 @@ private:
     std::shared_ptr<IAS::IPublicKey> m_key;
     Value m_value; // that is being changed
     std::optional<KeyGenParameters> m_generation;
+    bool m_isFixedByValue = false; // nothing can be modified once it has its value
 };
 
 } // namespace TokenIAS

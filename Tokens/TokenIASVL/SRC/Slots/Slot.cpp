@@ -170,6 +170,10 @@ CK_ULONG CSlot::deviceError() const {
     return m_private->deviceError;
 }
 
+bool CSlot::wasCardReset() const {
+    return deviceError() == static_cast<CK_ULONG>(SCARD_W_RESET_CARD);
+}
+
 CK_ULONG CSlot::lastEvent() {
     return std::exchange(m_private->lastEvent, 0);
 }
@@ -212,12 +216,14 @@ void CSlot::beginTransaction() {
     });
 }
 
-// The card may have forgotten the user meanwhile: that is no failure of what comes now.
+// The card may have forgotten the user meanwhile, who needn't enter his PIN again for programs that
+// only look around: that is no failure of what comes now.
 void CSlot::LoadPrivateObjects() {
     try {
         m_private->loadObjects(*this, true);
     } catch (const VC::CardFrameworkException& failure) {
-        if (asCkError(failure) != CKR_USER_NOT_LOGGED_IN)
+        const CK_RV rv = asCkError(failure);
+        if (rv != CKR_USER_NOT_LOGGED_IN && rv != CKR_FUNCTION_CANCELED)
             throw;
         m_private->loginState = LoggedOut;
         m_private->lastCkError = CKR_OK;

@@ -68,7 +68,9 @@ public:
     void checkTokenPresent() const; // throws CKR_TOKEN_NOT_PRESENT or CKR_TOKEN_NOT_RECOGNIZED
     LoginState loginState() const;
     CK_ULONG deviceError() const; // of the last call that failed on the card; 0 for none
-    CK_ULONG lastEvent();         // a CKF_EVENT, once; then 0
+    // Whether that was because another program ended while it used the card. It can be repeated.
+    bool wasCardReset() const;
+    CK_ULONG lastEvent(); // a CKF_EVENT, once; then 0
     // True once after the card's objects were changed by another program, or another card came.
     // findObject then begins anew.
     bool cacheRefreshed();

@@ -77,27 +77,32 @@ void CSlot::readObject(CK_OBJECT_HANDLE handle, CK_ATTRIBUTE* attributes, CK_ULO
     Private::Run(*this, [&] {
         const CObject& object = getObject(handle, CKR_OBJECT_HANDLE_INVALID);
         if (*count != 0) {
-            for (CK_ULONG i = 0; i < *count; ++i)
-                ReadAttribute(object, attributes[i]);
+            // After a failure the caller's buffers still have their lengths, for another attempt.
+            std::vector<CK_ATTRIBUTE> read(attributes, attributes + *count);
+            for (CK_ATTRIBUTE& attribute : read)
+                ReadAttribute(object, attribute);
+            std::copy(read.begin(), read.end(), attributes);
             return;
         }
         const std::vector<CK_ATTRIBUTE_TYPE> types = object.types();
-        *count = std::min<CK_ULONG>(maxCount, types.size());
-        for (CK_ULONG i = 0; i < *count; ++i) {
+        const CK_ULONG listed = std::min<CK_ULONG>(maxCount, types.size());
+        for (CK_ULONG i = 0; i < listed; ++i) {
             CK_ATTRIBUTE length = {types[i], nullptr, 0};
             ReadAttribute(object, length);
             attributes[i].type = length.type;
             attributes[i].ulValueLen = length.ulValueLen;
         }
+        *count = listed;
     });
 }
 
-// What can't be read gets no length. That is no failure of the call, unless nothing can be read.
+// What can't be read gets no length. That is no failure of the call, unless nothing can be read, or
+// all could be at the next attempt.
 void CSlot::ReadAttribute(const CObject& object, CK_ATTRIBUTE& attribute) const {
     try {
         object.getAttribute(attribute.type).getAttribute(attribute);
     } catch (const CkException& failure) {
-        if (failure.rv() == CKR_DEVICE_REMOVED)
+        if (failure.rv() == CKR_DEVICE_REMOVED || wasCardReset())
             throw;
         attribute.ulValueLen = CK_UNAVAILABLE_INFORMATION;
         m_private->lastCkError = CKR_OK;
@@ -116,8 +121,8 @@ void CSlot::Private::CheckWritable() const {
 void CSlot::changeObject(CK_OBJECT_HANDLE handle, const CK_ATTRIBUTE* attributes, CK_ULONG count) {
     Private::Run(*this, [&] {
         CObject& object = getObject(handle, CKR_OBJECT_HANDLE_INVALID);
-        m_private->hasChangedCard = true;
         object.changeAttributes(attributes, count);
+        m_private->hasChangedCard = true;
     });
 }
 
@@ -125,8 +130,8 @@ void CSlot::destroyObject(CK_OBJECT_HANDLE handle) {
     Private::Run(*this, [&] {
         m_private->CheckWritable();
         CObject& object = getObject(handle, CKR_OBJECT_HANDLE_INVALID);
-        m_private->hasChangedCard = true;
         object.deleteTokenObject();
+        m_private->hasChangedCard = true;
         m_private->objects.erase(handle);
         m_private->returnedHandles.erase(handle);
     });
@@ -137,10 +142,10 @@ CK_OBJECT_HANDLE CSlot::createObject(const CK_ATTRIBUTE* attributes, CK_ULONG co
         m_private->CheckWritable();
         const CK_OBJECT_CLASS objectClass =
             AsULong(Template(attributes, count).find(CKA_CLASS, CKR_TEMPLATE_INCOMPLETE));
-        m_private->hasChangedCard = true;
         std::shared_ptr<CObject> object = MakeObject(objectClass, attributes, count);
         const CK_OBJECT_HANDLE handle = object->handle();
         m_private->objects[handle] = std::move(object);
+        m_private->hasChangedCard = true;
         m_private->returnedHandles.insert(handle); // the caller knows it
         return handle;
     });
@@ -195,8 +200,8 @@ void CSlot::generateKeyPair(const CK_MECHANISM& mechanism, CK_OBJECT_HANDLE publ
         first.setBytes(isRsa ? made.modulus : CurveParameters(made.curve));
         second.setBytes(isRsa ? made.publicExponent : made.point);
         const CK_ATTRIBUTE value[] = {first.Pointer(), second.Pointer()};
-        m_private->hasChangedCard = true;
         target.changeAttributes(value, std::size(value));
+        m_private->hasChangedCard = true;
     });
 }
 

@@ -107,7 +107,7 @@ struct CSlot::Private {
     bool privateLoaded = false;
     unsigned objectMarker = 0;
     unsigned refreshMarker = 0;   // that programs were told of; 0 when there is something to tell
-    bool hasChangedCard = false;  // in this transaction
+    bool hasChangedCard = false;  // in this transaction; a change that failed is looked at anew
     unsigned questionsBefore = 0; // it: how often the user had been asked
     std::set<CK_OBJECT_HANDLE> returnedHandles;
 

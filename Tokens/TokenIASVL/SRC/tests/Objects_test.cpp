@@ -1,0 +1,696 @@
+// Certificates, data and keys as programs read, make, change and delete them.
+#include "CardProgram.h"
+#include "OpenSsl.h"
+#include "TokenModule/token_module.h"
+
+#include <openssl/core_names.h>
+#include <openssl/param_build.h>
+#include <openssl/rsa.h>
+#include <openssl/x509.h>
+
+#include <algorithm>
+#include <cstring>
+#include <map>
+
+namespace {
+
+using test::Bytes;
+using test::FromHex;
+using test::Key;
+using test::ToHex;
+using Info = test::CardInformation;
+
+// ---- Templates ----
+
+struct Attribute {
+    CK_ATTRIBUTE_TYPE type;
+    Bytes value;
+
+    Attribute(CK_ATTRIBUTE_TYPE itsType, Bytes bytes) : type(itsType), value(std::move(bytes)) {}
+    Attribute(CK_ATTRIBUTE_TYPE itsType, const char* text)
+        : type(itsType), value(text, text + std::strlen(text)) {}
+    Attribute(CK_ATTRIBUTE_TYPE itsType, bool flag) : type(itsType), value(1, flag ? 1 : 0) {}
+    Attribute(CK_ATTRIBUTE_TYPE itsType, CK_ULONG number) : type(itsType), value(sizeof number) {
+        std::memcpy(value.data(), &number, sizeof number);
+    }
+};
+
+using Attributes = std::vector<Attribute>;
+
+Attributes operator+(Attributes first, const Attributes& second) {
+    first.insert(first.end(), second.begin(), second.end());
+    return first;
+}
+
+// Points into the attributes.
+std::vector<CK_ATTRIBUTE> Template(Attributes& attributes) {
+    std::vector<CK_ATTRIBUTE> pointers;
+    for (Attribute& attribute : attributes)
+        pointers.push_back({attribute.type, attribute.value.data(), attribute.value.size()});
+    return pointers;
+}
+
+// ---- What OpenSSL makes and checks ----
+
+template <typename Object>
+Bytes Der(int (*encode)(const Object*, unsigned char**), const Object* object) {
+    Bytes der(static_cast<std::size_t>(encode(object, nullptr)));
+    unsigned char* end = der.data();
+    encode(object, &end);
+    return der;
+}
+
+bool IsRsa(const Key& key) {
+    return EVP_PKEY_get_base_id(key.get()) == EVP_PKEY_RSA;
+}
+
+const Bytes kP256 = FromHex("06082a8648ce3d030107");
+const Bytes kExponent = {1, 0, 1};
+
+Bytes PointOf(const Key& key) {
+    Bytes point(200);
+    std::size_t length = 0;
+    EVP_PKEY_get_octet_string_param(key.get(), OSSL_PKEY_PARAM_PUB_KEY, point.data(), point.size(),
+                                    &length);
+    point.resize(length);
+    return point;
+}
+
+Key KeyFrom(const char* type, OSSL_PARAM_BLD* numbers) {
+    const test::Handle<OSSL_PARAM> parameters(OSSL_PARAM_BLD_to_param(numbers), OSSL_PARAM_free);
+    const test::Handle<EVP_PKEY_CTX> context(EVP_PKEY_CTX_new_from_name(nullptr, type, nullptr),
+                                             EVP_PKEY_CTX_free);
+    EVP_PKEY* key = nullptr;
+    EVP_PKEY_fromdata_init(context.get());
+    EVP_PKEY_fromdata(context.get(), &key, EVP_PKEY_PUBLIC_KEY, parameters.get());
+    return {key, EVP_PKEY_free};
+}
+
+Key RsaKey(const Bytes& modulus, const Bytes& exponent) {
+    const test::Handle<OSSL_PARAM_BLD> numbers(OSSL_PARAM_BLD_new(), OSSL_PARAM_BLD_free);
+    const test::Number n = test::NumberFrom(modulus);
+    const test::Number e = test::NumberFrom(exponent);
+    OSSL_PARAM_BLD_push_BN(numbers.get(), OSSL_PKEY_PARAM_RSA_N, n.get());
+    OSSL_PARAM_BLD_push_BN(numbers.get(), OSSL_PKEY_PARAM_RSA_E, e.get());
+    return KeyFrom("RSA", numbers.get());
+}
+
+Key EcKey(const Bytes& point) {
+    const test::Handle<OSSL_PARAM_BLD> numbers(OSSL_PARAM_BLD_new(), OSSL_PARAM_BLD_free);
+    OSSL_PARAM_BLD_push_utf8_string(numbers.get(), OSSL_PKEY_PARAM_GROUP_NAME, "prime256v1", 0);
+    OSSL_PARAM_BLD_push_octet_string(numbers.get(), OSSL_PKEY_PARAM_PUB_KEY, point.data(),
+                                     point.size());
+    return KeyFrom("EC", numbers.get());
+}
+
+// Signatures of CKM_RSA_PKCS and CKM_ECDSA.
+bool Verifies(const Key& key, const Bytes& digest, const Bytes& signature) {
+    constexpr std::uint8_t kEcdsa = 0x44;
+    if (!IsRsa(key))
+        return test::CardAlgorithm(kEcdsa).Verify(key, digest, signature);
+    const test::Handle<EVP_PKEY_CTX> context(EVP_PKEY_CTX_new(key.get(), nullptr),
+                                             EVP_PKEY_CTX_free);
+    EVP_PKEY_verify_init(context.get());
+    EVP_PKEY_CTX_set_rsa_padding(context.get(), RSA_PKCS1_PADDING);
+    return EVP_PKEY_verify(context.get(), signature.data(), signature.size(), digest.data(),
+                           digest.size()) == 1;
+}
+
+Attributes RsaNumbers(const Key& key) {
+    Attributes numbers;
+    const std::pair<CK_ATTRIBUTE_TYPE, const char*> names[] = {
+        {CKA_MODULUS, OSSL_PKEY_PARAM_RSA_N},
+        {CKA_PUBLIC_EXPONENT, OSSL_PKEY_PARAM_RSA_E},
+        {CKA_PRIVATE_EXPONENT, OSSL_PKEY_PARAM_RSA_D},
+        {CKA_PRIME_1, OSSL_PKEY_PARAM_RSA_FACTOR1},
+        {CKA_PRIME_2, OSSL_PKEY_PARAM_RSA_FACTOR2},
+        {CKA_EXPONENT_1, OSSL_PKEY_PARAM_RSA_EXPONENT1},
+        {CKA_EXPONENT_2, OSSL_PKEY_PARAM_RSA_EXPONENT2},
+        {CKA_COEFFICIENT, OSSL_PKEY_PARAM_RSA_COEFFICIENT1},
+    };
+    for (const auto& [type, name] : names)
+        numbers.emplace_back(type, test::Parameter(key, name));
+    return numbers;
+}
+
+Attributes EcNumbers(const Key& key) {
+    return {{CKA_EC_PARAMS, kP256}, {CKA_VALUE, test::Parameter(key, OSSL_PKEY_PARAM_PRIV_KEY)}};
+}
+
+Attributes PublicNumbers(const Key& key) {
+    if (IsRsa(key))
+        return {{CKA_MODULUS, test::Parameter(key, OSSL_PKEY_PARAM_RSA_N)},
+                {CKA_PUBLIC_EXPONENT, test::Parameter(key, OSSL_PKEY_PARAM_RSA_E)}};
+    return {{CKA_EC_PARAMS, kP256}, {CKA_EC_POINT, PointOf(key)}};
+}
+
+Bytes Certificate(const Key& key, const char* name) {
+    const test::Handle<X509> certificate(X509_new(), X509_free);
+    X509_set_version(certificate.get(), 2);
+    ASN1_INTEGER_set(X509_get_serialNumber(certificate.get()), 7);
+    X509_gmtime_adj(X509_getm_notBefore(certificate.get()), 0);
+    X509_gmtime_adj(X509_getm_notAfter(certificate.get()), 1000000);
+    X509_NAME_add_entry_by_txt(X509_get_subject_name(certificate.get()), "CN", MBSTRING_ASC,
+                               reinterpret_cast<const unsigned char*>(name), -1, -1, 0);
+    X509_set_issuer_name(certificate.get(), X509_get_subject_name(certificate.get()));
+    X509_set_pubkey(certificate.get(), key.get());
+    X509_sign(certificate.get(), key.get(), EVP_sha256());
+    return Der<X509>(i2d_X509, certificate.get());
+}
+
+Attributes CertificateTemplate(const char* name) {
+    const Bytes der = Certificate(test::TestEcKey(), name);
+    const unsigned char* begin = der.data();
+    const test::Handle<X509> certificate(d2i_X509(nullptr, &begin, der.size()), X509_free);
+    return {
+        {CKA_CLASS, CKO_CERTIFICATE},
+        {CKA_TOKEN, true},
+        {CKA_CERTIFICATE_TYPE, CKC_X_509},
+        {CKA_LABEL, name},
+        {CKA_ID, "id"},
+        {CKA_SUBJECT, Der<X509_NAME>(i2d_X509_NAME, X509_get_subject_name(certificate.get()))},
+        {CKA_ISSUER, Der<X509_NAME>(i2d_X509_NAME, X509_get_issuer_name(certificate.get()))},
+        {CKA_SERIAL_NUMBER,
+         Der<ASN1_INTEGER>(i2d_ASN1_INTEGER, X509_get0_serialNumber(certificate.get()))},
+        {CKA_VALUE, der},
+    };
+}
+
+// ---- The program ----
+
+class ObjectsTest : public test::CardProgramTest {
+protected:
+    explicit ObjectsTest(const Info& information = {}) : CardProgramTest(IssuedCard(information)) {
+        Begin();
+    }
+    void TearDown() override { EXPECT_EQ(m_library->C_Finalize(nullptr), CKR_OK); }
+
+    // Forked processes begin as the first one does.
+    void Begin() {
+        m_library.Start();
+        m_session.emplace(m_library);
+        m_session->LogIn(kPin);
+    }
+
+    CK_ULONG Count(Attributes wanted) const {
+        auto pointers = Template(wanted);
+        CK_OBJECT_HANDLE found[20];
+        CK_ULONG count = 0;
+        EXPECT_EQ(m_library->C_FindObjectsInit(*m_session, pointers.data(), pointers.size()),
+                  CKR_OK);
+        EXPECT_EQ(m_library->C_FindObjects(*m_session, found, std::size(found), &count), CKR_OK);
+        EXPECT_EQ(m_library->C_FindObjectsFinal(*m_session), CKR_OK);
+        return count;
+    }
+    void Delete(CK_OBJECT_HANDLE object) const {
+        EXPECT_EQ(m_library->C_DestroyObject(*m_session, object), CKR_OK);
+    }
+
+    CK_RV Create(Attributes attributes, CK_OBJECT_HANDLE* object = nullptr) const {
+        CK_OBJECT_HANDLE ignored = 0;
+        auto pointers = Template(attributes);
+        return m_library->C_CreateObject(*m_session, pointers.data(), pointers.size(),
+                                         object != nullptr ? object : &ignored);
+    }
+    CK_OBJECT_HANDLE Created(const Attributes& attributes) const {
+        CK_OBJECT_HANDLE object = 0;
+        EXPECT_EQ(Create(attributes, &object), CKR_OK);
+        return object;
+    }
+    CK_RV Change(CK_OBJECT_HANDLE object, Attributes attributes) const {
+        auto pointers = Template(attributes);
+        return m_library->C_SetAttributeValue(*m_session, object, pointers.data(), pointers.size());
+    }
+
+    // What the card lists, with the places of the values.
+    std::map<std::string, std::string> Content() const {
+        std::map<std::string, std::string> content;
+        for (const char* const list :
+             {Info::kPrivateKeys, Info::kPublicKeys, Info::kCertificates, Info::kDataContainers})
+            content[list] = ToHex(m_card->File(list));
+        return content;
+    }
+
+    struct Pair {
+        CK_OBJECT_HANDLE publicKey = 0;
+        CK_OBJECT_HANDLE privateKey = 0;
+    };
+    CK_RV Generate(CK_MECHANISM_TYPE type, Attributes publicKey, Attributes privateKey,
+                   Pair* pair = nullptr) const {
+        Pair ignored;
+        CK_MECHANISM mechanism = {type, nullptr, 0};
+        auto publicTemplate = Template(publicKey);
+        auto privateTemplate = Template(privateKey);
+        Pair& made = pair != nullptr ? *pair : ignored;
+        return m_library->C_GenerateKeyPair(
+            *m_session, &mechanism, publicTemplate.data(), publicTemplate.size(),
+            privateTemplate.data(), privateTemplate.size(), &made.publicKey, &made.privateKey);
+    }
+
+    // Whether the public key object, as programs read it, belongs to the private one.
+    void CheckPair(const Pair& pair) const {
+        const Bytes digest(32, 0x5A);
+        const Key key = PublicKey(pair.publicKey);
+        const CK_MECHANISM mechanism = {IsRsa(key) ? CKM_RSA_PKCS : CKM_ECDSA, nullptr, 0};
+        EXPECT_TRUE(Verifies(key, digest, m_session->Sign(mechanism, pair.privateKey, digest)));
+    }
+    Key PublicKey(CK_OBJECT_HANDLE object) const {
+        const Bytes type = m_session->Read(object, CKA_KEY_TYPE);
+        if (type == Attribute(CKA_KEY_TYPE, CKK_RSA).value)
+            return RsaKey(m_session->Read(object, CKA_MODULUS),
+                          m_session->Read(object, CKA_PUBLIC_EXPONENT));
+        const Bytes wrapped = m_session->Read(object, CKA_EC_POINT);
+        return EcKey({wrapped.begin() + 2, wrapped.end()});
+    }
+
+    std::optional<test::Session> m_session;
+};
+
+// ---- What is on the card ----
+
+TEST_F(ObjectsTest, ShowsWhatTheCardHas) {
+    const CK_OBJECT_HANDLE certificate = m_session->Find(CKO_CERTIFICATE, "RSA key certificate");
+    EXPECT_EQ(m_session->Read(certificate, CKA_VALUE), m_card->File(Info::kRsaCertificate));
+
+    const struct {
+        CK_OBJECT_CLASS objectClass;
+        const char* label;
+        CK_ATTRIBUTE_TYPE type;
+        CK_RV rv;
+    } refused[] = {
+        {CKO_PRIVATE_KEY, "RSA key", CKA_PRIVATE_EXPONENT, CKR_ATTRIBUTE_SENSITIVE},
+        {CKO_PRIVATE_KEY, "RSA key", CKA_PRIME_1, CKR_ATTRIBUTE_SENSITIVE},
+        {CKO_PRIVATE_KEY, "RSA key", CKA_COEFFICIENT, CKR_ATTRIBUTE_SENSITIVE},
+        {CKO_PRIVATE_KEY, "EC key", CKA_VALUE, CKR_ATTRIBUTE_SENSITIVE},
+        {CKO_PRIVATE_KEY, "EC key", CKA_MODULUS, CKR_ATTRIBUTE_TYPE_INVALID},
+        {CKO_PUBLIC_KEY, "RSA key", CKA_EC_POINT, CKR_ATTRIBUTE_TYPE_INVALID},
+    };
+    for (const auto& each : refused) {
+        SCOPED_TRACE(each.type);
+        CK_ATTRIBUTE attribute = {each.type, nullptr, 0};
+        EXPECT_EQ(m_library->C_GetAttributeValue(
+                      *m_session, m_session->Find(each.objectClass, each.label), &attribute, 1),
+                  each.rv);
+    }
+}
+
+TEST_F(ObjectsTest, ModuleReadsOnPastWhatItCannotRead) {
+    const test::LoadedLibrary module(IAS_TOKEN_LIBRARY);
+    const auto find = module.Find<decltype(TOK_FindObject)>("TOK_FindObject");
+    const auto read = module.Find<decltype(TOK_ReadObject)>("TOK_ReadObject");
+    CK_OBJECT_CLASS objectClass = CKO_CERTIFICATE;
+    CK_OBJECT_HANDLE certificate = 0;
+    ASSERT_EQ(find(1, &certificate, &objectClass, nullptr), CKR_OK);
+
+    CK_ATTRIBUTE types[51] = {};
+    CK_ULONG count = 0;
+    EXPECT_EQ(read(1, certificate, types, &count, std::size(types)), CKR_OK);
+    EXPECT_EQ(count, 22U);
+    EXPECT_TRUE(std::none_of(types, types + count,
+                             [](const CK_ATTRIBUTE& each) { return each.type == CKA_VALUE; }));
+
+    CK_BYTE label[100], tooShort[2];
+    CK_ATTRIBUTE values[] = {{CKA_MODULUS, label, sizeof label},
+                             {CKA_VALUE, tooShort, sizeof tooShort},
+                             {CKA_LABEL, label, sizeof label}};
+    count = std::size(values);
+    EXPECT_EQ(read(1, certificate, values, &count, 0), CKR_OK);
+    EXPECT_EQ(values[0].ulValueLen, CK_UNAVAILABLE_INFORMATION);
+    EXPECT_EQ(values[1].ulValueLen, CK_UNAVAILABLE_INFORMATION);
+    EXPECT_EQ(std::string(label, label + values[2].ulValueLen), "RSA key certificate");
+}
+
+TEST_F(ObjectsTest, FindsWhatProgramsLookFor) {
+    const Attributes certificate = CertificateTemplate("New");
+    Created(certificate);
+    const auto partOf = [&](CK_ATTRIBUTE_TYPE type) {
+        return *std::find_if(certificate.begin(), certificate.end(),
+                             [&](const Attribute& each) { return each.type == type; });
+    };
+    const Attribute anyCertificate(CKA_CLASS, CKO_CERTIFICATE);
+    const Attribute anyKey(CKA_CLASS, CKO_PRIVATE_KEY);
+    const struct {
+        Attributes wanted;
+        CK_ULONG count;
+    } cases[] = {
+        {{}, 10},
+        {{{CKA_TOKEN, true}, {CKA_PRIVATE, true}}, 3},
+        {{anyCertificate, partOf(CKA_ISSUER), partOf(CKA_SERIAL_NUMBER)}, 1},
+        {{anyCertificate, partOf(CKA_SUBJECT)}, 1},
+        {{anyCertificate, partOf(CKA_VALUE)}, 1},
+        {{anyCertificate, {CKA_TRUSTED, true}}, 0},
+        {{{CKA_CLASS, 0xCE534353UL}}, 0}, // what NSS believes of certificates
+        {{anyKey, {CKA_ID, Bytes{0x46}}, {CKA_SIGN, true}}, 1},
+        {{anyKey, {CKA_KEY_TYPE, CKK_RSA}, PublicNumbers(test::TestRsaKey()).front()}, 1},
+    };
+    for (const auto& each : cases) {
+        SCOPED_TRACE(&each - cases);
+        EXPECT_EQ(Count(each.wanted), each.count);
+    }
+}
+
+// ---- New objects ----
+
+const Attributes kOnCard = {{CKA_TOKEN, true}};
+const Attributes kRsaSize = {{CKA_MODULUS_BITS, 2048UL}, {CKA_PUBLIC_EXPONENT, kExponent}};
+const Attributes kCurve = {{CKA_EC_PARAMS, kP256}};
+
+Attributes NewKey(CK_OBJECT_CLASS objectClass, CK_KEY_TYPE type) {
+    return {{CKA_CLASS, objectClass}, {CKA_KEY_TYPE, type}, {CKA_TOKEN, true}};
+}
+
+TEST_F(ObjectsTest, MakesPairsAsProgramsWantThem) {
+    const Attributes named = {{CKA_ID, "1"}, {CKA_LABEL, "key"}};
+    const struct {
+        const char* program;
+        Attributes publicKey;
+        Attributes privateKey;
+    } cases[] = {
+        {"NSS",
+         kRsaSize + Attributes{{CKA_DERIVE, false},
+                               {CKA_WRAP, true},
+                               {CKA_VERIFY, true},
+                               {CKA_VERIFY_RECOVER, true},
+                               {CKA_ENCRYPT, true},
+                               {CKA_MODIFIABLE, true}},
+         {{CKA_SENSITIVE, true},
+          {CKA_PRIVATE, true},
+          {CKA_EXTRACTABLE, false},
+          {CKA_DERIVE, false},
+          {CKA_UNWRAP, true},
+          {CKA_SIGN, true},
+          {CKA_DECRYPT, true}}},
+        {"NSS, curve",
+         kCurve + Attributes{{CKA_DERIVE, true}, {CKA_WRAP, false}, {CKA_VERIFY, true}},
+         {{CKA_SENSITIVE, true}, {CKA_DERIVE, true}, {CKA_UNWRAP, false}, {CKA_SIGN, true}}},
+        {"GnuTLS",
+         kRsaSize + named +
+             Attributes{{CKA_PRIVATE, false}, {CKA_ENCRYPT, true}, {CKA_VERIFY, true}},
+         named + Attributes{{CKA_PRIVATE, true}, {CKA_DECRYPT, true}, {CKA_SIGN, true}}},
+        {"Java", kCurve + Attributes{{CKA_LABEL, ""}}, {{CKA_LABEL, ""}}},
+        {"with a public key for the user alone", kCurve + Attributes{{CKA_PRIVATE, true}}, {}},
+    };
+    for (const auto& each : cases) {
+        SCOPED_TRACE(each.program);
+        const bool isRsa = each.publicKey.front().type == CKA_MODULUS_BITS;
+        Pair pair;
+        ASSERT_EQ(Generate(isRsa ? CKM_RSA_PKCS_KEY_PAIR_GEN : CKM_EC_KEY_PAIR_GEN,
+                           kOnCard + each.publicKey, kOnCard + each.privateKey, &pair),
+                  CKR_OK);
+        CheckPair(pair);
+        EXPECT_EQ(m_session->Read(pair.publicKey, CKA_PRIVATE), Bytes{0});
+        EXPECT_EQ(m_session->Read(pair.publicKey, CKA_VERIFY), Bytes{1});
+        for (const CK_OBJECT_HANDLE key : {pair.publicKey, pair.privateKey}) {
+            EXPECT_EQ(Change(key, {{CKA_ID, "2"}}), CKR_OK);
+            EXPECT_EQ(m_session->Read(key, CKA_ID), Bytes{'2'});
+            Delete(key);
+        }
+    }
+}
+
+TEST_F(ObjectsTest, MakesPairsThatStayAsTheyAre) {
+    const Attributes fixed = kOnCard + Attributes{{CKA_MODIFIABLE, false}};
+    Pair pair;
+    ASSERT_EQ(Generate(CKM_EC_KEY_PAIR_GEN, fixed + kCurve, fixed, &pair), CKR_OK);
+    CheckPair(pair);
+    for (const CK_OBJECT_HANDLE key : {pair.publicKey, pair.privateKey})
+        EXPECT_EQ(Change(key, {{CKA_ID, "2"}}), CKR_ACTION_PROHIBITED);
+}
+
+TEST_F(ObjectsTest, ImportsWhatProgramsGive) {
+    const Key rsa = test::LoadKey("other-rsa.pem");
+    const Key ec = test::LoadKey("other-ec.pem");
+    const Attributes secret = {{CKA_SENSITIVE, true}, {CKA_PRIVATE, true}, {CKA_SIGN, true}};
+    Attributes padded = RsaNumbers(rsa);
+    for (Attribute& number : padded)
+        number.value.insert(number.value.begin(), 0);
+    const struct {
+        const char* program;
+        Key key;
+        Attributes attributes;
+    } cases[] = {
+        {"NSS", rsa,
+         secret + RsaNumbers(rsa) +
+             Attributes{{CKA_UNWRAP, true}, {CKA_DECRYPT, true}, {CKA_SIGN_RECOVER, true}}},
+        {"GnuTLS", ec, secret + EcNumbers(ec)},
+        {"Java", rsa, RsaNumbers(rsa)},
+        {"with zeros before the numbers", rsa, padded},
+    };
+    for (const auto& each : cases) {
+        SCOPED_TRACE(each.program);
+        const CK_KEY_TYPE type = IsRsa(each.key) ? CKK_RSA : CKK_EC;
+        const Pair pair = {Created(NewKey(CKO_PUBLIC_KEY, type) + PublicNumbers(each.key) +
+                                   Attributes{{CKA_VERIFY, true}, {CKA_ENCRYPT, IsRsa(each.key)}}),
+                           Created(NewKey(CKO_PRIVATE_KEY, type) + each.attributes)};
+        CheckPair(pair);
+        EXPECT_EQ(EVP_PKEY_eq(PublicKey(pair.publicKey).get(), each.key.get()), 1);
+        Delete(pair.privateKey);
+        Delete(pair.publicKey);
+    }
+}
+
+TEST_F(ObjectsTest, RefusedTemplatesLeaveNothing) {
+    const Attributes rsa =
+        NewKey(CKO_PRIVATE_KEY, CKK_RSA) + RsaNumbers(test::LoadKey("other-rsa.pem"));
+    const Attributes ec = NewKey(CKO_PRIVATE_KEY, CKK_EC);
+    const Attributes certificate = CertificateTemplate("New");
+    const Attributes data = {{CKA_CLASS, CKO_DATA}, {CKA_TOKEN, true}};
+    const Bytes p384 = FromHex("06052b81040022");
+    const struct {
+        const char* what;
+        Attributes attributes;
+        CK_RV rv;
+    } objects[] = {
+        {"key that may leave", rsa + Attributes{{CKA_EXTRACTABLE, true}},
+         CKR_ATTRIBUTE_VALUE_INVALID},
+        {"half a key", {rsa.begin(), rsa.end() - 1}, CKR_TEMPLATE_INCOMPLETE},
+        {"short key", NewKey(CKO_PRIVATE_KEY, CKK_RSA) + RsaNumbers(test::NewRsaKey(512)),
+         CKR_ATTRIBUTE_VALUE_INVALID},
+        {"long name of a key", rsa + Attributes{{CKA_ID, Bytes(5000, 1)}}, CKR_DEVICE_MEMORY},
+        {"curve without a place", ec + Attributes{{CKA_EC_PARAMS, p384}, {CKA_VALUE, "1"}},
+         CKR_DEVICE_MEMORY},
+        {"number beyond the curve", ec + kCurve + Attributes{{CKA_VALUE, Bytes(32, 0xFF)}},
+         CKR_ATTRIBUTE_VALUE_INVALID},
+        {"point beside the curve",
+         NewKey(CKO_PUBLIC_KEY, CKK_EC) + kCurve + Attributes{{CKA_EC_POINT, Bytes(65, 4)}},
+         CKR_ATTRIBUTE_VALUE_INVALID},
+        {"trusted certificate", certificate + Attributes{{CKA_TRUSTED, true}},
+         CKR_ATTRIBUTE_VALUE_INVALID},
+        {"attribute of NSS", certificate + Attributes{{0xCE534351, true}},
+         CKR_ATTRIBUTE_TYPE_INVALID},
+        {"longer than any file", data + Attributes{{CKA_VALUE, Bytes(65536, 1)}},
+         CKR_DEVICE_MEMORY},
+        {"longer than the card's memory", data + Attributes{{CKA_VALUE, Bytes(65535, 1)}},
+         CKR_DEVICE_MEMORY},
+    };
+    const auto before = Content();
+    for (const auto& each : objects) {
+        SCOPED_TRACE(each.what);
+        EXPECT_EQ(Create(each.attributes), each.rv);
+        EXPECT_EQ(Content(), before);
+    }
+
+    // The public half is on the card when the private one is refused.
+    const struct {
+        Attributes publicKey;
+        Attributes privateKey;
+        CK_RV rv;
+    } pairs[] = {
+        {kRsaSize, {{CKA_EXTRACTABLE, true}}, CKR_ATTRIBUTE_VALUE_INVALID},
+        {kRsaSize, {{CKA_ALWAYS_AUTHENTICATE, true}}, CKR_DEVICE_MEMORY},
+        {{{CKA_MODULUS_BITS, 4096UL}, {CKA_PUBLIC_EXPONENT, kExponent}}, {}, CKR_DEVICE_MEMORY},
+        {{{CKA_MODULUS_BITS, 2000UL}, {CKA_PUBLIC_EXPONENT, kExponent}},
+         {},
+         CKR_ATTRIBUTE_VALUE_INVALID},
+        {{{CKA_EC_PARAMS, p384}}, {}, CKR_DEVICE_MEMORY},
+    };
+    for (const auto& each : pairs) {
+        SCOPED_TRACE(&each - pairs);
+        const bool isRsa = each.publicKey.front().type == CKA_MODULUS_BITS;
+        EXPECT_EQ(Generate(isRsa ? CKM_RSA_PKCS_KEY_PAIR_GEN : CKM_EC_KEY_PAIR_GEN,
+                           kOnCard + each.publicKey, kOnCard + each.privateKey),
+                  each.rv);
+        EXPECT_EQ(Content(), before);
+    }
+}
+
+// ---- Changes ----
+
+TEST_F(ObjectsTest, ChangesAllOrNothing) {
+    const struct {
+        CK_OBJECT_CLASS objectClass;
+        const char* label;
+        Attribute good;
+        Attribute bad;
+        CK_RV rv;
+    } cases[] = {
+        {CKO_CERTIFICATE,
+         "RSA key certificate",
+         {CKA_LABEL, "new"},
+         {CKA_SUBJECT, "x"},
+         CKR_ATTRIBUTE_READ_ONLY},
+        {CKO_CERTIFICATE,
+         "RSA key certificate",
+         {CKA_LABEL, "new"},
+         {CKA_START_DATE, "20201301"},
+         CKR_ATTRIBUTE_VALUE_INVALID},
+        {CKO_PRIVATE_KEY,
+         "RSA key",
+         {CKA_LABEL, "new"},
+         {CKA_WRAP_WITH_TRUSTED, true},
+         CKR_ATTRIBUTE_READ_ONLY},
+        {CKO_PUBLIC_KEY,
+         "RSA key",
+         {CKA_LABEL, "new"},
+         {CKA_ID, Bytes(5000, 1)},
+         CKR_DEVICE_MEMORY},
+        {CKO_DATA,
+         "Private data",
+         {CKA_LABEL, "new"},
+         {CKA_VALUE, Bytes(65536, 1)},
+         CKR_DEVICE_MEMORY},
+        {CKO_DATA,
+         "Private data",
+         {CKA_VALUE, "new"},
+         {CKA_LABEL, Bytes(5000, 'x')},
+         CKR_DEVICE_MEMORY},
+    };
+    const auto before = Content();
+    for (const auto& each : cases) {
+        SCOPED_TRACE(&each - cases);
+        const CK_OBJECT_HANDLE object = m_session->Find(each.objectClass, each.label);
+        const Bytes value = m_session->Read(object, each.good.type);
+        EXPECT_EQ(Change(object, {each.good, each.bad}), each.rv);
+        EXPECT_EQ(Content(), before);
+        EXPECT_EQ(m_session->Read(object, each.good.type), value);
+    }
+}
+
+TEST_F(ObjectsTest, KeepsDataOfAnySize) {
+    for (const bool isPrivate : {false, true}) {
+        const CK_OBJECT_HANDLE data = Created({{CKA_CLASS, CKO_DATA},
+                                               {CKA_TOKEN, true},
+                                               {CKA_PRIVATE, isPrivate},
+                                               {CKA_LABEL, "new"}});
+        for (const std::size_t size : {1, 20000, 5, 0, 300}) {
+            SCOPED_TRACE(size);
+            const Bytes value(size, 0x5A);
+            EXPECT_EQ(Change(data, {{CKA_VALUE, value}}), CKR_OK);
+            Bytes read(30000);
+            CK_ATTRIBUTE attribute = {CKA_VALUE, read.data(), read.size()};
+            EXPECT_EQ(m_library->C_GetAttributeValue(*m_session, data, &attribute, 1), CKR_OK);
+            read.resize(attribute.ulValueLen);
+            EXPECT_EQ(read, value);
+        }
+        EXPECT_EQ(m_library->C_Logout(*m_session), CKR_OK);
+        EXPECT_EQ(m_session->Find(CKO_DATA, "new") == 0, isPrivate);
+        EXPECT_NE(m_library->C_DestroyObject(*m_session, data), CKR_OK);
+        m_session->LogIn(kPin);
+        Delete(data);
+        EXPECT_EQ(m_session->Find(CKO_DATA, "new"), 0U);
+    }
+}
+
+// ---- Others who use the card ----
+
+TEST_F(ObjectsTest, SeesWhatAnotherProgramChanges) {
+    const test::ChildProcess other([this](const test::ChildProcess::Parent& parent) {
+        Begin();
+        const CK_OBJECT_HANDLE object = Created(CertificateTemplate("New"));
+        parent.Report('+');
+        parent.Wait();
+        Change(object, {{CKA_LABEL, "Changed"}});
+        parent.Report('~');
+        parent.Wait();
+        Delete(object);
+        parent.Report('-');
+        parent.Wait();
+        return 0;
+    });
+    const CK_OBJECT_HANDLE key = m_session->Find(CKO_PRIVATE_KEY, "RSA key");
+    EXPECT_EQ(other.Next(), '+');
+    const CK_OBJECT_HANDLE certificate = m_session->Find(CKO_CERTIFICATE, "New");
+    EXPECT_NE(certificate, 0U);
+    other.Tell();
+    EXPECT_EQ(other.Next(), '~');
+    EXPECT_EQ(m_session->Find(CKO_CERTIFICATE, "New"), 0U);
+    EXPECT_EQ(m_session->Find(CKO_CERTIFICATE, "Changed"), certificate);
+    other.Tell();
+    EXPECT_EQ(other.Next(), '-');
+    EXPECT_EQ(m_session->Find(CKO_CERTIFICATE, "Changed"), 0U);
+    EXPECT_EQ(m_session->Find(CKO_PRIVATE_KEY, "RSA key"), key);
+}
+
+TEST_F(ObjectsTest, OwnChangesAreNotReadAnew) {
+    const CK_OBJECT_HANDLE data = m_session->Find(CKO_DATA, "Public data");
+    for (int i = 0; i < 2; ++i) {
+        Change(data, {{CKA_LABEL, "Changed"}});
+        m_inserted->ClearLog();
+        EXPECT_EQ(m_session->Find(CKO_DATA, "Changed"), data);
+        EXPECT_EQ(Commands(), 0);
+    }
+}
+
+// The other program is killed between the two halves of a pair.
+TEST_F(ObjectsTest, RemovesWhatAKilledProgramLeaves) {
+    test::ChildProcess other([this](const test::ChildProcess::Parent& parent) {
+        Begin();
+        const test::LoadedLibrary module(IAS_TOKEN_LIBRARY);
+        Attributes half =
+            NewKey(CKO_PUBLIC_KEY, CKK_RSA) + kRsaSize + Attributes{{CKA_LABEL, "Half"}};
+        auto pointers = Template(half);
+        CK_OBJECT_HANDLE object = 0;
+        module.Find<decltype(TOK_WriteObject)>("TOK_WriteObject")(1, &object, pointers.data(),
+                                                                  pointers.size());
+        parent.Report('+');
+        parent.Wait();
+        return 0;
+    });
+    EXPECT_EQ(other.Next(), '+');
+    other.Kill();
+    Delete(m_session->Find(CKO_PUBLIC_KEY, "Half"));
+    Pair pair;
+    ASSERT_EQ(Generate(CKM_RSA_PKCS_KEY_PAIR_GEN, kOnCard + kRsaSize, kOnCard, &pair), CKR_OK);
+    CheckPair(pair);
+}
+
+// The card must be read anew, and the remembered PIN isn't right any more.
+TEST_F(ObjectsTest, ShowsPublicObjectsToWhoDeclinesToLogInAgain) {
+    test::ChildProcess other([this](const test::ChildProcess::Parent&) {
+        Begin();
+        Created(CertificateTemplate("New"));
+        return 0;
+    });
+    EXPECT_EQ(other.Join(), 0);
+    m_card->SetPin(test::IasCard::kPin, "4321", kAdministratorPin);
+    EXPECT_NE(m_session->Find(CKO_CERTIFICATE, "New"), 0U);
+    EXPECT_EQ(m_session->Find(CKO_PRIVATE_KEY, "RSA key"), 0U);
+    m_session->LogIn("4321");
+    EXPECT_NE(m_session->Find(CKO_PRIVATE_KEY, "RSA key"), 0U);
+}
+
+class TwoApplicationsTest : public ObjectsTest {
+protected:
+    TwoApplicationsTest() : ObjectsTest(Both()) {}
+
+    static Info Both() {
+        Info information;
+        information.hasSecondApplication = true;
+        return information;
+    }
+};
+
+TEST_F(TwoApplicationsTest, KeepTheirObjects) {
+    const test::Session second(m_library, 2);
+    second.LogIn("4321");
+    const CK_OBJECT_HANDLE key = second.Find(CKO_PRIVATE_KEY, "Second RSA key");
+    const CK_OBJECT_HANDLE made = Created(CertificateTemplate("New"));
+    EXPECT_EQ(second.Find(CKO_CERTIFICATE, "New"), 0U);
+    EXPECT_EQ(second.Find(CKO_PRIVATE_KEY, "Second RSA key"), key);
+    const Bytes digest(32, 0x5A);
+    EXPECT_TRUE(Verifies(test::LoadKey("other-rsa.pem"), digest,
+                         second.Sign({CKM_RSA_PKCS, nullptr, 0}, key, digest)));
+    EXPECT_EQ(m_session->Find(CKO_CERTIFICATE, "New"), made);
+}
+
+} // namespace
