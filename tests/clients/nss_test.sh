@@ -1,16 +1,22 @@
 #!/usr/bin/env bash
 # NSS, the crypto library of Firefox, Thunderbird and Chromium.
 source "$(dirname "$0")/prepare.sh"
-derive=$3
+derive=$2
 
-mkdir profile
-certutil -N -d profile --empty-password
-modutil -dbdir profile -force -add p11mux -libfile "$library" -mechanisms FRIENDLY
-modutil -dbdir profile -list p11mux | grep "Token Name: Test card"
+use_nss
+# It ends with a failure where a reader has no card.
+(modutil -dbdir profile -list p11mux || true) | grep "Token Name: Test card"
 
-[ "$(certutil -L -d profile -h all | grep -cE "Test card:(RSA|EC) key +u,u,u")" = 2 ]
+[ "$(certutil -L -d profile -h all | grep -cE "Test card:(RSA|EC) key$certificate +u,u,u")" = 2 ]
 [ "$(certutil -K -d profile -h all -f pin | grep -cE "(rsa .* RSA|ec .* EC) key")" = 2 ]
 refuses certutil -K -d profile -h "Test card" -f wrong-pin
+
+check_mail() {
+    cmsutil -S -d profile -N "Test card:$1" -f pin -H SHA256 -T -i letter -o signature
+    verify=(openssl cms -verify -binary -inform DER -in signature -CAfile authority.pem)
+    "${verify[@]}" -content letter
+    refuses "${verify[@]}" -content forged-letter
+}
 
 # Signed mail, with keys that NSS makes on the card and certificates of an authority.
 openssl req -x509 -newkey ec -pkeyopt ec_paramgen_curve:P-256 -nodes -keyout authority.key \
@@ -21,18 +27,26 @@ for key in "rsa -g 2048" "ec -q nistp256"; do
     name=${key%% *}
     certutil -R -d profile -h "Test card" -k $key -s CN=$name -z noise -f pin -a -o request
     openssl x509 -req -in request -CA authority.pem -CAkey authority.key -out $name.pem
-    certutil -A -d profile -h "Test card" -n $name -t ,, -i $name.pem -f pin
-    cmsutil -S -d profile -N "Test card:$name" -f pin -H SHA256 -T -i letter -o signature
-    verify=(openssl cms -verify -binary -inform DER -in signature -CAfile authority.pem)
-    "${verify[@]}" -content letter
-    refuses "${verify[@]}" -content forged-letter
+    # Cards may want their user for that. certutil logs him in for the list of keys.
+    printf '%s\n' '-K -d profile -h "Test card" -f pin' \
+        "-A -d profile -h 'Test card' -n $name -t ,, -i $name.pem -f pin" | tr "'" '"' >commands
+    certutil -B -d profile -i commands
+    check_mail $name
 done
 openssl cms -encrypt -binary -in letter -outform DER -out enciphered rsa.pem
 cmsutil -D -d profile -f pin -i enciphered | cmp - letter
 
-"$derive" profile "Test card:EC key" "$(<pin)"
+# A key that was made elsewhere, in the place of the one made here.
+certutil -F -d profile -h "Test card" -f pin -n "Test card:rsa"
+openssl req -newkey rsa:2048 -nodes -keyout backup.key -subj /CN=backup |
+    openssl x509 -req -CA authority.pem -CAkey authority.key -out backup.pem
+openssl pkcs12 -export -inkey backup.key -in backup.pem -name backup -passout file:pin -out backup
+pk12util -i backup -d profile -h "Test card" -k pin -w pin
+check_mail backup
+
+"$derive" profile "Test card:EC key$certificate" "$(<pin)"
 
 # RSA-PSS, as in TLS 1.3.
-certutil -S -x -d profile -h "Test card" -k 01 --pss-sign -n pss -s CN=pss -t ,, -m 1 -f pin
+certutil -S -x -d profile -h "Test card" -k $rsa_id --pss-sign -n pss -s CN=pss -t ,, -m 1 -f pin
 certutil -L -d profile -n "Test card:pss" -a >pss.pem
 openssl verify -check_ss_sig -CAfile pss.pem pss.pem

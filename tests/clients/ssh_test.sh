@@ -2,14 +2,7 @@
 # OpenSSH: the card's keys in the agent.
 source "$(dirname "$0")/prepare.sh"
 
-# How the agent asks for a PIN without a terminal.
-export SSH_ASKPASS=$work/ask SSH_ASKPASS_REQUIRE=force
-printf '#!/bin/sh\ncat "%s/${PIN_FILE-pin}"\n' "$work" >ask
-chmod +x ask
-
-eval "$(ssh-agent -P "$(realpath "$library")")"
-trap 'kill $SSH_AGENT_PID; rm -rf "$work"' EXIT
-
+start_agent
 PIN_FILE=wrong-pin refuses ssh-add -s "$library"
 ssh-add -s "$library"
 ssh-keygen -D "$library" | tee keys
