@@ -2,6 +2,7 @@
 #include "IAS/SRC/Objects/KeyOperations.h"
 
 #include "CoreLib/tests/FailureOf.h"
+#include "HashPeers.h"
 #include "IAS/SRC/Objects/KeyPlaces.h"
 #include "IAS/SRC/Scu/Pkcs1.h"
 #include "IAS/SRC/tests/VectorOf.h"
@@ -22,21 +23,10 @@ using test::BytesOf;
 using test::FailureOf;
 using test::FromHex;
 using test::IasCard;
+using test::kHashes;
 using test::VectorOf;
 using VC::ByteVector;
 using VC::CDigest;
-
-const struct {
-    CDigest::Algorithm algorithm;
-    const EVP_MD* (*peer)();
-    const char* infoPrefix; // of the DigestInfo
-} kHashes[] = {
-    {CDigest::SHA1, EVP_sha1, "3021300906052b0e03021a05000414"},
-    {CDigest::SHA224, EVP_sha224, "302d300d06096086480165030402040500041c"},
-    {CDigest::SHA256, EVP_sha256, "3031300d060960864801650304020105000420"},
-    {CDigest::SHA384, EVP_sha384, "3041300d060960864801650304020205000430"},
-    {CDigest::SHA512, EVP_sha512, "3051300d060960864801650304020305000440"},
-};
 
 CryptoOperation Nth(CryptoOperation first, std::size_t n) {
     return static_cast<CryptoOperation>(first + n);

@@ -1,6 +1,7 @@
 // A key that signs again takes fewer commands, whatever other programs do to the card meanwhile.
 #include "IAS/SRC/Objects/KeyOperations.h"
 
+#include "HashPeers.h"
 #include "IAS/SRC/Commands/ScuTerminal.h"
 #include "IAS/SRC/tests/VectorOf.h"
 #include "OpenSsl.h"
@@ -18,24 +19,13 @@ using IAS::VlmCard;
 using test::Bytes;
 using test::FromHex;
 using test::IasCard;
+using test::kHashes;
 using test::VectorOf;
 using VC::ByteVector;
 using VC::CDigest;
 
 const std::string kAll = "a4040c 2241b6 2a90a0 2a9e9a ";
 const std::string kFew = "2a90a0 2a9e9a ";
-
-const struct Hash {
-    CDigest::Algorithm algorithm;
-    const EVP_MD* (*peer)();
-    const char* infoPrefix; // of the DigestInfo
-} kHashes[] = {
-    {CDigest::SHA1, EVP_sha1, "3021300906052b0e03021a05000414"},
-    {CDigest::SHA224, EVP_sha224, "302d300d06096086480165030402040500041c"},
-    {CDigest::SHA256, EVP_sha256, "3031300d060960864801650304020105000420"},
-    {CDigest::SHA384, EVP_sha384, "3041300d060960864801650304020205000430"},
-    {CDigest::SHA512, EVP_sha512, "3051300d060960864801650304020305000440"},
-};
 
 bool IsRight(const test::Key& key, const ByteVector& signature, const EVP_MD* hash,
              const Bytes& value, int padding) {
@@ -124,7 +114,7 @@ TEST_F(RepeatedSignaturesTest, TakeTwoCommandsInEveryOperation) {
     };
     for (std::size_t i = 0; i < std::size(kHashes); ++i) {
         SCOPED_TRACE(i);
-        const Hash& hash = kHashes[i];
+        const test::HashPeer& hash = kHashes[i];
         const Bytes message(100, static_cast<std::uint8_t>(i));
         const Bytes value = test::Digest(hash.peer(), message);
         const CDigest digest(hash.algorithm, VectorOf(message));
@@ -221,7 +211,6 @@ TEST_F(SharedCardTest, SignsRightWhateverOthersHaveDone) {
     }
 }
 
-// What another key has signed is right for nobody.
 TEST_F(SharedCardTest, AsksAgainForKeysThatWantThat) {
     const auto card = Open();
     const CTransaction transaction(*card);
