@@ -2,12 +2,11 @@
 #include "IAS/SRC/Objects/KeyOperations.h"
 
 #include "CoreLib/tests/FailureOf.h"
-#include "HashPeers.h"
 #include "IAS/SRC/Objects/KeyPlaces.h"
 #include "IAS/SRC/Scu/Pkcs1.h"
 #include "IAS/SRC/tests/VectorOf.h"
 #include "OpenSsl.h"
-#include "OpenedCard.h"
+#include "SigningCard.h"
 
 #include <openssl/rsa.h>
 
@@ -78,9 +77,9 @@ Bytes Agreed(const test::Key& own, const test::Key& peer) {
     return secret;
 }
 
-class KeyOperationsTest : public test::OpenedCardTest {
+class KeyOperationsTest : public test::SigningCardTest {
 protected:
-    using OpenedCardTest::OpenedCardTest;
+    using SigningCardTest::SigningCardTest;
 
     static KeyInUse Rsa(VlmCard& card, int cia = 0) {
         return {card, cia, IAS::RsaKeyType, IasCard::kRsaKey, 2048, IAS::scForbidden(), false, 1};
@@ -94,16 +93,6 @@ protected:
                 IAS::scForbidden(),
                 false,
                 1};
-    }
-
-    // What the card was asked since the last call: the classes and instructions with what they are
-    // for.
-    std::string Commands() {
-        std::string commands;
-        for (const std::string& command : m_inserted->Log())
-            commands += command.substr(2, 6) + " ";
-        m_inserted->ClearLog();
-        return commands;
     }
 };
 
@@ -239,28 +228,10 @@ TEST_F(KeyOperationsTest, RefusesWhatDoesNotFitBeforeAnythingIsSent) {
     EXPECT_EQ(Commands(), "");
 }
 
-// Verifies the PIN when the card hasn't it.
-class CarefulHandler : public IAS::ISecurityHandler {
-public:
-    bool establish(IAS::ICard& card, int cia, const IAS::CCioSecurityCondition& condition,
-                   bool) override {
-        if (IsAlways(condition)) // as that of the PIN itself
-            return true;
-        const auto pin = card.getAuth(cia, ByteVector("AD01"));
-        if (!pin->isVerified()) {
-            pin->verify(ByteVector("31323334"));
-            ++timesVerified;
-        }
-        return true;
-    }
-
-    int timesVerified = 0;
-};
-
 TEST_F(KeyOperationsTest, TakeFewCommandsAfterTheFirst) {
     const std::string kSignature = "2241b6 2a90a0 2a9e9a ";
     const std::string kSelect = "a4040c ";
-    CarefulHandler handler;
+    test::CarefulHandler handler;
     const auto card = Open(false);
     card->registerSecurityHandler(&handler);
     KeyInUse key = Ec(*card);

@@ -1,11 +1,10 @@
 // A key that signs again takes fewer commands, whatever other programs do to the card meanwhile.
 #include "IAS/SRC/Objects/KeyOperations.h"
 
-#include "HashPeers.h"
 #include "IAS/SRC/Commands/ScuTerminal.h"
 #include "IAS/SRC/tests/VectorOf.h"
 #include "OpenSsl.h"
-#include "OpenedCard.h"
+#include "SigningCard.h"
 
 #include <openssl/rsa.h>
 
@@ -41,21 +40,9 @@ bool IsRight(const test::Key& key, const ByteVector& signature, const EVP_MD* ha
                            value.size()) == 1;
 }
 
-// Verifies the PINs of both applications once.
-class PinsOnce : public IAS::ISecurityHandler {
-public:
-    bool establish(IAS::ICard& card, int cia, const IAS::CCioSecurityCondition& condition,
-                   bool) override {
-        const auto pin = IsAlways(condition) ? nullptr : card.getAuth(cia, ByteVector("AD01"));
-        if (pin != nullptr && !pin->isVerified())
-            pin->verify(ByteVector("31323334"));
-        return true;
-    }
-};
-
-class RepeatedSignaturesTest : public test::OpenedCardTest {
+class RepeatedSignaturesTest : public test::SigningCardTest {
 protected:
-    using OpenedCardTest::OpenedCardTest;
+    using SigningCardTest::SigningCardTest;
 
     std::unique_ptr<VlmCard> OpenWithPin(bool isContactless = false) {
         auto card = Open(false, isContactless);
@@ -68,16 +55,6 @@ protected:
             if (key->label() == label)
                 return key;
         throw std::runtime_error("no " + label);
-    }
-
-    // The classes and instructions since the last call, with what they are for.
-    std::string Commands() {
-        std::string commands;
-        for (const std::string& command : m_inserted->Log())
-            if (command != "reset")
-                commands += command.substr(2, 6) + " ";
-        m_inserted->ClearLog();
-        return commands;
     }
 
     // In a transaction of its own, as programs do. Gives the commands that it took.
@@ -96,7 +73,7 @@ protected:
         return Commands();
     }
 
-    PinsOnce m_pins;
+    test::CarefulHandler m_pins;
     std::uint8_t m_message = 0;
 };
 
@@ -149,9 +126,12 @@ TEST_F(RepeatedSignaturesTest, GoThroughTheChannelOfAContactlessCard) {
     EXPECT_EQ(Sign(*card), kFew);
     IAS::CScuTerminal other(test::PcscService::kReader);
     IAS::CCard(other).select(0x04, 0x0C, ByteVector(IasCard::OtherApplet().c_str()));
-    Sign(*card); // opens it anew
+    m_inserted->ClearLog();
+    const CTransaction transaction(*card);
+    KeyOf(*card, "RSA key")->signature(IAS::RsaPkcsSign, nullptr, ByteVector(1, 20));
     for (const std::string& command : m_inserted->Log())
         EXPECT_NE(command.substr(0, 4), "002a");
+    EXPECT_TRUE(card->ciaCard().sm());
 }
 
 TEST_F(RepeatedSignaturesTest, AreNotTriedForEverOnACardThatForgetsTheKey) {
