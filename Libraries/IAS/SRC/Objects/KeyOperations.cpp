@@ -4,10 +4,14 @@
 #include "IAS/SRC/CardInformation/AlgorithmIdentifier.h"
 #include "IAS/SRC/Commands/Card.h"
 #include "IAS/SRC/Commands/CardException.h"
+#include "IAS/SRC/Commands/Failures.h"
+#include "IAS/SRC/Commands/IasTerminal.h"
+#include "IAS/SRC/Objects/OperationHashes.h"
 #include "IAS/SRC/Scu/Pkcs1.h"
 
 #include <algorithm>
 #include <iterator>
+#include <optional>
 
 namespace IAS {
 
@@ -16,31 +20,6 @@ namespace {
 using VC::ByteVector;
 using VC::CDigest;
 using VC::Require;
-
-// Every family of operations has one for each of these, in this order.
-constexpr struct {
-    CDigest::Algorithm algorithm;
-    const char* name;
-} kHashes[] = {
-    {CDigest::SHA1, "1 3 14 3 2 26"},
-    {CDigest::SHA224, "2 16 840 1 101 3 4 2 4"},
-    {CDigest::SHA256, "2 16 840 1 101 3 4 2 1"},
-    {CDigest::SHA384, "2 16 840 1 101 3 4 2 2"},
-    {CDigest::SHA512, "2 16 840 1 101 3 4 2 3"},
-};
-
-// By its first operation.
-bool IsOfFamily(CryptoOperation first, CryptoOperation operation) {
-    return operation >= first && operation < first + static_cast<int>(std::size(kHashes));
-}
-
-CDigest::Algorithm HashOf(CryptoOperation operation) {
-    for (const CryptoOperation first : {RsaPkcsSha1, RsaPssSha1, RsaOaepSha1, EcdsaSha1})
-        if (IsOfFamily(first, operation))
-            return kHashes[operation - first].algorithm;
-    Require(operation == RsaPkcsMd5, VC::ExcIllegalParameter);
-    return CDigest::MD5;
-}
 
 // The family's operation for the hash that fits.
 template <typename Fits>
@@ -67,14 +46,19 @@ int SignatureLength(const KeyInUse& key) {
     return key.type == RsaKeyType ? length : 2 * length;
 }
 
-// The card makes what the operation signs of the hash object.
-ByteVector SignHash(const KeyInUse& key, CryptoOperation operation, const ByteVector& hash) {
-    constexpr unsigned char kSignature = 0xB6;
+// What the card is to sign.
+struct ToSign {
+    CryptoOperation operation;
+    ByteVector hash;
+    ByteVector objects{0}; // that bring the hash to the card, or what it takes to finish it there
+};
+
+// By the key that the card has selected.
+ByteVector Compute(const KeyInUse& key, const ToSign& toSign) {
     constexpr int kLongestShortAnswer = 256;
     const int length = SignatureLength(key);
-    Select(key, kSignature, operation);
     CCard& card = key.card.ciaCard();
-    card.performSecurityOperation(0x90, 0xA0, hash);
+    card.performSecurityOperation(0x90, 0xA0, toSign.objects);
     ByteVector signature = card.performSecurityOperation(
         0x9E, 0x9A, CCard::nodata,
         static_cast<unsigned char>(length < kLongestShortAnswer ? length : 0));
@@ -82,6 +66,75 @@ ByteVector SignHash(const KeyInUse& key, CryptoOperation operation, const ByteVe
     Require(!signature.empty() && (length == 0 || signature.size() <= length));
     return signature;
 }
+
+// ---- Signing with fewer commands ----
+
+unsigned long CommandCount(const KeyInUse& key) {
+    return key.card.terminal().transmitCountLocal();
+}
+
+// A card that forgets the key after each signature isn't asked for ever, and neither is one that
+// others use all the time.
+bool MayRepeat(const KeyInUse& key) {
+    constexpr int kMostFailures = 3;
+    constexpr int kLongestQuickCurve = 256; // others take longer to check than commands would
+    return key.last != nullptr && key.last->failures < kMostFailures && !key.asksEachTime &&
+           key.protection != kSignatureRole &&
+           (key.type == RsaKeyType || (key.bits > 0 && key.bits <= kLongestQuickCurve));
+}
+
+// Another program may have selected something else meanwhile, and nothing tells: the card then
+// refuses, or signs with another key. So only a signature that proves right is given.
+std::optional<ByteVector> SignAgain(const KeyInUse& key, const ToSign& toSign) {
+    if (!MayRepeat(key))
+        return {};
+    LastSignature& last = *key.last;
+    if (last.publicHalf == nullptr || last.operation != toSign.operation ||
+        last.commandCount != CommandCount(key))
+        return {};
+    const bool wasProtected = key.card.ciaCard().sm();
+    ByteVector signature(0);
+    const bool isRight = Succeeds([&] {
+        signature = Compute(key, toSign);
+        Require(last.publicHalf->HasSigned(toSign.operation, toSign.hash, signature));
+    });
+    if (isRight) {
+        last.failures = 0;
+        last.commandCount = CommandCount(key);
+        return signature;
+    }
+    ++last.failures;
+    last.publicHalf.reset(); // the key may be another one now
+    if (wasProtected && !key.card.ciaCard().sm())
+        key.card.secureMessaging(true);
+    return {};
+}
+
+void Remember(const KeyInUse& key, CryptoOperation operation) {
+    if (!MayRepeat(key))
+        return;
+    LastSignature& last = *key.last;
+    // Who signs only once doesn't pay for more.
+    if (last.publicHalf == nullptr && last.operation == operation) {
+        try {
+            last.publicHalf = key.readPublicHalf();
+        } catch (...) { // the signature is there all the same
+            ++last.failures;
+        }
+    }
+    last.operation = operation;
+    last.commandCount = CommandCount(key);
+}
+
+ByteVector SignAnew(const KeyInUse& key, const ToSign& toSign) {
+    constexpr unsigned char kSignature = 0xB6;
+    Select(key, kSignature, toSign.operation);
+    ByteVector signature = Compute(key, toSign);
+    Remember(key, toSign.operation);
+    return signature;
+}
+
+// ---- Conditions ----
 
 void Establish(const KeyInUse& key) {
     key.card.establishSC(key.cia, key.condition, key.asksEachTime);
@@ -103,19 +156,20 @@ private:
 
 // Whether a PIN is still verified shows when the card signs: it isn't asked before, but for a PIN
 // that holds for one signature only.
-template <typename Commands>
-ByteVector SignWhenAllowed(const KeyInUse& key, const Commands& sign) {
+ByteVector SignWhenAllowed(const KeyInUse& key, const ToSign& toSign) {
     if (!key.asksEachTime && key.protection != kSignatureRole) {
         const bool wasAssumed = key.card.establishAssumed(key.cia, key.condition);
         try {
-            return sign();
+            if (const std::optional<ByteVector> signature = SignAgain(key, toSign))
+                return *signature;
+            return SignAnew(key, toSign);
         } catch (const SCU::IsoException&) {
             if (!wasAssumed)
                 throw;
         }
     }
     Establish(key);
-    return sign();
+    return SignAnew(key, toSign);
 }
 
 void RequireSize(const KeyInUse& key) {
@@ -125,14 +179,9 @@ void RequireSize(const KeyInUse& key) {
 
 // ---- What is signed ----
 
-struct SignedHash {
-    CryptoOperation operation;
-    ByteVector hash;
-};
-
 // The card makes the DigestInfo of all hashes that it knows. The short ones may be other data, and
 // are signed as they stand.
-SignedHash FromDigestInfo(const ByteVector& data) {
+ToSign FromDigestInfo(const ByteVector& data) {
     constexpr int kLongestPlainData = 36; // MD5 and SHA-1, one behind the other
     if (data.size() <= kLongestPlainData)
         return {RsaPkcsSign, data};
@@ -144,7 +193,7 @@ SignedHash FromDigestInfo(const ByteVector& data) {
             info.digest()};
 }
 
-SignedHash WhatToSign(CryptoOperation operation, const ByteVector& data) {
+ToSign WhatToSign(CryptoOperation operation, const ByteVector& data) {
     if (operation == RsaPkcsSign)
         return FromDigestInfo(data);
     if (operation == Ecdsa)
@@ -190,11 +239,11 @@ bool FitsOperation(AsymKeyType type, CryptoOperation operation,
 ByteVector Sign(const KeyInUse& key, CryptoOperation operation, const CryptoParameters* parameters,
                 const ByteVector& data) {
     Require(FitsOperation(key.type, operation, parameters), VC::ExcIllegalParameter);
-    const SignedHash toSign = WhatToSign(operation, data);
+    ToSign toSign = WhatToSign(operation, data);
+    toSign.objects = CBerTlv(0x90, toSign.hash);
     RequireSize(key);
     const SignaturePinUse pinUse(key);
-    return SignWhenAllowed(
-        key, [&] { return SignHash(key, toSign.operation, CBerTlv(0x90, toSign.hash)); });
+    return SignWhenAllowed(key, toSign);
 }
 
 ByteVector Sign(const KeyInUse& key, CryptoOperation operation, const CryptoParameters* parameters,
@@ -204,9 +253,8 @@ ByteVector Sign(const KeyInUse& key, CryptoOperation operation, const CryptoPara
             VC::ExcIllegalParameter);
     if (operation == RsaPkcsMd5) // which cards don't know
         return Sign(key, RsaPkcsSign, nullptr, IASSCU::EncodeDigestInfo(CDigest::MD5, digest));
-    const ByteVector state = StateOf(digest);
     RequireSize(key);
-    return SignWhenAllowed(key, [&] { return SignHash(key, operation, state); });
+    return SignWhenAllowed(key, {operation, ByteVector(digest), StateOf(digest)});
 }
 
 ByteVector Decipher(const KeyInUse& key, CryptoOperation operation,

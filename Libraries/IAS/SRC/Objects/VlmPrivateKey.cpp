@@ -235,10 +235,26 @@ bool VlmPrivateKey::unwrap() const {
 
 // ---- Use ----
 
-KeyInUse VlmPrivateKey::InUse() const {
-    return {
-        m_record.card(),      cia(),     Type(), CommandReference(Record()), SignatureBits(), m_use,
-        alwaysAuthenticate(), m_useClass};
+KeyInUse VlmPrivateKey::InUse() {
+    return {m_record.card(),
+            cia(),
+            Type(),
+            CommandReference(Record()),
+            SignatureBits(),
+            m_use,
+            alwaysAuthenticate(),
+            m_useClass,
+            &m_lastSignature,
+            [this] {
+                Require(IsPublicHalfOpen(), VC::ExcNoAccess);
+                return ReadPublicHalf();
+            }};
+}
+
+// To everybody who may sign, without a question to the user.
+bool VlmPrivateKey::IsPublicHalfOpen() const {
+    const CCioSecurityCondition read = VlmCard::scOfObject(Record(), Rule::Read);
+    return IsAlways(read) || read.encode() == m_use.encode();
 }
 
 bool VlmPrivateKey::checkCryptoParams(CryptoOperation operation,

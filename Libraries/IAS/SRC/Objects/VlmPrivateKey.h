@@ -78,7 +78,10 @@ private:
     virtual int SignatureBits() const = 0; // as KeyInUse has them
     virtual std::unique_ptr<CCioPrivateKey> EmptyRecord() const = 0;
 
-    KeyInUse InUse() const;
+    virtual std::unique_ptr<const PublicHalf> ReadPublicHalf() const = 0;
+
+    KeyInUse InUse();
+    bool IsPublicHalfOpen() const;
     void LearnUse(const CCioPrivateKey& record);
 
     bool Fits(const CCioPrivateKey& record, const NewKeyPair& pair,
@@ -91,6 +94,7 @@ private:
     ProtectionClass m_useClass = PROT_ANY;
     bool m_isPrivateHere = false; // because this installation wants that, whatever the record says
 
+    LastSignature m_lastSignature;
     int m_file = -1; // for a new key's record
 };
 

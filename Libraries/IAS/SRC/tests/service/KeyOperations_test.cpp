@@ -6,7 +6,7 @@
 #include "IAS/SRC/Scu/Pkcs1.h"
 #include "IAS/SRC/tests/VectorOf.h"
 #include "OpenSsl.h"
-#include "OpenedCard.h"
+#include "SigningCard.h"
 
 #include <openssl/rsa.h>
 
@@ -22,21 +22,10 @@ using test::BytesOf;
 using test::FailureOf;
 using test::FromHex;
 using test::IasCard;
+using test::kHashes;
 using test::VectorOf;
 using VC::ByteVector;
 using VC::CDigest;
-
-const struct {
-    CDigest::Algorithm algorithm;
-    const EVP_MD* (*peer)();
-    const char* infoPrefix; // of the DigestInfo
-} kHashes[] = {
-    {CDigest::SHA1, EVP_sha1, "3021300906052b0e03021a05000414"},
-    {CDigest::SHA224, EVP_sha224, "302d300d06096086480165030402040500041c"},
-    {CDigest::SHA256, EVP_sha256, "3031300d060960864801650304020105000420"},
-    {CDigest::SHA384, EVP_sha384, "3041300d060960864801650304020205000430"},
-    {CDigest::SHA512, EVP_sha512, "3051300d060960864801650304020305000440"},
-};
 
 CryptoOperation Nth(CryptoOperation first, std::size_t n) {
     return static_cast<CryptoOperation>(first + n);
@@ -88,9 +77,9 @@ Bytes Agreed(const test::Key& own, const test::Key& peer) {
     return secret;
 }
 
-class KeyOperationsTest : public test::OpenedCardTest {
+class KeyOperationsTest : public test::SigningCardTest {
 protected:
-    using OpenedCardTest::OpenedCardTest;
+    using SigningCardTest::SigningCardTest;
 
     static KeyInUse Rsa(VlmCard& card, int cia = 0) {
         return {card, cia, IAS::RsaKeyType, IasCard::kRsaKey, 2048, IAS::scForbidden(), false, 1};
@@ -104,16 +93,6 @@ protected:
                 IAS::scForbidden(),
                 false,
                 1};
-    }
-
-    // What the card was asked since the last call: the classes and instructions with what they are
-    // for.
-    std::string Commands() {
-        std::string commands;
-        for (const std::string& command : m_inserted->Log())
-            commands += command.substr(2, 6) + " ";
-        m_inserted->ClearLog();
-        return commands;
     }
 };
 
@@ -249,28 +228,10 @@ TEST_F(KeyOperationsTest, RefusesWhatDoesNotFitBeforeAnythingIsSent) {
     EXPECT_EQ(Commands(), "");
 }
 
-// Verifies the PIN when the card hasn't it.
-class CarefulHandler : public IAS::ISecurityHandler {
-public:
-    bool establish(IAS::ICard& card, int cia, const IAS::CCioSecurityCondition& condition,
-                   bool) override {
-        if (IsAlways(condition)) // as that of the PIN itself
-            return true;
-        const auto pin = card.getAuth(cia, ByteVector("AD01"));
-        if (!pin->isVerified()) {
-            pin->verify(ByteVector("31323334"));
-            ++timesVerified;
-        }
-        return true;
-    }
-
-    int timesVerified = 0;
-};
-
 TEST_F(KeyOperationsTest, TakeFewCommandsAfterTheFirst) {
     const std::string kSignature = "2241b6 2a90a0 2a9e9a ";
     const std::string kSelect = "a4040c ";
-    CarefulHandler handler;
+    test::CarefulHandler handler;
     const auto card = Open(false);
     card->registerSecurityHandler(&handler);
     KeyInUse key = Ec(*card);
