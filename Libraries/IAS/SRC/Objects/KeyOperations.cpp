@@ -1,6 +1,7 @@
 #include "IAS/SRC/Objects/KeyOperations.h"
 
 #include "CoreLib/CardFrameworkException.h"
+#include "IAS/SRC/Card/SignaturePinUse.h"
 #include "IAS/SRC/CardInformation/AlgorithmIdentifier.h"
 #include "IAS/SRC/Commands/Card.h"
 #include "IAS/SRC/Commands/CardException.h"
@@ -86,20 +87,6 @@ ByteVector SignHash(const KeyInUse& key, CryptoOperation operation, const ByteVe
 void Establish(const KeyInUse& key) {
     key.card.establishSC(key.cia, key.condition, key.asksEachTime);
 }
-
-// While it exists the user is asked for the signature PIN, if that is what the key takes.
-class SignaturePinUse {
-public:
-    explicit SignaturePinUse(const KeyInUse& key) : m_card(key.card) {
-        m_card.setUseSignPin(key.protection == kSignatureRole);
-    }
-    ~SignaturePinUse() { m_card.setUseSignPin(false); }
-    SignaturePinUse(const SignaturePinUse&) = delete;
-    SignaturePinUse& operator=(const SignaturePinUse&) = delete;
-
-private:
-    VlmCard& m_card;
-};
 
 // Whether a PIN is still verified shows when the card signs: it isn't asked before, but for a PIN
 // that holds for one signature only.
@@ -192,7 +179,7 @@ ByteVector Sign(const KeyInUse& key, CryptoOperation operation, const CryptoPara
     Require(FitsOperation(key.type, operation, parameters), VC::ExcIllegalParameter);
     const SignedHash toSign = WhatToSign(operation, data);
     RequireSize(key);
-    const SignaturePinUse pinUse(key);
+    const SignaturePinUse pinUse(key.card, key.protection == kSignatureRole);
     return SignWhenAllowed(
         key, [&] { return SignHash(key, toSign.operation, CBerTlv(0x90, toSign.hash)); });
 }
@@ -206,6 +193,7 @@ ByteVector Sign(const KeyInUse& key, CryptoOperation operation, const CryptoPara
         return Sign(key, RsaPkcsSign, nullptr, IASSCU::EncodeDigestInfo(CDigest::MD5, digest));
     const ByteVector state = StateOf(digest);
     RequireSize(key);
+    const SignaturePinUse pinUse(key.card, key.protection == kSignatureRole);
     return SignWhenAllowed(key, [&] { return SignHash(key, operation, state); });
 }
 
