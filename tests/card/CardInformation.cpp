@@ -253,10 +253,11 @@ KeyPairs SecondKeys() {
     };
 }
 
-Bytes AlgorithmsOf(const Key& key) {
+Bytes AlgorithmsOf(const KeyPair& pair) {
     Bytes references;
     for (std::size_t i = 0; i < std::size(kAlgorithms); ++i)
-        if (CardAlgorithm(kAlgorithms[i].cardAlgorithm).Fits(key))
+        if (CardAlgorithm(kAlgorithms[i].cardAlgorithm).Fits(pair.key) &&
+            (kAlgorithms[i].operation == Operation::Sign || !pair.OnlySigns()))
             Append(references, Number(i + 1));
     return Encode(0xa1, references);
 }
@@ -273,7 +274,7 @@ Bytes PrivateKey(const KeyPair& pair, const std::string& curve) {
                          : Bits({Use::Sign, Use::Derive}),
         Bits({KeyAccess::Sensitive, KeyAccess::AlwaysSensitive, KeyAccess::NeverExtractable}),
         Number(pair.reference),
-        AlgorithmsOf(pair.key),
+        AlgorithmsOf(pair),
     });
     if (pair.IsRsa())
         return Sequence({common, attributes, Type(Sequence({path, Number(pair.Size())}))});
@@ -315,7 +316,7 @@ Bytes PublicKeys(const KeyPairs& pairs) {
             Octets(pair.id),
             pair.IsRsa() ? Bits({Use::Encrypt, Use::Wrap, Use::Verify}) : Bits({Use::Verify}),
             Number(pair.reference),
-            AlgorithmsOf(pair.key),
+            AlgorithmsOf(pair),
         });
         if (pair.IsRsa()) {
             const Bytes value = Der(i2d_PublicKey, pair.key.get());

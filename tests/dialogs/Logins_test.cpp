@@ -47,6 +47,16 @@ protected:
     std::optional<test::Session> m_session;
 };
 
+class SignatureDialogs : public LoginDialogs {
+protected:
+    SignatureDialogs() : LoginDialogs(Kind()) {}
+    static test::CardInformation Kind() {
+        test::CardInformation information;
+        information.hasSignaturePin = true;
+        return information;
+    }
+};
+
 } // namespace
 
 TEST_F(LoginDialogs, AskForThePin) {
@@ -83,4 +93,24 @@ TEST_F(LoginDialogs, EndWhenTheCardIsPulled) {
     ASSERT_EQ(result.wait_for(10s), std::future_status::ready);
     EXPECT_EQ(result.get(), CKR_DEVICE_REMOVED);
     m_desktop.WaitForNoWindow(kEntry);
+}
+
+TEST_F(SignatureDialogs, AskForEachSignature) {
+    m_session->LogIn("1234");
+    const CK_OBJECT_HANDLE key = m_session->Find(CKO_PRIVATE_KEY, "Signature key");
+    CK_MECHANISM mechanism = {CKM_SHA256_RSA_PKCS, nullptr, 0};
+    const auto sign = [&] {
+        test::Bytes data = {1, 2, 3}, signature(512);
+        CK_ULONG length = signature.size();
+        return m_library->C_Sign(*m_session, data.data(), data.size(), signature.data(), &length);
+    };
+    for (int i = 0; i < 2; ++i) {
+        EXPECT_EQ(m_library->C_SignInit(*m_session, &mechanism, key), CKR_OK);
+        EXPECT_EQ(Answer(sign, {"5 6 7 8 9 0 Return"}, kEntry), CKR_OK);
+    }
+    EXPECT_EQ(m_library->C_SignInit(*m_session, &mechanism, key), CKR_OK);
+    const auto logIn = [this] { return LogIn(CKU_CONTEXT_SPECIFIC); };
+    EXPECT_EQ(Answer(logIn, {"Escape"}, kEntry), CKR_FUNCTION_CANCELED);
+    EXPECT_EQ(Answer(logIn, {"5 6 7 8 9 0 Return"}, kEntry), CKR_OK);
+    EXPECT_EQ(sign(), CKR_OK);
 }
