@@ -58,6 +58,16 @@ void CSlot::Private::Forget(const IPin& pin) const {
         }
 }
 
+// While the user typed, another program may have logged in with the old one. The card has the new
+// one, whatever becomes of this.
+void CSlot::Private::ForgetAfterEntry(const IPin& pin) const {
+    try {
+        Forget(pin);
+    } catch (const VC::CardFrameworkException& failure) {
+        CkException::asCkError(failure, nullptr); // for the log
+    }
+}
+
 bool CSlot::Private::IsEnteredAtReader(const IPin& pin, IAS::AuthRole role) const {
     if (pin.speSupported())
         return true;
@@ -110,6 +120,7 @@ void CSlot::initPIN(const ByteVector& newPin) {
                                             reader());
         else
             self.SecurityHandler().unblockPinSoftSpe(pin, administrator, KnownAtReader(known));
+        self.ForgetAfterEntry(*pin);
     });
 }
 
@@ -149,6 +160,7 @@ void CSlot::setPIN(CK_USER_TYPE user, const ByteVector& oldPin, const ByteVector
                                                self.Card().label(ciaId()), reader());
             else
                 self.SecurityHandler().changePinSoftSpe(pin, KnownAtReader(oldPin));
+            self.ForgetAfterEntry(*pin);
         }
         if (self.loginState == UserMustChangePin && role == IAS::kUserRole &&
             !CSecurityHandler::isExpired(*pin))

@@ -57,6 +57,7 @@ struct CSlot::Private {
     void Remember(const IAS::IPin& pin, const VC::ByteVector& value) const;
     VC::ByteVector KnownPin(const IAS::IPin* pin) const;
     void Forget(const IAS::IPin& pin) const;
+    void ForgetAfterEntry(const IAS::IPin& pin) const;
     // Where the program doesn't know a new PIN: whether it is entered at the reader, and not in a
     // window. Throws when neither can be.
     bool IsEnteredAtReader(const IAS::IPin& pin, IAS::AuthRole role) const;
