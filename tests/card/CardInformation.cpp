@@ -102,6 +102,7 @@ struct KeyAccess {
 
 struct Secret {
     enum {
+        Local = 1,
         UnblockDisabled = 3,
         Initialized = 4,
         NeedsPadding = 5,
@@ -120,6 +121,7 @@ const Bytes kUnblockingPinId = {0xad, 0x00};
 const Bytes kPinId = {0xad, 0x01};
 const Bytes kFingerId = {0xad, 0x02};
 const Bytes kAdministratorId = {0xad, 0x03};
+const Bytes kSignaturePinId = {0xad, 0x04};
 const Bytes kAdministratorKeyId = {0xe1};
 
 const Bytes kAlways = {0x05, 0x00};
@@ -141,9 +143,9 @@ Bytes Window(const std::string& file, std::size_t index, std::size_t length) {
 }
 
 Bytes Common(const std::string& label, const Bytes& flags, const Bytes& authId,
-             std::initializer_list<Bytes> rules) {
+             std::initializer_list<Bytes> rules, bool asksEachTime = false) {
     return Sequence({label.empty() ? Bytes() : Text(label), flags,
-                     authId.empty() ? Bytes() : Octets(authId),
+                     authId.empty() ? Bytes() : Octets(authId), asksEachTime ? Number(1) : Bytes(),
                      rules.size() == 0 ? Bytes() : Sequence(rules)});
 }
 
@@ -172,9 +174,9 @@ Bytes ChangedWithPin() {
     return Rule({Access::Update, Access::Delete}, Octets(kPinId));
 }
 
-Bytes UsedWithPin() {
+Bytes UsedWithPin(const Bytes& pinId) {
     return Rule({Access::Execute, Access::Sign, Access::Decipher, Access::Authenticate},
-                Octets(kPinId));
+                Octets(pinId));
 }
 
 // ---- Keys ----
@@ -217,7 +219,10 @@ struct KeyPair {
     std::uint8_t reference;
     Key key;
     Bytes folder = kFolder;
+    bool asksEachTime = false;
+    Bytes pinId = kPinId;
 
+    bool OnlySigns() const { return pinId == kSignaturePinId; }
     bool IsRsa() const { return EVP_PKEY_get_base_id(key.get()) == EVP_PKEY_RSA; }
     std::size_t Size() const { return static_cast<std::size_t>(EVP_PKEY_get_bits(key.get())); }
 };
@@ -226,11 +231,17 @@ using KeyPairs = std::vector<KeyPair>;
 
 const std::string kCurve = "1.2.840.10045.3.1.7";
 
-KeyPairs OwnKeys() {
+KeyPairs OwnKeys(bool asksEachTime) {
     return {
-        {"RSA key", {0x45}, IasCard::kRsaKey, TestRsaKey()},
+        {"RSA key", {0x45}, IasCard::kRsaKey, TestRsaKey(), kFolder, asksEachTime},
         {"EC key", {0x46}, IasCard::kEcKey, TestEcKey()},
     };
+}
+
+KeyPair SignatureKey() {
+    return {"Signature key",          {0x47},  CardInformation::kSignatureKey,
+            LoadKey("other-rsa.pem"), kFolder, true,
+            kSignaturePinId};
 }
 
 // Identifiers and references are those of the first application, for keys of the other kind.
@@ -242,25 +253,28 @@ KeyPairs SecondKeys() {
     };
 }
 
-Bytes AlgorithmsOf(const Key& key) {
+Bytes AlgorithmsOf(const KeyPair& pair) {
     Bytes references;
     for (std::size_t i = 0; i < std::size(kAlgorithms); ++i)
-        if (CardAlgorithm(kAlgorithms[i].cardAlgorithm).Fits(key))
+        if (CardAlgorithm(kAlgorithms[i].cardAlgorithm).Fits(pair.key) &&
+            (kAlgorithms[i].operation == Operation::Sign || !pair.OnlySigns()))
             Append(references, Number(i + 1));
     return Encode(0xa1, references);
 }
 
 Bytes PrivateKey(const KeyPair& pair, const std::string& curve) {
     const Bytes path = Sequence({Octets(pair.folder)});
-    const Bytes common = Common(pair.label, Bits({Flag::Private, Flag::Modifiable}), kPinId,
-                                {ReadByAll(), ChangedWithPin(), UsedWithPin()});
+    const Bytes common =
+        Common(pair.label, Bits({Flag::Private, Flag::Modifiable}), pair.pinId,
+               {ReadByAll(), ChangedWithPin(), UsedWithPin(pair.pinId)}, pair.asksEachTime);
     const Bytes attributes = Sequence({
         Octets(pair.id),
-        pair.IsRsa() ? Bits({Use::Decrypt, Use::Sign, Use::Unwrap})
-                     : Bits({Use::Sign, Use::Derive}),
+        pair.OnlySigns() ? Bits({Use::Sign})
+        : pair.IsRsa()   ? Bits({Use::Decrypt, Use::Sign, Use::Unwrap})
+                         : Bits({Use::Sign, Use::Derive}),
         Bits({KeyAccess::Sensitive, KeyAccess::AlwaysSensitive, KeyAccess::NeverExtractable}),
         Number(pair.reference),
-        AlgorithmsOf(pair.key),
+        AlgorithmsOf(pair),
     });
     if (pair.IsRsa())
         return Sequence({common, attributes, Type(Sequence({path, Number(pair.Size())}))});
@@ -281,10 +295,13 @@ constexpr std::uint8_t kContainersInUse = 2;
 Bytes KeyContainers(const KeyPairs& pairs) {
     Bytes records;
     for (const std::uint8_t offset : {std::uint8_t(0), kContainersInUse})
-        for (const KeyPair& pair : pairs) {
-            const auto reference = static_cast<std::uint8_t>(pair.reference + offset);
-            Append(records, PrivateKey({"", {}, reference, pair.key, pair.folder},
-                                       "2.999.0." + std::to_string(pair.Size())));
+        for (KeyPair place : pairs) {
+            if (offset != 0 && place.OnlySigns())
+                continue;
+            place.label.clear();
+            place.id.clear();
+            place.reference = static_cast<std::uint8_t>(place.reference + offset);
+            Append(records, PrivateKey(place, "2.999.0." + std::to_string(place.Size())));
         }
     return records;
 }
@@ -299,7 +316,7 @@ Bytes PublicKeys(const KeyPairs& pairs) {
             Octets(pair.id),
             pair.IsRsa() ? Bits({Use::Encrypt, Use::Wrap, Use::Verify}) : Bits({Use::Verify}),
             Number(pair.reference),
-            AlgorithmsOf(pair.key),
+            AlgorithmsOf(pair),
         });
         if (pair.IsRsa()) {
             const Bytes value = Der(i2d_PublicKey, pair.key.get());
@@ -396,8 +413,8 @@ Bytes Lengths(std::size_t least, std::size_t stored, std::size_t most) {
     return Joined({Number(least), Number(stored), Number(most)});
 }
 
-Bytes UserPin(std::uint8_t reference, const Bytes& folder, const Bytes& unblockedBy,
-              bool isPadded) {
+Bytes UserPin(std::uint8_t reference, const Bytes& folder, const Bytes& unblockedBy, bool isPadded,
+              bool wasChanged) {
     constexpr std::size_t kDigits = 1;
     const Bytes flags =
         isPadded ? Bits({Secret::Initialized, Secret::NeedsPadding, Secret::ExchangesOldPin})
@@ -405,7 +422,18 @@ Bytes UserPin(std::uint8_t reference, const Bytes& folder, const Bytes& unblocke
     return Sequence(
         {Common("User PIN", Bits({Flag::Modifiable}), unblockedBy, {}), Sequence({Octets(kPinId)}),
          Type(Sequence({flags, Enumerated(kDigits), Lengths(4, 8, 8), Number(reference, 0x80),
-                        Time(kLastChange), Sequence({Octets(folder)})}))});
+                        wasChanged ? Time(kLastChange) : Bytes(), Sequence({Octets(folder)})}))});
+}
+
+Bytes SignaturePin() {
+    constexpr std::size_t kDigits = 1;
+    return Sequence(
+        {Common("Signature PIN", Bits({Flag::Modifiable}), kUnblockingPinId, {}),
+         Sequence({Octets(kSignaturePinId)}),
+         Type(Sequence({Bits({Secret::Local, Secret::Initialized, Secret::ExchangesOldPin}),
+                        Enumerated(kDigits), Lengths(6, 8, 8),
+                        Number(CardInformation::kSignaturePin, 0x80), Time(kLastChange),
+                        kPathOfFolder}))});
 }
 
 Bytes Authentication(const Bytes& userPin) {
@@ -446,7 +474,8 @@ Bytes Application(const char* applicationName, const char* label, const Bytes& f
                   Joined({name, Text(label, 0x50), Encode(0x51, folder), Encode(0x73, places)}));
 }
 
-Bytes CardInfo(const char* label, const Bytes& environments) {
+Bytes CardInfo(const char* label, const Bytes& environments, bool isReadOnly = false) {
+    constexpr unsigned kReadOnly = 0;
     constexpr unsigned kNeedsLogin = 1;
     const Bytes noParameters = {0x05, 0x00};
     Bytes algorithms;
@@ -460,7 +489,7 @@ Bytes CardInfo(const char* label, const Bytes& environments) {
         Octets(kCardNumber),
         Text("Test maker"),
         Text(label, 0x80),
-        Bits({kNeedsLogin}),
+        isReadOnly ? Bits({kReadOnly, kNeedsLogin}) : Bits({kNeedsLogin}),
         Sequence({environments}),
         Encode(0xa2, algorithms),
         Encode(0xa5, Time(kLastChange)),
@@ -496,7 +525,10 @@ Bytes ObjectDirectory(bool hasSharedFile) {
 void CardInformation::PutOn(IasCard& card) const {
     constexpr const char* kReadByAll = "5b 11111111 00";
     constexpr const char* kReadWithPin = "5b 11111111 11";
-    const KeyPairs pairs = OwnKeys();
+    const KeyPairs pairs = OwnKeys(asksEachTime);
+    KeyPairs allPairs = pairs;
+    if (hasSignaturePin)
+        allPairs.push_back(SignatureKey());
     Bytes applications = Application(IasCard::kApplication, "Test", kFolder);
     if (hasSecondApplication)
         Append(applications,
@@ -509,14 +541,16 @@ void CardInformation::PutOn(IasCard& card) const {
     add(kSerialNumber, kCardNumber);
     add(kApplications, Filled(applications, kFileSize));
     add(kObjectDirectory, Filled(ObjectDirectory(hasSharedFile), kFileSize));
-    add(kCardInfo, Filled(CardInfo("Test card", Environments(3)), kFileSize));
-    add(kKeyContainers, Filled(KeyContainers(pairs), kFileSize));
-    add(kPrivateKeys, Filled(PrivateKeys(pairs), kListSize));
+    add(kCardInfo, Filled(CardInfo("Test card", Environments(hasSignaturePin ? 4 : 3), isReadOnly),
+                          kFileSize));
+    add(kKeyContainers, Filled(KeyContainers(allPairs), kListSize));
+    add(kPrivateKeys, Filled(PrivateKeys(allPairs), kListSize));
     add(kPublicKeys, Filled(PublicKeys(pairs), kListSize));
     add(kSecretKeys, Filled(SecretKeys(), kFileSize));
     const Bytes& unblockedBy = isUnblockedByKey ? kAdministratorId : kUnblockingPinId;
-    const Bytes pin = UserPin(IasCard::kPin, kFolder, unblockedBy, hasPaddedPin);
-    add(kAuthentication, Filled(Authentication(pin), kFileSize));
+    const Bytes pin = UserPin(IasCard::kPin, kFolder, unblockedBy, hasPaddedPin, hasChangedPin);
+    const Bytes signaturePin = hasSignaturePin ? SignaturePin() : Bytes();
+    add(kAuthentication, Filled(Joined({Authentication(pin), signaturePin}), kFileSize));
     const Bytes certificates = Filled(Certificates(pairs), kListSize);
     const Bytes data = Filled(DataContainers(), kListSize);
     add(kCertificates, hasSharedFile ? Joined({certificates, data}) : certificates);
@@ -544,8 +578,20 @@ void CardInformation::PutOn(IasCard& card) const {
     card.SetData("7b03800102", Environment({kUnblockingPin}));
     card.SetData("7b03800103", Environment({IasCard::kPin, kUnblockingPin}));
     PutChipOn(card);
+    if (asksEachTime)
+        card.DemandPinEachTime(IasCard::kRsaKey);
+    if (hasSignaturePin)
+        PutSignatureKeyOn(card);
     if (hasSecondApplication)
         PutSecondOn(card);
+}
+
+void CardInformation::PutSignatureKeyOn(IasCard& card) const {
+    card.SetLocalPin("5015", kSignaturePin, "567890", "12345678");
+    card.SetData("7b03800104", Environment({kSignaturePin}));
+    card.AddKey(kSignatureKey, SignatureKey().key, kSignaturePin);
+    card.ProtectKeyFromChanges(kSignatureKey, IasCard::kPin);
+    card.DemandPinEachTime(kSignatureKey);
 }
 
 // What isn't of an application.
@@ -564,6 +610,7 @@ void CardInformation::PutChipOn(IasCard& card) const {
 void CardInformation::PutSecondOn(IasCard& card) const {
     constexpr const char* kFolderPath = "5016";
     const KeyPairs pairs = SecondKeys();
+    const std::uint8_t pin = hasCommonPin ? IasCard::kPin : kSecondPin;
     const auto add = [&card](const char* like, const Bytes& content, const char* attributes) {
         const std::string path = kFolderPath + std::string(like).substr(4);
         card.AddFile(path, content);
@@ -576,8 +623,8 @@ void CardInformation::PutSecondOn(IasCard& card) const {
     card.SetAttributes(kFolderPath, FromHex("03 11 00"));
     card.SetPin(kSecondPin, "4321", "87654321");
     card.BeginApplication(kFolderPath);
-    card.SetData("7b03800101", Environment({kSecondPin}));
-    card.SetData("7b03800102", Environment({kSecondPin, kUnblockingPin}));
+    card.SetData("7b03800101", Environment({pin}));
+    card.SetData("7b03800102", Environment({pin, kUnblockingPin}));
 
     addList(kObjectDirectory, Joined({
                                   Encode(0xa0, PathOf(kPrivateKeys)),
@@ -590,12 +637,12 @@ void CardInformation::PutSecondOn(IasCard& card) const {
     addList(kPrivateKeys, PrivateKeys(pairs));
     addList(kPublicKeys, PublicKeys(pairs));
     addList(kCertificates, Certificates(pairs));
-    addList(kAuthentication, UserPin(kSecondPin, pairs.front().folder, kUnblockingPinId, false));
+    addList(kAuthentication, UserPin(pin, pairs.front().folder, kUnblockingPinId, false, true));
     for (const KeyPair& pair : pairs) {
         add(FileOf(pair), Der(i2d_X509, CertificateOf(pair).get()), "5b 11111111 00");
-        card.AddKey(pair.reference, pair.key, kSecondPin);
-        card.ProtectKeyFromChanges(pair.reference, kSecondPin);
-        card.AddKeyContainer(pair.reference + kContainersInUse, pair.key, kSecondPin);
+        card.AddKey(pair.reference, pair.key, pin);
+        card.ProtectKeyFromChanges(pair.reference, pin);
+        card.AddKeyContainer(pair.reference + kContainersInUse, pair.key, pin);
     }
 }
 

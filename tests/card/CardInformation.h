@@ -23,6 +23,16 @@ struct CardInformation {
     std::uint8_t sessionPin = 0;
     // The user's PIN is filled up to 8 bytes with ff.
     bool hasPaddedPin = false;
+    // He has changed it since he got the card.
+    bool hasChangedPin = true;
+    // What the card tells of itself and its objects stays as it is.
+    bool isReadOnly = false;
+    // The RSA key wants the PIN for each signature.
+    bool asksEachTime = false;
+    // A further RSA key, "Signature key", that wants a PIN of its own for each signature.
+    bool hasSignaturePin = false;
+    static constexpr std::uint8_t kSignaturePin = 4; // "567890"
+    static constexpr std::uint8_t kSignatureKey = 5;
     // It is unblocked by the administrator's key, and not by kUnblockingPin.
     bool isUnblockedByKey = false;
     // How the security environments name the key of terminals that open channels, as a data object:
@@ -41,6 +51,8 @@ struct CardInformation {
     bool hasSecondApplication = false;
     static constexpr const char* kSecondApplication = "e828bd080f025345434f4e44";
     static constexpr std::uint8_t kSecondPin = 3; // "4321"
+    // It takes the first one's PIN instead, which both list.
+    bool hasCommonPin = false;
 
     // Puts everything on a card that IasCard::Issued has made.
     void PutOn(IasCard& card) const;
@@ -71,6 +83,7 @@ struct CardInformation {
 private:
     void PutChipOn(IasCard& card) const;
     void PutSecondOn(IasCard& card) const;
+    void PutSignatureKeyOn(IasCard& card) const;
     Bytes Filled(Bytes records, std::size_t size) const;
     Bytes Environment(std::initializer_list<std::uint8_t> pins) const;
 };

@@ -320,6 +320,11 @@ bool FileCard::IsVerified(std::uint8_t pinReference) const {
     return pin != nullptr && pin->isVerified;
 }
 
+void FileCard::ForgetVerified(std::uint8_t pinReference) {
+    if (const Pin* const pin = FindPin(pinReference))
+        const_cast<Pin*>(pin)->isVerified = false;
+}
+
 std::optional<int> FileCard::TriesLeft(std::uint8_t pinReference) const {
     const Pin* const pin = FindPin(pinReference);
     return pin == nullptr ? std::nullopt : std::optional(pin->pin.triesLeft);

@@ -85,6 +85,7 @@ protected:
     };
     void Check(const Condition& condition, const Command& command) const;
     bool IsVerified(std::uint8_t pinReference) const;
+    void ForgetVerified(std::uint8_t pinReference);
 
     struct Entry {
         bool isFolder = false;

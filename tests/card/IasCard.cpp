@@ -133,6 +133,11 @@ void IasCard::ProtectKeyFromChanges(std::uint8_t reference, std::uint8_t pinRefe
     m_keys.at({m_applications.back(), reference}).toChange.pin = pinReference;
 }
 
+void IasCard::DemandPinEachTime(std::uint8_t reference) {
+    const std::lock_guard<std::mutex> lock(m_mutex);
+    m_keys.at({m_applications.back(), reference}).needsPinEachTime = true;
+}
+
 void IasCard::SetPublicKey(std::uint8_t tag, std::uint8_t reference, const Bytes& objects) {
     const std::lock_guard<std::mutex> lock(m_mutex);
     m_data[NewPlaceOf(Encode(tag, Encode(0x83, {reference})))] = Encode(0x7f49, objects);
@@ -780,6 +785,8 @@ Bytes IasCard::Sign(const Command& command) {
     const KeyUse use = CurrentKey(kSignature, command);
     const std::optional<Bytes> before = std::exchange(m_digest, std::nullopt);
     Require(before || !command.data.empty(), 0x6985);
+    if (use.key.needsPinEachTime)
+        ForgetVerified(*use.key.condition.pin);
     return use.algorithm.Sign(use.key.key, command.data.empty() ? *before : command.data);
 }
 

@@ -58,6 +58,8 @@ public:
     void AddKeyContainer(std::uint8_t reference, const Key& kind, std::uint8_t pinReference);
     // Only with the PIN can terminals put another pair in its place.
     void ProtectKeyFromChanges(std::uint8_t reference, std::uint8_t pinReference);
+    // Its PIN counts for one signature, and must be verified again for the next one.
+    void DemandPinEachTime(std::uint8_t reference);
     // A data object for GET and PUT DATA. Its name is what commands name it with: "df30" from the
     // parameters, "b603830101" or "7b03800101" from the start of the data, "70" for all those
     // within such a template. The content are the objects in it or, after a name of the second
@@ -114,6 +116,7 @@ private:
         Condition toChange = {};
         Key kind = key;
         Bytes parts = {}; // of the private half, as far as a terminal has written them
+        bool needsPinEachTime = false;
     };
     // The folder of the application, empty for what all have, and the name there.
     using DataPlace = std::pair<std::string, Bytes>;

@@ -1,6 +1,7 @@
 #include "IAS/SRC/Objects/KeyOperations.h"
 
 #include "CoreLib/CardFrameworkException.h"
+#include "IAS/SRC/Card/SignaturePinUse.h"
 #include "IAS/SRC/CardInformation/AlgorithmIdentifier.h"
 #include "IAS/SRC/Commands/Card.h"
 #include "IAS/SRC/Commands/CardException.h"
@@ -140,20 +141,6 @@ void Establish(const KeyInUse& key) {
     key.card.establishSC(key.cia, key.condition, key.asksEachTime);
 }
 
-// While it exists the user is asked for the signature PIN, if that is what the key takes.
-class SignaturePinUse {
-public:
-    explicit SignaturePinUse(const KeyInUse& key) : m_card(key.card) {
-        m_card.setUseSignPin(key.protection == kSignatureRole);
-    }
-    ~SignaturePinUse() { m_card.setUseSignPin(false); }
-    SignaturePinUse(const SignaturePinUse&) = delete;
-    SignaturePinUse& operator=(const SignaturePinUse&) = delete;
-
-private:
-    VlmCard& m_card;
-};
-
 // Whether a PIN is still verified shows when the card signs: it isn't asked before, but for a PIN
 // that holds for one signature only.
 ByteVector SignWhenAllowed(const KeyInUse& key, const ToSign& toSign) {
@@ -242,7 +229,7 @@ ByteVector Sign(const KeyInUse& key, CryptoOperation operation, const CryptoPara
     ToSign toSign = WhatToSign(operation, data);
     toSign.objects = CBerTlv(0x90, toSign.hash);
     RequireSize(key);
-    const SignaturePinUse pinUse(key);
+    const SignaturePinUse pinUse(key.card, key.protection == kSignatureRole);
     return SignWhenAllowed(key, toSign);
 }
 
@@ -254,6 +241,7 @@ ByteVector Sign(const KeyInUse& key, CryptoOperation operation, const CryptoPara
     if (operation == RsaPkcsMd5) // which cards don't know
         return Sign(key, RsaPkcsSign, nullptr, IASSCU::EncodeDigestInfo(CDigest::MD5, digest));
     RequireSize(key);
+    const SignaturePinUse pinUse(key.card, key.protection == kSignatureRole);
     return SignWhenAllowed(key, {operation, ByteVector(digest), StateOf(digest)});
 }
 

@@ -394,7 +394,7 @@ void CPrivateKey::checkUsageAccess(IAS::CryptoOperation operation,
                                    const IAS::CryptoParameters* parameters) const {
     OnCard([&](ObjectSlot& slot) {
         const std::shared_ptr<IAS::ICard> card = slot.iasCard();
-        card->setUseSignPin(usageProtection() == IAS::kSignatureRole);
+        usageProtection(); // throws for a key that nobody can use here
         Check(!CSecurityHandler::isExpired(*card, slot.ciaId(), m_key->securityCondition(kUse)),
               CKR_PIN_EXPIRED);
         Check(m_key->cryptoOperations().count(operation) != 0, CKR_MECHANISM_INVALID);

@@ -32,7 +32,7 @@ CK_FLAGS FlagsOf(const IPin& pin, const PinFlags& flags) {
         result |= flags.locked;
     if (tries == 1)
         result |= flags.finalTry;
-    if (!pin.timeOfLastChange().isSet() && CSecurityHandler::enforcePinExpiration())
+    if (CSecurityHandler::isExpired(pin))
         result |= flags.toBeChanged;
     return result;
 }

@@ -1,5 +1,5 @@
 // Who is logged in to a slot.
-#include "IAS/SRC/Card/ICard.h"
+#include "IAS/SRC/Card/SignaturePinUse.h"
 #include "TokenIASVL/SRC/Slots/Sensors.h"
 #include "TokenIASVL/SRC/Slots/SlotPrivate.h"
 
@@ -87,6 +87,9 @@ void CSlot::login(CK_USER_TYPE user, const ByteVector& pin) {
         try {
             if (pin.empty()) {
                 Check(self.protectedAuthPath(login.role), CKR_ARGUMENTS_BAD);
+                const bool isSignature = login.role == IAS::kSignatureRole;
+                const IAS::SignaturePinUse pinUse(self.Card(), isSignature);
+                self.SecurityHandler().setUseSignPin(isSignature);
                 self.SecurityHandler().Ask(ciaId(), condition);
             } else {
                 object = self.RolePin(login.role);
@@ -118,8 +121,7 @@ void CSlot::FinishLogin(int role, bool isForOneOperation, const IAS::IPin* pin) 
     if (role != IAS::kUserRole) {
         self.loginState = AdministratorLoggedIn;
     } else {
-        const bool isExpired = pin != nullptr && !pin->timeOfLastChange().isSet() &&
-                               CSecurityHandler::enforcePinExpiration();
+        const bool isExpired = pin != nullptr && CSecurityHandler::isExpired(*pin);
         self.loginState = isExpired ? UserMustChangePin : UserLoggedIn;
         self.loadObjects(*this, true);
     }

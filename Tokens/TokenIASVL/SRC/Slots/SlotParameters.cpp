@@ -299,7 +299,7 @@ void CSlot::Private::ReadSelectedFile(const ByteVector& path) {
 
 // ---- The parameters ----
 
-ByteVector CSlot::Private::Parameter(CK_ULONG id, bool isTold) {
+ByteVector CSlot::Private::Parameter(CK_ULONG id, CK_ULONG room) {
     switch (id) {
     case TOKPARAM_PIN_TO_BE_CHANGED: {
         const std::shared_ptr<IPin> pin = RolePin(IAS::kUserRole);
@@ -316,13 +316,13 @@ ByteVector CSlot::Private::Parameter(CK_ULONG id, bool isTold) {
         return Flag(true);
     case TOKPARAM_SECURE_PIN_INFO: {
         CK_SECURE_PIN_INFO info = {};
-        if (isTold)
+        if (room >= sizeof info)
             getSecurePinInfo(&info);
         return BytesOf(info);
     }
     case TOKPARAM_TOKEN_EXT_INFO: {
         CK_TOKEN_EXT_INFO info = {};
-        if (isTold)
+        if (room >= sizeof info)
             getTokenExtendedInfo(&info);
         return BytesOf(info);
     }
@@ -331,8 +331,8 @@ ByteVector CSlot::Private::Parameter(CK_ULONG id, bool isTold) {
     case TOKPARAM_SIGN_PIN_TRIES: {
         const bool isSignature = id == TOKPARAM_SIGN_PIN_TRIES || Card().isUsingSignPin();
         const auto role = id == TOKPARAM_SO_PIN_TRIES ? IAS::kAdministratorRole : IAS::kUserRole;
-        const auto tries =
-            static_cast<std::int32_t>(Tries(isSignature ? IAS::kSignatureRole : role, isTold));
+        std::int32_t tries = 0;
+        tries = Tries(isSignature ? IAS::kSignatureRole : role, room >= sizeof tries);
         Check(tries >= 0, CKR_FUNCTION_NOT_SUPPORTED);
         return BytesOf(tries);
     }
@@ -367,7 +367,7 @@ ByteVector CSlot::Private::Parameter(CK_ULONG id, bool isTold) {
 void CSlot::getParam(CK_ULONG id, CK_ULONG* length, CK_BYTE* value) {
     Private::Run(*this, [&] {
         const CK_ULONG room = *length;
-        const ByteVector answer = m_private->Parameter(id, value != nullptr);
+        const ByteVector answer = m_private->Parameter(id, value != nullptr ? room : 0);
         const auto needed = static_cast<CK_ULONG>(answer.size());
         if (room != kRoomForAnything)
             *length = needed;

@@ -3,6 +3,7 @@
 #include "Platform/config_file.h"
 #include "TokenIASVL/SRC/Slots/SlotPrivate.h"
 
+#include <exception>
 #include <string>
 
 namespace TokenIAS {
@@ -36,11 +37,6 @@ void CheckNewPin(const IPin& pin, const ByteVector& oldPin, const ByteVector& ne
     Check(pin.checkPin(oldPin, newPin), CKR_PIN_INVALID);
 }
 
-// Neither the program nor the user can say the PIN.
-[[noreturn]] void RefuseWithoutPin(const IPin& pin) {
-    throw CkException(pin.speRequired() ? CKR_PIN_INVALID : CKR_ARGUMENTS_BAD);
-}
-
 } // namespace
 
 // ---- The user's PIN, with the administrator's ----
@@ -62,6 +58,23 @@ void CSlot::Private::Forget(const IPin& pin) const {
         }
 }
 
+// While the user typed, another program may have logged in with the old one. The card has the new
+// one, whatever becomes of this.
+void CSlot::Private::ForgetAfterEntry(const IPin& pin) const {
+    try {
+        Forget(pin);
+    } catch (const VC::CardFrameworkException& failure) {
+        CkException::asCkError(failure, nullptr); // for the log
+    }
+}
+
+bool CSlot::Private::IsEnteredAtReader(const IPin& pin, IAS::AuthRole role) const {
+    if (pin.speSupported())
+        return true;
+    Check(protectedAuthPath(role), pin.speRequired() ? CKR_PIN_INVALID : CKR_ARGUMENTS_BAD);
+    return false;
+}
+
 void CSlot::Private::Change(IPin& pin, const ByteVector& oldPin, const ByteVector& newPin) const {
     const ByteVector known = KnownPin(&pin);
     Forget(pin);
@@ -73,6 +86,16 @@ void CSlot::Private::Change(IPin& pin, const ByteVector& oldPin, const ByteVecto
         throw;
     }
     Remember(pin, newPin);
+}
+
+// Others may have changed the administrator's PIN: what is remembered of it is tried once.
+void CSlot::Private::Unblock(IPin& pin, const IPin& administrator, const ByteVector& newPin) const {
+    try {
+        pin.unblock(KnownPin(&administrator), newPin);
+    } catch (const SCU::IsoException&) {
+        Forget(administrator);
+        throw;
+    }
 }
 
 void CSlot::initPIN(const ByteVector& newPin) {
@@ -88,16 +111,16 @@ void CSlot::initPIN(const ByteVector& newPin) {
             CheckNewPin(*pin, ByteVector(0), newPin);
             Check(!known.empty(), CKR_FUNCTION_FAILED);
             self.Forget(*pin);
-            return pin->unblock(known, newPin);
+            return self.Unblock(*pin, *administrator, newPin);
         }
+        const bool isAtReader = self.IsEnteredAtReader(*pin, role);
         self.Forget(*pin);
-        if (pin->speSupported())
+        if (isAtReader)
             CSecurityHandler::unblockPinSpe(pin, KnownAtReader(known), self.Card().label(ciaId()),
                                             reader());
-        else if (self.protectedAuthPath(role))
-            self.SecurityHandler().unblockPinSoftSpe(pin, administrator, KnownAtReader(known));
         else
-            RefuseWithoutPin(*pin);
+            self.SecurityHandler().unblockPinSoftSpe(pin, administrator, KnownAtReader(known));
+        self.ForgetAfterEntry(*pin);
     });
 }
 
@@ -130,18 +153,17 @@ void CSlot::setPIN(CK_USER_TYPE user, const ByteVector& oldPin, const ByteVector
             self.Change(*pin, oldPin, newPin);
         } else {
             const auto pathRole = role == IAS::kSignatureRole ? role : IAS::kUserRole;
+            const bool isAtReader = self.IsEnteredAtReader(*pin, pathRole);
             self.Forget(*pin);
-            if (pin->speSupported())
+            if (isAtReader)
                 CSecurityHandler::changePinSpe(pin, KnownAtReader(oldPin),
                                                self.Card().label(ciaId()), reader());
-            else if (self.protectedAuthPath(pathRole))
-                self.SecurityHandler().changePinSoftSpe(pin, KnownAtReader(oldPin));
             else
-                RefuseWithoutPin(*pin);
+                self.SecurityHandler().changePinSoftSpe(pin, KnownAtReader(oldPin));
+            self.ForgetAfterEntry(*pin);
         }
-        const bool isStillExpired =
-            CSecurityHandler::enforcePinExpiration() && !pin->timeOfLastChange().isSet();
-        if (self.loginState == UserMustChangePin && !isStillExpired)
+        if (self.loginState == UserMustChangePin && role == IAS::kUserRole &&
+            !CSecurityHandler::isExpired(*pin))
             self.loginState = UserLoggedIn;
     });
 }
@@ -153,24 +175,26 @@ void CSlot::initToken(const ByteVector& administratorPin, const CK_UTF8CHAR* lab
     Check(label != nullptr, CKR_ARGUMENTS_BAD);
     Private::Run(*this, [&] {
         Private& self = *m_private;
+        Check(!self.Card().isReadOnly(ciaId()), CKR_TOKEN_WRITE_PROTECTED);
         self.clearObjects();
         self.Card().setUseSignPin(false);
         try {
             LogInAdministrator(administratorPin);
             const std::shared_ptr<IPin> pin = self.RolePin(IAS::kUserRole);
-            if (pin != nullptr) {
-                const ByteVector random = pin->genRandomPin();
-                self.Forget(*pin);
-                if (administratorPin.empty()) // he entered it at the reader
-                    pin->unblock(random);
-                else
-                    pin->unblock(administratorPin, random);
-                pin->verify(random);
+            if (pin != nullptr)
+                self.LogInWithRandomPin(*pin, administratorPin);
+            std::exception_ptr failure;
+            try {
+                self.Card().initCard(ciaId());
+                self.Card().label(ciaId(), {reinterpret_cast<const char*>(label), kLabelSize});
+            } catch (const VC::CardFrameworkException&) {
+                failure = std::current_exception();
             }
-            self.Card().initCard(ciaId());
-            self.Card().label(ciaId(), {reinterpret_cast<const char*>(label), kLabelSize});
+            // Nobody knows the user's PIN, whatever has failed.
             if (pin != nullptr)
                 InvalidatePin(administratorPin);
+            if (failure)
+                std::rethrow_exception(failure);
         } catch (...) {
             LogOutAnyway();
             throw;
@@ -178,6 +202,17 @@ void CSlot::initToken(const ByteVector& administratorPin, const CK_UTF8CHAR* lab
         logout();
         self.refreshMarker = 0;
     });
+}
+
+// Objects are deleted with the user's PIN.
+void CSlot::Private::LogInWithRandomPin(IPin& pin, const ByteVector& administratorPin) const {
+    const ByteVector random = pin.genRandomPin();
+    Forget(pin);
+    if (administratorPin.empty()) // he entered it at the reader
+        pin.unblock(random);
+    else
+        pin.unblock(administratorPin, random);
+    pin.verify(random);
 }
 
 void CSlot::LogInAdministrator(const ByteVector& pin) {

@@ -57,15 +57,22 @@ struct CSlot::Private {
     void Remember(const IAS::IPin& pin, const VC::ByteVector& value) const;
     VC::ByteVector KnownPin(const IAS::IPin* pin) const;
     void Forget(const IAS::IPin& pin) const;
+    void ForgetAfterEntry(const IAS::IPin& pin) const;
+    // Where the program doesn't know a new PIN: whether it is entered at the reader, and not in a
+    // window. Throws when neither can be.
+    bool IsEnteredAtReader(const IAS::IPin& pin, IAS::AuthRole role) const;
+    void Unblock(IAS::IPin& pin, const IAS::IPin& administrator,
+                 const VC::ByteVector& newPin) const;
+    void LogInWithRandomPin(IAS::IPin& pin, const VC::ByteVector& administratorPin) const;
     void Change(IAS::IPin& pin, const VC::ByteVector& oldPin, const VC::ByteVector& newPin) const;
 
     void DescribePins(CK_TOKEN_INFO* info) const;
     void getSecurePinInfo(CK_SECURE_PIN_INFO* info) const; // 0 for what can't be read
     void getTokenExtendedInfo(CK_TOKEN_EXT_INFO* info) const;
 
-    // An answer to getParam. One that isn't told, because the program only asks for its length,
-    // needn't be right.
-    VC::ByteVector Parameter(CK_ULONG id, bool isTold);
+    // An answer to getParam. One that the program has no room for needn't be right: it only learns
+    // the length.
+    VC::ByteVector Parameter(CK_ULONG id, CK_ULONG room);
     int Tries(IAS::AuthRole role, bool isTold) const;
     int TriesAmong(const std::vector<std::shared_ptr<IAS::IAuth>>& auths, IAS::IPin* pin,
                    bool isTold) const;

@@ -32,6 +32,15 @@ ByteVector& PartOf(CAuthCache::AuthData& data, CSecurityHandler::AuthDataType ty
     return type == CSecurityHandler::PresentedData ? data.pin : data.sessionPin;
 }
 
+// Whether PINs that the user never changed count as expired.
+bool EnforcesPinExpiration() {
+    static const bool isEnforced = [] {
+        const VC::ConfigHandle section(SYS_ConfigOpen("SCU/SCUIasVellumV4"));
+        return VC::ConfigInt(section.get(), "EnforcePinExpiration", 1) != 0;
+    }();
+    return isEnforced;
+}
+
 template <typename Holds>
 bool All(const std::vector<Condition>& conditions, Holds holds) {
     return std::all_of(conditions.begin(), conditions.end(), holds);
@@ -108,7 +117,8 @@ bool CSecurityHandler::VerifyRemembered(IAuth& auth) {
     auto* const pin = dynamic_cast<IAS::IPin*>(&auth);
     bool isAccepted = false;
     if (!data.pin.empty()) {
-        // Another program may have changed the PIN: the last try is the user's own.
+        // Others may have changed the PIN, and taken tries: the last one is the user's own.
+        m_card.updateMarker(IAS::TriesMarker);
         if (auth.remainingTries() == 1)
             return false;
         isAccepted = IsAccepted([&] { auth.verify(data.pin); });
@@ -195,7 +205,7 @@ bool CSecurityHandler::isExpired(const IAS::ICard& card, int cia, const Conditio
     switch (condition.type()) {
     case Condition::AuthId: {
         const auto pin = std::dynamic_pointer_cast<IAS::IPin>(FindAuth(card, cia, condition));
-        return pin != nullptr && !pin->timeOfLastChange().isSet() && enforcePinExpiration();
+        return pin != nullptr && isExpired(*pin);
     }
     case Condition::And:
         return Any(condition.andSc(), isOld);
@@ -206,12 +216,9 @@ bool CSecurityHandler::isExpired(const IAS::ICard& card, int cia, const Conditio
     }
 }
 
-bool CSecurityHandler::enforcePinExpiration() {
-    static const bool isEnforced = [] {
-        const VC::ConfigHandle section(SYS_ConfigOpen("SCU/SCUIasVellumV4"));
-        return VC::ConfigInt(section.get(), "EnforcePinExpiration", 1) != 0;
-    }();
-    return isEnforced;
+bool CSecurityHandler::isExpired(const IAS::IPin& pin) {
+    return EnforcesPinExpiration() && !pin.timeOfLastChange().isSet() &&
+           !pin.card().isReadOnly(pin.cia());
 }
 
 // ---- What is remembered ----

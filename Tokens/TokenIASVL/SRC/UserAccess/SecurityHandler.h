@@ -33,8 +33,8 @@ public:
     // before anything else, because the user got them from somebody else. Asked of the card alone.
     static bool isInitialized(const IAS::ICard& card, int cia, const Condition& condition);
     static bool isExpired(const IAS::ICard& card, int cia, const Condition& condition);
-    // Whether PINs that the user never changed count as expired. Read once per process.
-    static bool enforcePinExpiration();
+    // The same of one PIN. A card that can't note the change doesn't demand it.
+    static bool isExpired(const IAS::IPin& pin);
 
     // What is remembered of a way to authenticate, for all programs of the user. A negative
     // application, an empty authId and an empty value to save throw CKR_FUNCTION_FAILED.

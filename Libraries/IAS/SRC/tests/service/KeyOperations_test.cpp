@@ -315,7 +315,7 @@ TEST_F(KeysWithPinsOfTheirOwnTest, AreUsedInTheirApplications) {
     handler.isCancelled = true;
     EXPECT_EQ(FailureOf([&] { Sign(key, IAS::RsaPssSha256, &pss, hash); }), VC::ExcCancelledByUser);
     EXPECT_FALSE(card->isUsingSignPin());
-    EXPECT_EQ(handler.asked, "signature PIN, PIN again, signature PIN again, ");
+    EXPECT_EQ(handler.asked, "signature PIN, signature PIN again, signature PIN again, ");
 }
 
 } // namespace

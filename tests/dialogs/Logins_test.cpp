@@ -1,0 +1,116 @@
+// Programs that leave it to the module to ask the user for his PIN.
+#include "Host.h"
+#include "TokenIASVL/SRC/tests/CardProgram.h"
+
+#include <chrono>
+#include <future>
+
+using namespace std::chrono_literals;
+
+namespace {
+
+constexpr char kEntry[] = "PC Pinpad Secure PIN Entry";
+constexpr char kChange[] = "PC Pinpad Secure PIN Change";
+constexpr char kUnblock[] = "PC Pinpad Secure PIN Unblock";
+
+class LoginDialogs : public test::CardProgramTest {
+protected:
+    explicit LoginDialogs(const test::CardInformation& information = {})
+        : CardProgramTest(IssuedCard(information)) {
+        test::WriteFile(m_settings / "SCU/SCUIasVellumV4/conf", "UseSoftPinEntry: 1\n");
+        InstallPrompter(m_settings);
+        m_library.Start();
+        m_session.emplace(m_library);
+    }
+
+    template <typename Call>
+    CK_RV Answer(const Call& call, std::initializer_list<const char*> entries, const char* window) {
+        std::future<CK_RV> result = std::async(std::launch::async, call);
+        try {
+            for (const char* const keys : entries) {
+                m_desktop.WaitForWindow(window);
+                m_desktop.Press(keys);
+                m_desktop.WaitForNoWindow(window);
+            }
+        } catch (...) {
+            Pull(); // else the test would wait for the call
+            throw;
+        }
+        return result.get();
+    }
+    CK_RV LogIn(CK_USER_TYPE user) const {
+        return m_library->C_Login(*m_session, user, nullptr, 0);
+    }
+
+    const test::ScopedEnv m_language{"LANGUAGE", "en"};
+    test::Desktop& m_desktop = test::Desktop::Get();
+    std::optional<test::Session> m_session;
+};
+
+class SignatureDialogs : public LoginDialogs {
+protected:
+    SignatureDialogs() : LoginDialogs(Kind()) {}
+    static test::CardInformation Kind() {
+        test::CardInformation information;
+        information.hasSignaturePin = true;
+        return information;
+    }
+};
+
+} // namespace
+
+TEST_F(LoginDialogs, AskForThePin) {
+    CK_TOKEN_INFO info;
+    EXPECT_EQ(m_library->C_GetTokenInfo(1, &info), CKR_OK);
+    EXPECT_NE(info.flags & CKF_PROTECTED_AUTHENTICATION_PATH, 0U);
+    const auto logIn = [this] { return LogIn(CKU_USER); };
+    EXPECT_EQ(Answer(logIn, {"Escape"}, kEntry), CKR_FUNCTION_CANCELED);
+    EXPECT_EQ(Answer(logIn, {"9 9 9 9 Return"}, kEntry), CKR_PIN_INCORRECT);
+    EXPECT_EQ(Answer(logIn, {"1 2 3 4 Return"}, kEntry), CKR_OK);
+    EXPECT_NE(m_session->Find(CKO_PRIVATE_KEY, "RSA key"), 0U);
+
+    const auto change = [this] { return m_library->C_SetPIN(*m_session, nullptr, 0, nullptr, 0); };
+    EXPECT_EQ(Answer(change, {"1 2 3 4 Return", "2 4 6 8 Return", "2 4 6 8 Return"}, kChange),
+              CKR_OK);
+    EXPECT_EQ(m_library->C_Logout(*m_session), CKR_OK);
+    EXPECT_EQ(Answer(logIn, {"2 4 6 8 Return"}, kEntry), CKR_OK);
+}
+
+TEST_F(LoginDialogs, AskTheAdministratorAndThenTheUser) {
+    EXPECT_EQ(Answer([this] { return LogIn(CKU_SO); }, {"1 2 3 4 5 6 7 8 Return"}, kEntry), CKR_OK);
+    const auto unblock = [this] { return m_library->C_InitPIN(*m_session, nullptr, 0); };
+    EXPECT_EQ(
+        Answer(unblock, {"1 2 3 4 5 6 7 8 Return", "2 4 6 8 Return", "2 4 6 8 Return"}, kUnblock),
+        CKR_OK);
+    EXPECT_EQ(m_library->C_Logout(*m_session), CKR_OK);
+    EXPECT_EQ(Answer([this] { return LogIn(CKU_USER); }, {"2 4 6 8 Return"}, kEntry), CKR_OK);
+}
+
+TEST_F(LoginDialogs, EndWhenTheCardIsPulled) {
+    std::future<CK_RV> result = std::async(std::launch::async, [this] { return LogIn(CKU_USER); });
+    m_desktop.WaitForWindow(kEntry);
+    Pull();
+    ASSERT_EQ(result.wait_for(10s), std::future_status::ready);
+    EXPECT_EQ(result.get(), CKR_DEVICE_REMOVED);
+    m_desktop.WaitForNoWindow(kEntry);
+}
+
+TEST_F(SignatureDialogs, AskForEachSignature) {
+    m_session->LogIn("1234");
+    const CK_OBJECT_HANDLE key = m_session->Find(CKO_PRIVATE_KEY, "Signature key");
+    CK_MECHANISM mechanism = {CKM_SHA256_RSA_PKCS, nullptr, 0};
+    const auto sign = [&] {
+        test::Bytes data = {1, 2, 3}, signature(512);
+        CK_ULONG length = signature.size();
+        return m_library->C_Sign(*m_session, data.data(), data.size(), signature.data(), &length);
+    };
+    for (int i = 0; i < 2; ++i) {
+        EXPECT_EQ(m_library->C_SignInit(*m_session, &mechanism, key), CKR_OK);
+        EXPECT_EQ(Answer(sign, {"5 6 7 8 9 0 Return"}, kEntry), CKR_OK);
+    }
+    EXPECT_EQ(m_library->C_SignInit(*m_session, &mechanism, key), CKR_OK);
+    const auto logIn = [this] { return LogIn(CKU_CONTEXT_SPECIFIC); };
+    EXPECT_EQ(Answer(logIn, {"Escape"}, kEntry), CKR_FUNCTION_CANCELED);
+    EXPECT_EQ(Answer(logIn, {"5 6 7 8 9 0 Return"}, kEntry), CKR_OK);
+    EXPECT_EQ(sign(), CKR_OK);
+}
