@@ -110,7 +110,6 @@ protected:
         m_ec = m_session->Find(CKO_PRIVATE_KEY, "EC key");
     }
 
-    std::unique_ptr<test::Session> m_session;
     std::set<CK_MECHANISM_TYPE> Listed(CK_FLAGS usage) const {
         std::vector<CK_MECHANISM_TYPE> list(100);
         CK_ULONG count = list.size();
@@ -126,6 +125,7 @@ protected:
         return found;
     }
 
+    std::unique_ptr<test::Session> m_session;
     CK_OBJECT_HANDLE m_rsa = 0;
     CK_OBJECT_HANDLE m_ec = 0;
 };
@@ -191,7 +191,7 @@ class CryptoBesideOthersTest : public test::CardProgramTest {};
 
 // The service resets the card of a program that dies, whoever uses it then.
 TEST_F(CryptoBesideOthersTest, SignsWhileOthersDieWithTheCard) {
-    const auto useCard = [](const test::ChildProcess::Parent& parent) {
+    const auto useCard = [](const test::ChildProcess::Parent& parent) -> int {
         SCARDCONTEXT context;
         SCARDHANDLE card;
         DWORD protocol;
@@ -203,7 +203,6 @@ TEST_F(CryptoBesideOthersTest, SignsWhileOthersDieWithTheCard) {
             SCardBeginTransaction(card);
             SCardEndTransaction(card, SCARD_LEAVE_CARD);
         }
-        return 0;
     };
     std::vector<std::unique_ptr<test::ChildProcess>> others;
     for (int i = 0; i < 5; ++i) {
@@ -369,22 +368,28 @@ TEST_F(CryptoModuleTest, RefusesWhatDoesNotFitWithoutTheCard) {
         EXPECT_EQ(Init(each.type, each.mechanism, each.key), each.rv) << &each - cases;
 
     const struct {
+        CK_FLAGS type;
         CK_MECHANISM mechanism;
         CK_OBJECT_HANDLE key;
         Bytes data;
         CK_RV rv;
     } lengths[] = {
-        {{CKM_ECDSA, nullptr, 0}, m_ec, Bytes(31), CKR_DATA_LEN_RANGE},
-        {{CKM_ECDSA, nullptr, 0}, m_ec, {}, CKR_DATA_LEN_RANGE},
-        {With(CKM_RSA_PKCS_PSS, pss), m_rsa, Bytes(32), CKR_DATA_LEN_RANGE},
-        {{CKM_RSA_PKCS, nullptr, 0}, m_rsa, Bytes(246), CKR_DATA_LEN_RANGE},
+        {CKF_SIGN, {CKM_ECDSA, nullptr, 0}, m_ec, Bytes(31), CKR_DATA_LEN_RANGE},
+        {CKF_SIGN, {CKM_ECDSA, nullptr, 0}, m_ec, {}, CKR_DATA_LEN_RANGE},
+        {CKF_SIGN, With(CKM_RSA_PKCS_PSS, pss), m_rsa, Bytes(32), CKR_DATA_LEN_RANGE},
+        {CKF_SIGN, {CKM_RSA_PKCS, nullptr, 0}, m_rsa, Bytes(246), CKR_DATA_LEN_RANGE},
+        {CKF_DECRYPT, {CKM_RSA_PKCS, nullptr, 0}, m_rsa, Bytes(255), CKR_ENCRYPTED_DATA_LEN_RANGE},
     };
     for (const auto& each : lengths) {
-        Bytes signature(256);
-        CK_ULONG length = signature.size();
-        EXPECT_EQ(Init(CKF_SIGN, each.mechanism, each.key), CKR_OK);
-        EXPECT_EQ(Sign(each.data, signature.data(), &length), each.rv) << &each - lengths;
-        EXPECT_EQ(Sign(each.data, signature.data(), &length), CKR_OPERATION_NOT_INITIALIZED);
+        const auto use = [&] {
+            Bytes out(256);
+            CK_ULONG length = out.size();
+            return each.type == CKF_SIGN ? Sign(each.data, out.data(), &length)
+                                         : Decrypt(each.data, out.data(), &length);
+        };
+        EXPECT_EQ(Init(each.type, each.mechanism, each.key), CKR_OK);
+        EXPECT_EQ(use(), each.rv) << &each - lengths;
+        EXPECT_EQ(use(), CKR_OPERATION_NOT_INITIALIZED) << &each - lengths;
     }
     EXPECT_EQ(Commands(), 0);
 }
@@ -409,6 +414,10 @@ TEST_F(CryptoModuleTest, ShortBuffersCostTheCardNothing) {
     EXPECT_TRUE(IsRsaSignature(EVP_sha256(), digest, out));
     EXPECT_EQ(Sign(kMessage, out.data(), &length), CKR_OPERATION_NOT_INITIALIZED);
     EXPECT_EQ(CountUses(m_inserted->Log(), "002a9e9a"), 1);
+
+    EXPECT_EQ(Init(CKF_DECRYPT, {CKM_RSA_PKCS, nullptr, 0}, m_rsa), CKR_OK);
+    EXPECT_EQ(Decrypt(Bytes(256, 1), out.data(), &length), CKR_ENCRYPTED_DATA_INVALID);
+    m_inserted->ClearLog();
 
     // Only the card knows how long a plaintext is.
     const Bytes secret(32, 's');
