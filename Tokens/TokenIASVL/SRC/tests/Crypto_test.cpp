@@ -65,14 +65,18 @@ Bytes DigestInfo(const EVP_MD* algorithm, const Bytes& digest) {
     return der;
 }
 
+test::Handle<EVP_PKEY_CTX> WithRsaKey(int (*init)(EVP_PKEY_CTX*), int padding) {
+    test::Handle<EVP_PKEY_CTX> context(EVP_PKEY_CTX_new(test::TestRsaKey().get(), nullptr),
+                                       EVP_PKEY_CTX_free);
+    init(context.get());
+    EVP_PKEY_CTX_set_rsa_padding(context.get(), padding);
+    return context;
+}
+
 // Without an algorithm the data are signed as they stand.
 bool IsRsaSignature(const EVP_MD* algorithm, const Bytes& data, const Bytes& signature,
                     int padding = RSA_PKCS1_PADDING) {
-    const Key key = test::TestRsaKey();
-    const test::Handle<EVP_PKEY_CTX> context(EVP_PKEY_CTX_new(key.get(), nullptr),
-                                             EVP_PKEY_CTX_free);
-    EVP_PKEY_verify_init(context.get());
-    EVP_PKEY_CTX_set_rsa_padding(context.get(), padding);
+    const auto context = WithRsaKey(EVP_PKEY_verify_init, padding);
     if (algorithm != nullptr)
         EVP_PKEY_CTX_set_signature_md(context.get(), algorithm);
     return EVP_PKEY_verify(context.get(), signature.data(), signature.size(), data.data(),
@@ -85,11 +89,7 @@ bool IsEcSignature(const Bytes& digest, const Bytes& signature) {
 }
 
 Bytes Encipher(const Bytes& data, int padding, const EVP_MD* hash) {
-    const Key key = test::TestRsaKey();
-    const test::Handle<EVP_PKEY_CTX> context(EVP_PKEY_CTX_new(key.get(), nullptr),
-                                             EVP_PKEY_CTX_free);
-    EVP_PKEY_encrypt_init(context.get());
-    EVP_PKEY_CTX_set_rsa_padding(context.get(), padding);
+    const auto context = WithRsaKey(EVP_PKEY_encrypt_init, padding);
     if (hash != nullptr)
         EVP_PKEY_CTX_set_rsa_oaep_md(context.get(), hash);
     Bytes block(256);
