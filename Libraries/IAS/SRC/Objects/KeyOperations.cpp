@@ -174,10 +174,13 @@ ToSign FromDigestInfo(const ByteVector& data) {
         return {RsaPkcsSign, data};
     const DigestInfo info(data);
     const std::string name = info.digestAlgorithm().algorithm();
-    return {Find(
-                RsaPkcsSha1, [&](const auto& hash) { return hash.name == name; },
-                VC::ExcNotImplemented),
-            info.digest()};
+    ToSign toSign = {Find(
+                         RsaPkcsSha1, [&](const auto& hash) { return hash.name == name; },
+                         VC::ExcNotImplemented),
+                     info.digest()};
+    // Nobody gets a signature of something else than he gave.
+    Require(SignedBlock(toSign.operation, toSign.hash) == data, VC::ExcWrongDataLength);
+    return toSign;
 }
 
 ToSign WhatToSign(CryptoOperation operation, const ByteVector& data) {

@@ -8,10 +8,7 @@ namespace IAS {
 
 using VC::ByteVector;
 
-namespace {
-
-// What an RSA key signs in that operation, without the padding.
-ByteVector BlockOf(CryptoOperation operation, const ByteVector& hash) {
+ByteVector SignedBlock(CryptoOperation operation, const ByteVector& hash) {
     if (operation == RsaPkcsSign)
         return hash;
     VC::Require(IsOfFamily(RsaPkcsSha1, operation), VC::ExcIllegalParameter);
@@ -20,8 +17,6 @@ ByteVector BlockOf(CryptoOperation operation, const ByteVector& hash) {
     info.setDigest(hash);
     return info.encode();
 }
-
-} // namespace
 
 PublicHalf::PublicHalf(const RsaPublicKeyBlob& key) {
     m_rsa.SetPublKey(key.modulus, key.publicExponent);
@@ -42,7 +37,7 @@ bool PublicHalf::HasSigned(CryptoOperation operation, const ByteVector& hash,
         const VC::CDigest::Algorithm algorithm = HashOf(operation);
         return m_rsa.PublicVerifyPSS(signature, algorithm, hash, VC::CDigest::length(algorithm));
     }
-    return m_rsa.PublicDecryptPKCS1(signature) == BlockOf(operation, hash);
+    return m_rsa.PublicDecryptPKCS1(signature) == SignedBlock(operation, hash);
 }
 
 } // namespace IAS

@@ -8,6 +8,9 @@
 
 namespace IAS {
 
+// What an RSA key signs in an operation of the PKCS#1 family, without the padding.
+VC::ByteVector SignedBlock(CryptoOperation operation, const VC::ByteVector& hash);
+
 // Sends no commands. The constructors throw VC::CardFrameworkExceptions for what is no key.
 class PublicHalf {
 public:

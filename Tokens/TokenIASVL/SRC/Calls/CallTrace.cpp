@@ -73,8 +73,28 @@ struct HexNumber {
 std::ostream& operator<<(std::ostream& out, HexNumber number) {
     return out << std::hex << number.value << std::dec;
 }
-HexNumber AddressOf(const void* pointer) {
-    return {reinterpret_cast<CK_ULONG>(pointer)};
+
+struct Address {
+    const void* pointer;
+};
+std::ostream& operator<<(std::ostream& out, Address address) {
+    return out << "0x" << HexNumber{reinterpret_cast<CK_ULONG>(address.pointer)};
+}
+
+struct FirstBytes {
+    const void* data;
+    CK_ULONG length;
+};
+std::ostream& operator<<(std::ostream& out, FirstBytes bytes) {
+    constexpr CK_ULONG kShown = 9;
+    out << Address{bytes.data};
+    if (bytes.data == nullptr)
+        return out;
+    out << " (" << std::hex << std::right << std::setfill('0');
+    for (CK_ULONG i = 0; i < std::min(bytes.length, kShown); ++i)
+        out << (i != 0 ? " " : "") << std::setw(2)
+            << static_cast<unsigned>(static_cast<const CK_BYTE*>(bytes.data)[i]);
+    return out << std::dec << std::setfill(' ') << (bytes.length >= kShown ? "...)" : ")");
 }
 
 const char* NameOr(const char* name, CK_ULONG value, const char* vendor, const char* other) {
@@ -148,6 +168,11 @@ void BeginTrace(std::ostream& text, const char* function, const char* arrow) {
 
 // ---- Lines ----
 
+TraceLines& TraceLines::Align(int width) {
+    m_width = width;
+    return *this;
+}
+
 std::ostream& TraceLines::Begin(const char* name) {
     return m_out << "    " << std::left << std::setw(m_width) << name << " = ";
 }
@@ -173,24 +198,17 @@ TraceLines& TraceLines::User(const char* name, CK_USER_TYPE value) {
 }
 
 TraceLines& TraceLines::Pointer(const char* name, const void* value) {
-    return Hex(name, AddressOf(value).value);
+    Begin(name) << Address{value} << "\n";
+    return *this;
 }
 
 TraceLines& TraceLines::Counted(const char* name, const CK_ULONG* value) {
-    Begin(name) << "0x" << AddressOf(value) << " (" << (value != nullptr ? *value : 0) << ")\n";
+    Begin(name) << Address{value} << " (" << (value != nullptr ? *value : 0) << ")\n";
     return *this;
 }
 
 TraceLines& TraceLines::Bytes(const char* name, const CK_BYTE* data, CK_ULONG length) {
-    constexpr CK_ULONG kShown = 9;
-    Begin(name) << "0x" << AddressOf(data);
-    if (data != nullptr) {
-        m_out << " (" << std::hex << std::right << std::setfill('0');
-        for (CK_ULONG i = 0; i < std::min(length, kShown); ++i)
-            m_out << (i != 0 ? " " : "") << std::setw(2) << static_cast<unsigned>(data[i]);
-        m_out << std::dec << std::setfill(' ') << (length >= kShown ? "...)" : ")");
-    }
-    m_out << "\n";
+    Begin(name) << FirstBytes{data, length} << "\n";
     return *this;
 }
 
@@ -204,11 +222,11 @@ TraceLines& TraceLines::Text(const char* name, const void* text, std::size_t lon
 }
 
 TraceLines& TraceLines::Mechanism(const CK_MECHANISM* mechanism) {
-    m_out << "    pMechanism  = 0x" << AddressOf(mechanism) << "\n";
+    m_out << "    pMechanism  = " << Address{mechanism} << "\n";
     if (mechanism != nullptr)
         RecordText(m_out, 14)
             .Field("mechanism", MechanismName(mechanism->mechanism))
-            .Field("pParameter", mechanism->pParameter)
+            .Field("pParameter", FirstBytes{mechanism->pParameter, mechanism->ulParameterLen})
             .Field("ulParameterLen", mechanism->ulParameterLen);
     return *this;
 }
@@ -219,23 +237,23 @@ TraceLines& TraceLines::MechanismType(const char* name, CK_MECHANISM_TYPE type) 
 }
 
 TraceLines& TraceLines::Template(const CK_ATTRIBUTE* attributes) {
-    m_out << "    pTemplate   = 0x" << AddressOf(attributes) << "\n";
+    m_out << "    pTemplate   = " << Address{attributes} << "\n";
     if (attributes != nullptr)
         RecordText(m_out, 14)
             .Field("type", AttributeName(attributes->type))
-            .Field("pValue", attributes->pValue)
+            .Field("pValue", Address{attributes->pValue})
             .Field("ulValueLen", attributes->ulValueLen);
     return *this;
 }
 
-TraceLines& TraceLines::Handle(const char* name, const CK_OBJECT_HANDLE* handle) {
-    Begin(name) << "0x" << AddressOf(handle) << " (hObject: 0x"
-                << HexNumber{handle != nullptr ? *handle : 0} << ")\n";
+TraceLines& TraceLines::Target(const char* name, const CK_ULONG* value, const char* valueName) {
+    Begin(name) << Address{value} << " (" << valueName << "0x"
+                << HexNumber{value != nullptr ? *value : 0} << ")\n";
     return *this;
 }
 
 TraceLines& TraceLines::ObjectClass(const char* name, const CK_OBJECT_CLASS* objectClass) {
-    Begin(name) << "0x" << AddressOf(objectClass) << " (";
+    Begin(name) << Address{objectClass} << " (";
     if (objectClass != nullptr)
         m_out << NameOr(trace::ObjectClassName(*objectClass), *objectClass, "CKO_VENDOR_DEFINED",
                         "");
@@ -245,12 +263,12 @@ TraceLines& TraceLines::ObjectClass(const char* name, const CK_OBJECT_CLASS* obj
 
 TraceLines& TraceLines::Scope(const char* name, const CK_BBOOL* isPrivate) {
     const char* const value = isPrivate == nullptr ? "null" : *isPrivate ? "true" : "false";
-    Begin(name) << "0x" << AddressOf(isPrivate) << " (" << value << ")\n";
+    Begin(name) << Address{isPrivate} << " (" << value << ")\n";
     return *this;
 }
 
 TraceLines& TraceLines::Slots(const char* name, const CK_SLOT_ID* slots, CK_ULONG count) {
-    Begin(name) << "0x" << AddressOf(slots) << " (slotId:";
+    Begin(name) << Address{slots} << " (slotId:";
     for (CK_ULONG i = 0; slots != nullptr && i < count; ++i)
         m_out << " " << slots[i];
     m_out << ")\n";

@@ -16,6 +16,9 @@ class TraceLines {
 public:
     TraceLines(std::ostream& out, int width) : m_out(out), m_width(width) {}
 
+    // For the lines that follow.
+    TraceLines& Align(int width);
+
     TraceLines& Decimal(const char* name, CK_ULONG value);
     TraceLines& Hex(const char* name, CK_ULONG value);
     TraceLines& Bool(const char* name, CK_BBOOL value);
@@ -27,7 +30,8 @@ public:
     TraceLines& Mechanism(const CK_MECHANISM* mechanism);
     TraceLines& MechanismType(const char* name, CK_MECHANISM_TYPE type);
     TraceLines& Template(const CK_ATTRIBUTE* attributes); // the first one, without its value
-    TraceLines& Handle(const char* name, const CK_OBJECT_HANDLE* handle);
+    // The address, with the number there in hexadecimal.
+    TraceLines& Target(const char* name, const CK_ULONG* value, const char* valueName = "");
     TraceLines& ObjectClass(const char* name, const CK_OBJECT_CLASS* objectClass);
     TraceLines& Scope(const char* name, const CK_BBOOL* isPrivate);
     TraceLines& Slots(const char* name, const CK_SLOT_ID* slots, CK_ULONG count);
@@ -44,7 +48,7 @@ private:
     std::ostream& Begin(const char* name);
 
     std::ostream& m_out;
-    const int m_width;
+    int m_width;
 };
 
 // The name of a return value.

@@ -282,7 +282,7 @@ CK_RV CIasToken::Decrypt(CK_SLOT_ID slot, const CK_BYTE* data, CK_ULONG length, 
         *outputLength = 0;
         return CKR_OK;
     }
-    return Operate(slot, CKF_DECRYPT, output, [&](const CCryptoOperation& operation) {
+    return Operate(slot, CKF_DECRYPT, output, [&](CCryptoOperation& operation) {
         operation.decrypt(Input(data, length, CKR_ENCRYPTED_DATA_LEN_RANGE), output, outputLength);
     });
 }

@@ -214,9 +214,8 @@ CK_RV TOK_GetDeviceError(CK_SLOT_ID slotID, CK_ULONG* pulDeviceError) {
             lines.Decimal("slotID", slotID).Pointer("pulDeviceError", pulDeviceError);
         },
         WithToken([=](CIasToken& token) { return token.GetDeviceError(slotID, pulDeviceError); }),
-        [&](TraceLines& lines, CK_RV rv) {
-            lines.Pointer("pulDeviceError", pulDeviceError);
-            lines.Hex("ulDeviceError", Written(rv, pulDeviceError));
+        [&](TraceLines& lines, CK_RV) {
+            lines.Target("pulDeviceError", pulDeviceError, "ulDeviceError: ");
         });
 }
 
@@ -342,7 +341,7 @@ CK_RV TOK_SetPIN(CK_SLOT_ID slotID, CK_USER_TYPE userType, CK_UTF8CHAR* pOldPin,
 CK_RV TOK_FindObject(CK_SLOT_ID slotID, CK_OBJECT_HANDLE* phObject, CK_OBJECT_CLASS* pObjectClass,
                      CK_BBOOL* pIsPrivateScope) {
     const auto describe = [&](TraceLines& lines) {
-        lines.Handle("phObject", phObject).ObjectClass("pObjectClass", pObjectClass);
+        lines.Target("phObject", phObject, "hObject: ").ObjectClass("pObjectClass", pObjectClass);
         lines.Scope("pIsPrivateScope", pIsPrivateScope);
     };
     return TokenIAS::Traced(
@@ -376,13 +375,13 @@ CK_RV TOK_WriteObject(CK_SLOT_ID slotID, CK_OBJECT_HANDLE* phObject, CK_ATTRIBUT
     return TokenIAS::Traced(
         "TOK_WriteObject", 11,
         [&](TraceLines& lines) {
-            lines.Decimal("slotID", slotID).Handle("phObject", phObject);
+            lines.Decimal("slotID", slotID).Target("phObject", phObject);
             lines.Template(first).Decimal("ulCount", ulCount);
         },
         WithToken([=](CIasToken& token) {
             return token.WriteObject(slotID, phObject, pTemplate, ulCount);
         }),
-        [&](TraceLines& lines, CK_RV) { lines.Handle("phObject", phObject).Template(first); });
+        [&](TraceLines& lines, CK_RV) { lines.Target("phObject", phObject).Template(first); });
 }
 
 CK_RV TOK_DestroyObject(CK_SLOT_ID slotID, CK_OBJECT_HANDLE hObject) {
@@ -474,7 +473,11 @@ CK_RV TOK_Encrypt(CK_SLOT_ID slotID, CK_BYTE* pData, CK_ULONG ulDataLen, CK_BYTE
             lines.Pointer("pEncryptedData", pEncryptedData);
             lines.Counted("pulEncryptedDataLen", pulEncryptedDataLen).Bool("bIsLast", bIsLast);
         },
-        WithToken(NotSupported), Nothing);
+        WithToken(NotSupported),
+        [&](TraceLines& lines, CK_RV) {
+            lines.Pointer("pEncryptedData", pEncryptedData);
+            lines.Counted("pulEncryptedDataLen", pulEncryptedDataLen);
+        });
 }
 
 CK_RV TOK_Decrypt(CK_SLOT_ID slotID, CK_BYTE* pEncryptedData, CK_ULONG ulEncryptedDataLen,
@@ -521,10 +524,12 @@ CK_RV TOK_GenerateKeyPair(CK_SLOT_ID slotID, CK_MECHANISM* pMechanism, CK_OBJECT
 
 CK_RV TOK_DeriveKey(CK_SLOT_ID slotID, CK_MECHANISM* pMechanism, CK_OBJECT_HANDLE hBaseKey,
                     CK_BYTE* pDerivedKey, CK_ULONG* pulDerivedKeyLen) {
+    constexpr int kKeyWidth = 17;
     return TokenIAS::Traced(
-        "TOK_DeriveKey", 17,
+        "TOK_DeriveKey", 11,
         [&](TraceLines& lines) {
-            lines.Decimal("slotID", slotID).Mechanism(pMechanism).Hex("hBaseKey", hBaseKey);
+            lines.Decimal("slotID", slotID).Mechanism(pMechanism);
+            lines.Align(kKeyWidth).Hex("hBaseKey", hBaseKey);
             lines.Pointer("pDerivedKey", pDerivedKey);
             lines.Counted("pulDerivedKeyLen", pulDerivedKeyLen);
         },
@@ -532,7 +537,7 @@ CK_RV TOK_DeriveKey(CK_SLOT_ID slotID, CK_MECHANISM* pMechanism, CK_OBJECT_HANDL
             return token.DeriveKey(slotID, pMechanism, hBaseKey, pDerivedKey, pulDerivedKeyLen);
         }),
         [&](TraceLines& lines, CK_RV) {
-            lines.Mechanism(pMechanism).Pointer("pDerivedKey", pDerivedKey);
+            lines.Mechanism(pMechanism).Align(kKeyWidth).Pointer("pDerivedKey", pDerivedKey);
             lines.Counted("pulDerivedKeyLen", pulDerivedKeyLen);
         });
 }

@@ -207,7 +207,7 @@ void CCryptoOperation::sign(const ByteVector& data, CK_BYTE* out, CK_ULONG* outL
     Deliver(key.sign(m_operation, Parameters(), data), out, outLength);
 }
 
-void CCryptoOperation::decrypt(const ByteVector& data, CK_BYTE* out, CK_ULONG* outLength) const {
+void CCryptoOperation::decrypt(const ByteVector& data, CK_BYTE* out, CK_ULONG* outLength) {
     const CPrivateKey& key = m_findKey(CKR_FUNCTION_FAILED);
     const int blockSize = (key.keySizeBits() + 7) / 8;
     if (out == nullptr) {
@@ -216,7 +216,11 @@ void CCryptoOperation::decrypt(const ByteVector& data, CK_BYTE* out, CK_ULONG* o
         return;
     }
     Check(data.size() == blockSize, CKR_ENCRYPTED_DATA_LEN_RANGE);
-    Deliver(key.decrypt(m_operation, Parameters(), data), out, outLength);
+    if (m_cryptogram != data) {
+        m_plaintext = key.decrypt(m_operation, Parameters(), data);
+        m_cryptogram = data;
+    }
+    Deliver(m_plaintext, out, outLength);
 }
 
 void CCryptoOperation::deriveKey(CK_BYTE* value, CK_ULONG* valueLength) const {

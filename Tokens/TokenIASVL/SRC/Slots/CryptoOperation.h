@@ -25,9 +25,9 @@ public:
 
     // Write to `out`, whose size is *outLength before and the result's length after. A null `out`
     // asks for the length, and a size that is too small throws CKR_BUFFER_TOO_SMALL with it: the
-    // card does nothing then, and the operation can be called again.
+    // operation can be called again then, and the card does its work only once.
     void sign(const VC::ByteVector& data, CK_BYTE* out, CK_ULONG* outLength) const;
-    void decrypt(const VC::ByteVector& data, CK_BYTE* out, CK_ULONG* outLength) const;
+    void decrypt(const VC::ByteVector& data, CK_BYTE* out, CK_ULONG* outLength);
     // *valueLength is the length that the key is to have.
     void deriveKey(CK_BYTE* value, CK_ULONG* valueLength) const;
 
@@ -43,6 +43,9 @@ private:
     IAS::CryptoOperation m_operation = IAS::NoOperation;
     std::optional<IAS::CryptoParameters> m_parameters;
     std::optional<VC::CDigest::Algorithm> m_hash; // of a message that is hashed here
+    // What was deciphered for a caller who had no room for it.
+    VC::ByteVector m_cryptogram{0};
+    VC::ByteVector m_plaintext{0};
     // Of a key agreement; without a derivation the secret itself is the key.
     VC::ByteVector m_publicPoint{0};
     VC::ByteVector m_sharedData{0};

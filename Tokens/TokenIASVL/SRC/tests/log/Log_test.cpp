@@ -1,0 +1,129 @@
+// What the logs of a program with an IAS card tell, and what they never do.
+#include "CardInformation.h"
+#include "IasInstallation.h"
+#include "OpenSsl.h"
+#include "PcscService.h"
+#include "TestLog.h"
+#include "p11mux/tests/Program.h"
+
+#include <openssl/core_names.h>
+#include <openssl/rsa.h>
+
+#include <string>
+#include <vector>
+
+namespace {
+
+using test::Bytes;
+
+constexpr const char* kComponents[] = {"p11mux", "TokenIASVL", "SCU"};
+
+// The settings of a card program, and the logs of all its components in one file.
+class Logs {
+public:
+    Logs() : m_installation(m_log.Root().Path(), IAS_TOKEN_LIBRARY) {
+        std::string list = "#Signature=@\n";
+        for (const std::string component : kComponents) {
+            list += component + ": 1\n";
+            test::WriteFile(m_log.Root() / "LOG/" + component + "/conf",
+                            test::ReadFile(m_log.Settings()));
+        }
+        test::WriteFile(m_log.Root() / "LOG/conf", test::SignedLogList(list));
+    }
+    std::string Text() const { return m_log.Text(); }
+
+private:
+    const test::TestLog m_log{kComponents[0]};
+    const test::IasInstallation m_installation;
+};
+
+class LogTest : public testing::Test {
+protected:
+    LogTest() { test::CardInformation().PutOn(*m_card); }
+    void SetUp() override {
+        if (!test::TestLog::IsPossible())
+            GTEST_SKIP() << "the private key belongs to somebody else";
+        m_logs = std::make_unique<Logs>();
+        m_library = std::make_unique<test::Library>();
+        m_library->Start();
+    }
+
+    const test::PcscService m_service;
+    const std::shared_ptr<test::IasCard> m_card = test::IasCard::Issued();
+    const test::InsertedCard m_inserted{m_card};
+    std::unique_ptr<Logs> m_logs;
+    std::unique_ptr<test::Library> m_library;
+};
+
+TEST_F(LogTest, ShowsNoSecret) {
+    std::string pin = "1234", ownPin = "58273946", wrongPin = "91827364", unblocked = "64738291",
+                administratorPin = "12345678", text = "what was enciphered";
+    const auto bytes = [](std::string& value) { return reinterpret_cast<CK_BYTE*>(value.data()); };
+    const test::Library& library = *m_library;
+    const test::Session session(library);
+    session.LogIn(pin);
+    EXPECT_EQ(library->C_SetPIN(session, bytes(pin), pin.size(), bytes(ownPin), ownPin.size()),
+              CKR_OK);
+    EXPECT_EQ(library->C_Logout(session), CKR_OK);
+    EXPECT_EQ(library->C_Login(session, CKU_USER, bytes(wrongPin), wrongPin.size()),
+              CKR_PIN_INCORRECT);
+    EXPECT_EQ(library->C_Login(session, CKU_SO, bytes(administratorPin), administratorPin.size()),
+              CKR_OK);
+    EXPECT_EQ(library->C_InitPIN(session, bytes(unblocked), unblocked.size()), CKR_OK);
+    EXPECT_EQ(library->C_Logout(session), CKR_OK);
+    session.LogIn(unblocked);
+
+    const test::Key rsa = test::LoadKey("other-rsa.pem");
+    CK_OBJECT_CLASS objectClass = CKO_PRIVATE_KEY;
+    CK_KEY_TYPE type = CKK_RSA;
+    CK_BBOOL yes = CK_TRUE;
+    std::vector<CK_ATTRIBUTE> attributes = {{CKA_CLASS, &objectClass, sizeof objectClass},
+                                            {CKA_KEY_TYPE, &type, sizeof type},
+                                            {CKA_TOKEN, &yes, sizeof yes}};
+    const std::pair<CK_ATTRIBUTE_TYPE, const char*> names[] = {
+        {CKA_MODULUS, OSSL_PKEY_PARAM_RSA_N},
+        {CKA_PUBLIC_EXPONENT, OSSL_PKEY_PARAM_RSA_E},
+        {CKA_PRIVATE_EXPONENT, OSSL_PKEY_PARAM_RSA_D},
+        {CKA_PRIME_1, OSSL_PKEY_PARAM_RSA_FACTOR1},
+        {CKA_PRIME_2, OSSL_PKEY_PARAM_RSA_FACTOR2},
+        {CKA_EXPONENT_1, OSSL_PKEY_PARAM_RSA_EXPONENT1},
+        {CKA_EXPONENT_2, OSSL_PKEY_PARAM_RSA_EXPONENT2},
+        {CKA_COEFFICIENT, OSSL_PKEY_PARAM_RSA_COEFFICIENT1}};
+    std::vector<Bytes> numbers;
+    for (const auto& [attribute, name] : names)
+        numbers.push_back(test::Parameter(rsa, name));
+    for (std::size_t i = 0; i < numbers.size(); ++i)
+        attributes.push_back({names[i].first, numbers[i].data(), numbers[i].size()});
+    // The first attribute of a template is shown, without its value.
+    std::swap(attributes.front(), attributes[6]);
+    CK_OBJECT_HANDLE key = 0;
+    EXPECT_EQ(library->C_CreateObject(session, attributes.data(), attributes.size(), &key), CKR_OK);
+
+    const test::Handle<EVP_PKEY_CTX> context(EVP_PKEY_CTX_new(rsa.get(), nullptr),
+                                             EVP_PKEY_CTX_free);
+    Bytes block(256), plain(256);
+    std::size_t blockLength = block.size();
+    CK_ULONG length = plain.size();
+    EVP_PKEY_encrypt_init(context.get());
+    EXPECT_EQ(EVP_PKEY_encrypt(context.get(), block.data(), &blockLength, bytes(text), text.size()),
+              1);
+    CK_MECHANISM mechanism = {CKM_RSA_PKCS, nullptr, 0};
+    EXPECT_EQ(library->C_DecryptInit(session, &mechanism, key), CKR_OK);
+    EXPECT_EQ(library->C_Decrypt(session, block.data(), blockLength, plain.data(), &length),
+              CKR_OK);
+    EXPECT_EQ(std::string(plain.begin(), plain.begin() + length), text);
+    EXPECT_EQ(library->C_Finalize(nullptr), CKR_OK);
+
+    const std::string logs = m_logs->Text();
+    for (const char* line : {"C_Login", "TOK_Login", "00 2A 80 86"})
+        EXPECT_NE(logs.find(line), logs.npos) << line;
+    std::vector<std::string> secrets = {ownPin, wrongPin, unblocked, administratorPin, text};
+    for (std::size_t i = 2; i < numbers.size(); ++i)
+        secrets.emplace_back(numbers[i].begin(), numbers[i].end());
+    for (const std::string& secret : secrets)
+        EXPECT_FALSE(test::Shows(logs, secret, 8)) << &secret - secrets.data();
+    if (getenv("DUMP"))
+        test::WriteFile(getenv("DUMP"), logs);
+}
+
+} // namespace
