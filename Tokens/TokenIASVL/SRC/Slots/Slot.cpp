@@ -108,7 +108,6 @@ void CSlot::cancelAuthentication() {
 
 void CSlot::onCardInsertion(std::shared_ptr<InsertedCard> inserted) {
     onCardRemoval();
-    m_private->lastEvent = 0;
     m_private->tokenState = inserted != nullptr ? TokenPresent : TokenNotRecognized;
     if (inserted != nullptr)
         m_private->lastEvent = CKF_EVENT_CARD_INSERTION;
