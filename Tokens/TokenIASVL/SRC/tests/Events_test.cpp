@@ -220,9 +220,17 @@ TEST_F(ModuleTest, TellsEachEventOnce) {
         });
     };
     EXPECT_TRUE(await(true));
+    const auto manufacturer = [this] {
+        CK_SLOT_INFO info;
+        CK_BYTE application[20];
+        EXPECT_EQ(TOK(GetSlotInfo)(1, &info, application), CKR_OK);
+        return std::string(std::begin(info.manufacturerID), std::end(info.manufacturerID));
+    };
+    const std::string before = manufacturer();
     Pull();
     EXPECT_TRUE(await(false));
     EXPECT_TRUE(await(false));
+    EXPECT_EQ(manufacturer(), before) << "the library would take it for another reader";
     Insert();
     EXPECT_TRUE(await(true));
     // A card that isn't ours leaves the removal to tell of.
@@ -314,7 +322,6 @@ TEST_F(EventsTest, EndsAtAnyMoment) {
             Insert();
         }
     });
-    Clock::duration longest{};
     Clock::duration total{};
     for (int i = 0; i < 200; ++i) {
         m_library.Start();
@@ -325,12 +332,10 @@ TEST_F(EventsTest, EndsAtAnyMoment) {
         }
         const auto start = Clock::now();
         EXPECT_EQ(m_library->C_Finalize(nullptr), CKR_OK);
-        longest = std::max(longest, Clock::now() - start);
         total += Clock::now() - start;
     }
     isOver = true;
     user.join();
-    std::printf("longest %ld ms, mean %ld us\n", long(longest / 1ms), long(total / 200 / 1us));
     EXPECT_LT(total / 200, 100ms);
     EXPECT_TRUE(Becomes([&] { return CountFiles("/proc/self/task") <= threads; }));
     EXPECT_LE(CountFiles("/proc/self/fd"), descriptors);
@@ -382,10 +387,14 @@ TEST_F(EventsTest, ProgramsEndWhileACardIsBeingOpened) {
 }
 
 TEST_F(EventsTest, AForkedProgramStartsAnew) {
+    m_card->AddHandshake(std::make_shared<Slowness>(5ms));
     m_library.Start();
     const Session session(m_library);
     session.LogIn(kPin);
     EXPECT_FALSE(Sign(session).empty());
+    Pull();
+    Insert();
+    std::this_thread::sleep_for(30ms); // the card is being opened
     ChildProcess child([this](const ChildProcess::Parent&) {
         m_library.Start();
         const Session own(m_library);
@@ -395,7 +404,11 @@ TEST_F(EventsTest, AForkedProgramStartsAnew) {
         return HasFailure() ? 1 : 0;
     });
     EXPECT_EQ(child.Join(), 0);
-    EXPECT_FALSE(Sign(session).empty());
+    m_library->C_CloseSession(session);
+    EXPECT_TRUE(Becomes([this] { return HasToken(); }));
+    const Session next(m_library);
+    next.LogIn(kPin);
+    EXPECT_FALSE(Sign(next).empty());
     EXPECT_EQ(m_library->C_Finalize(nullptr), CKR_OK);
 }
 
@@ -403,14 +416,29 @@ TEST_F(EventsTest, AForkedProgramStartsAnew) {
 
 TEST_F(GuardedCard, LeavesOtherSlotsAlone) {
     const test::InsertedCard other(IssuedCard(), PcscService::kSecondReader);
-    m_library.Start();
-    EXPECT_EQ(m_library.Slots().size(), 2U);
-    EXPECT_TRUE(AwaitWindow());
-    EXPECT_FALSE(HasToken(1));
-    const Session session(m_library, 2);
-    session.LogIn(kPin);
-    EXPECT_FALSE(Sign(session).empty());
-    const auto start = Clock::now();
-    EXPECT_EQ(m_library->C_Finalize(nullptr), CKR_OK);
-    EXPECT_LT(Clock::now() - start, 1s);
+    const auto use = [&](const std::function<void()>& meanwhile) {
+        m_library.Start();
+        EXPECT_EQ(m_library.Slots().size(), 2U);
+        EXPECT_TRUE(AwaitWindow());
+        EXPECT_FALSE(HasToken(1));
+        const Session session(m_library, 2);
+        session.LogIn(kPin);
+        EXPECT_FALSE(Sign(session).empty());
+        meanwhile();
+        const auto start = Clock::now();
+        EXPECT_EQ(m_library->C_Finalize(nullptr), CKR_OK);
+        EXPECT_LT(Clock::now() - start, 1s);
+    };
+    // The second program waits until the first one's window is closed.
+    ChildProcess first([&](const ChildProcess::Parent& parent) {
+        use([&] {
+            parent.Report('w');
+            parent.Wait();
+        });
+        return HasFailure() ? 1 : 0;
+    });
+    EXPECT_EQ(first.Next(), 'w');
+    use([] {});
+    first.Tell();
+    EXPECT_EQ(first.Join(), 0);
 }
