@@ -35,8 +35,9 @@ bool MayPass(const VC::CardFrameworkException& failure) {
 
 // Whether it would be no use to select the application once more.
 bool IsFinal(const VC::CardFrameworkException& failure) {
-    constexpr const char* kTexts[] = {VC::ExcFail, VC::ExcCardRemoved, VC::ExcCancelledByUser,
-                                      VC::ExcFormatNotSupported, VC::ExcAuthMechBlocked};
+    constexpr const char* kTexts[] = {
+        VC::ExcFail,         VC::ExcCardRemoved,        VC::ExcCancelledByUser,
+        VC::ExcEndOfSession, VC::ExcFormatNotSupported, VC::ExcAuthMechBlocked};
     return std::any_of(std::begin(kTexts), std::end(kTexts),
                        [&](const char* text) { return Is(failure, text); });
 }

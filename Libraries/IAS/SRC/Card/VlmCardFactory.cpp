@@ -69,7 +69,8 @@ std::vector<VC::ByteVector> VlmCardFactory::SupportedAids() {
 
 // `card` is what the card object is to be made of: the connection, or the reader's name.
 template <typename Card>
-ICard* VlmCardFactory::Open(SCU::PCSCWrapper& pcsc, const std::string& reader, Card& card) {
+std::unique_ptr<ICard> VlmCardFactory::Open(SCU::PCSCWrapper& pcsc, const std::string& reader,
+                                            Card& card) {
     if (IsExcluded(reader))
         return nullptr;
     for (const bool isContactless : {false, true}) {
@@ -78,8 +79,8 @@ ICard* VlmCardFactory::Open(SCU::PCSCWrapper& pcsc, const std::string& reader, C
         pcsc.LocateCards(SupportedCards(isContactless), status);
         constexpr unsigned long kMatch = SCARD_STATE_PRESENT | SCARD_STATE_ATRMATCH;
         if ((status.dwState & kMatch) == kMatch)
-            return new VlmCard(card, SupportedAids(), isContactless,
-                               (m_flags & UsesTransactions) != 0, m_services);
+            return std::make_unique<VlmCard>(card, SupportedAids(), isContactless,
+                                             (m_flags & UsesTransactions) != 0, m_services);
     }
     return nullptr;
 }
@@ -88,16 +89,20 @@ ICard* VlmCardFactory::doCreate(SCU::PCSCWrapper& pcsc) {
     try {
         SCU::PCSCWrapper::PCSCStatus status;
         pcsc.Status(status);
-        return Open(pcsc, status.strReader, pcsc);
+        return Open(pcsc, status.strReader, pcsc).release();
     } catch (...) {
         return nullptr;
     }
 }
 
+std::unique_ptr<ICard> VlmCardFactory::OpenIn(const std::string& reader) {
+    SCU::PCSCWrapperMicrosoft pcsc;
+    return Open(pcsc, reader, reader);
+}
+
 ICard* VlmCardFactory::doCreate(const std::string& reader) {
     try {
-        SCU::PCSCWrapperMicrosoft pcsc;
-        return Open(pcsc, reader, reader);
+        return OpenIn(reader).release();
     } catch (...) {
         return nullptr;
     }

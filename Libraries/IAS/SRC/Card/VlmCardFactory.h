@@ -6,7 +6,9 @@
 #include "IAS/SRC/Card/VlmCard.h"
 #include "SmartCardUtility/SRC/Values/StringList.h"
 
+#include <memory>
 #include <mutex>
+#include <string>
 #include <vector>
 
 namespace IAS {
@@ -14,7 +16,8 @@ namespace IAS {
 // The settings say which cards those are, by their names over either interface, and which readers
 // are left alone. Names are read until there are some, and then kept.
 //
-// Cards that can't be opened give null, whatever the reason. Any thread may call the operations.
+// With doCreate, cards that can't be opened give null, whatever the reason. Any thread may call the
+// operations.
 class VlmCardFactory : public ICardFactory {
 public:
     enum Flags : int { UsesTransactions = 1 }; // keeps other programs from the card; see VlmCard
@@ -24,12 +27,15 @@ public:
 
     ICard* doCreate(SCU::PCSCWrapper& pcsc) override;
     ICard* doCreate(const std::string& reader) override;
+    // Null only for a card that isn't supported; throws what keeps a supported one from being
+    // opened.
+    std::unique_ptr<ICard> OpenIn(const std::string& reader);
 
 private:
     SCU::StringList SupportedCards(bool isContactless);
     std::vector<VC::ByteVector> SupportedAids();
     template <typename Card>
-    ICard* Open(SCU::PCSCWrapper& pcsc, const std::string& reader, Card& card);
+    std::unique_ptr<ICard> Open(SCU::PCSCWrapper& pcsc, const std::string& reader, Card& card);
 
     const int m_flags;
     const CardServices m_services;

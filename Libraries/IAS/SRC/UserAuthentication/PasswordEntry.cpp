@@ -93,8 +93,9 @@ auto WithoutCard(IPasswordVerifier& verifier, const Wait& wait) {
 // One password that the card wants, from the first question to the last.
 class Request {
 public:
-    Request(IPasswordVerifier& verifier, Type type)
-        : m_verifier(verifier), m_kind(KindOf(type)), m_watch(verifier.reader(), m_removal) {}
+    Request(IPasswordVerifier& verifier, Type type, Cancellation& cancellation)
+        : m_verifier(verifier), m_kind(KindOf(type)), m_cancellation(cancellation),
+          m_watch(verifier.reader(), cancellation) {}
 
     void Run();
 
@@ -108,7 +109,7 @@ private:
 
     IPasswordVerifier& m_verifier;
     const Kind& m_kind;
-    Cancellation m_removal;
+    Cancellation& m_cancellation;
     const RemovalWatch m_watch;
     std::optional<UserTurn> m_turn;
 };
@@ -130,10 +131,10 @@ void Request::Run() {
 std::optional<ByteVector> Request::Ask() {
     constexpr std::chrono::seconds kLongestWait(30);
     if (!m_turn)
-        m_turn.emplace(".vex.ias.lock.status", kLongestWait, m_removal);
+        m_turn.emplace(".vex.ias.lock.status", kLongestWait, m_cancellation);
     VC::LoadTranslation();
     const UserTurn::Window window(*m_turn);
-    const VC::Entry entry = ShowToUser(m_removal, [this] {
+    const VC::Entry entry = ShowToUser(m_cancellation, [this] {
         return VC::AskForSecret(m_kind.window,
                                 {TextOf(m_kind.title), TextOf(m_kind.prompt), TextOf(PinText::Ok),
                                  TextOf(PinText::Cancel)},
@@ -183,7 +184,7 @@ void Request::OfferRetry(Outcome outcome) {
     if (!isBlocked)
         text += isTransportPin ? TextWith(kTriesLeft, tries) : std::wstring(TextOf(kTryAgain));
     const DialogResult answer = WithoutCard(m_verifier, [&] {
-        return AskInBox(m_removal, text, isBlocked ? VC::ConfirmStyle : VC::RetryStyle);
+        return AskInBox(m_cancellation, text, isBlocked ? VC::ConfirmStyle : VC::RetryStyle);
     });
     // Nothing helps but to take the card out.
     Require(!isBlocked || answer != DialogResult::Done, VC::ExcCardRemoved);
@@ -192,8 +193,38 @@ void Request::OfferRetry(Outcome outcome) {
 
 } // namespace
 
+// What `cancel` ends.
+class PasswordEntry::Call {
+public:
+    explicit Call(PasswordEntry& entry) : m_entry(entry) {
+        const std::lock_guard hold(m_entry.m_mutex);
+        if (m_entry.m_isCancelled)
+            cancellation.Cancel(CUserAuthentication::SessionEnded);
+        m_entry.m_calls.insert(this);
+    }
+    ~Call() {
+        const std::lock_guard hold(m_entry.m_mutex);
+        m_entry.m_calls.erase(this);
+    }
+    Call(const Call&) = delete;
+    Call& operator=(const Call&) = delete;
+
+    Cancellation cancellation;
+
+private:
+    PasswordEntry& m_entry;
+};
+
 void PasswordEntry::verifyPassword(IPasswordVerifier& verifier, IPasswordVerifier::Type type) {
-    Request(verifier, type).Run();
+    Call call(*this);
+    Request(verifier, type, call.cancellation).Run();
+}
+
+void PasswordEntry::cancel() {
+    const std::lock_guard hold(m_mutex);
+    m_isCancelled = true;
+    for (Call* call : m_calls)
+        call->cancellation.Cancel(CUserAuthentication::SessionEnded);
 }
 
 } // namespace IAS

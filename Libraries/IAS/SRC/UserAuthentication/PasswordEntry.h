@@ -3,6 +3,9 @@
 
 #include "IAS/SRC/Applet/IPasswordVerifier.h"
 
+#include <mutex>
+#include <set>
+
 namespace IAS {
 
 // Used by any number of threads. Other programs get the card while the user is asked. A card that
@@ -13,6 +16,17 @@ namespace IAS {
 class PasswordEntry : public IPasswordEntry {
 public:
     void verifyPassword(IPasswordVerifier& verifier, IPasswordVerifier::Type type) override;
+
+    // Ends the calls that wait for the user or for their turn, and all later ones: "Session has
+    // ended.".
+    void cancel();
+
+private:
+    class Call;
+
+    std::mutex m_mutex; // for what follows
+    std::set<Call*> m_calls;
+    bool m_isCancelled = false;
 };
 
 } // namespace IAS

@@ -108,7 +108,6 @@ void CSlot::cancelAuthentication() {
 
 void CSlot::onCardInsertion(std::shared_ptr<InsertedCard> inserted) {
     onCardRemoval();
-    m_private->lastEvent = 0;
     m_private->tokenState = inserted != nullptr ? TokenPresent : TokenNotRecognized;
     if (inserted != nullptr)
         m_private->lastEvent = CKF_EVENT_CARD_INSERTION;
@@ -128,7 +127,6 @@ void CSlot::onCardRemoval() {
     self.keyGeneration.reset();
     self.fileData.clear();
     self.filePath = {};
-    self.manufacturer.clear();
     self.Set(nullptr);
 }
 
@@ -140,11 +138,11 @@ void CSlot::setLastEvent(CK_ULONG event) {
 
 void CSlot::info(CK_SLOT_INFO* info, char* extra) const {
     const std::shared_ptr<InsertedCard> inserted = m_private->Find();
-    if (m_private->manufacturer.empty())
+    if (!m_private->manufacturer)
         m_private->manufacturer = VendorOf(reader(), inserted.get());
     *info = {};
     FillText(info->slotDescription, reader());
-    FillText(info->manufacturerID, m_private->manufacturer);
+    FillText(info->manufacturerID, *m_private->manufacturer);
     info->flags = CKF_REMOVABLE_DEVICE | CKF_HW_SLOT | (tokenPresent() ? CKF_TOKEN_PRESENT : 0);
     if (extra == nullptr)
         return;

@@ -106,7 +106,8 @@ struct CSlot::Private {
     CK_ULONG lastEvent = 0;
     mutable CK_ULONG deviceError = 0;
     mutable CK_RV lastCkError = CKR_OK;
-    mutable std::string manufacturer; // empty until asked for
+    // As it was told first: programs take a slot with another one for another slot.
+    mutable std::optional<std::string> manufacturer;
 
     // The objects as they were when the card's marker had that value.
     std::map<CK_OBJECT_HANDLE, std::shared_ptr<CObject>> objects;

@@ -10,6 +10,8 @@
 #include "TokenIASVL/SRC/Slots/Sensors.h"
 #include "TokenModule/token_module.h"
 
+#include <signal.h>
+
 #include <algorithm>
 #include <chrono>
 #include <utility>
@@ -30,10 +32,30 @@ unsigned EventOf(DWORD state) {
     return static_cast<unsigned>(state >> 16);
 }
 
+// The host's signal handlers don't run in threads that are started meanwhile.
+class WithoutSignals {
+public:
+    WithoutSignals() {
+        sigset_t all;
+        sigfillset(&all);
+        pthread_sigmask(SIG_SETMASK, &all, &m_before);
+    }
+    ~WithoutSignals() { pthread_sigmask(SIG_SETMASK, &m_before, nullptr); }
+    WithoutSignals(const WithoutSignals&) = delete;
+    WithoutSignals& operator=(const WithoutSignals&) = delete;
+
+private:
+    sigset_t m_before;
+};
+
 } // namespace
 
 SlotRegistry::~SlotRegistry() {
-    m_isEnding = true;
+    {
+        const std::lock_guard hold(m_mutex);
+        m_isEnding = true;
+        m_changed.notify_all();
+    }
     stop();
     EndLooks();
     for (const Entry& entry : m_entries)
@@ -41,12 +63,13 @@ SlotRegistry::~SlotRegistry() {
             const SCU::ThreadLock lastCall(entry.slot->threadSync());
 }
 
-// A window that opens after one call of the function needs another one.
 void SlotRegistry::EndLooks() {
     constexpr std::chrono::milliseconds kPause(20);
-    for (const auto& [reader, look] : m_looks)
-        while (look.end.valid() && look.end.wait_for(kPause) == std::future_status::timeout)
-            CancelDialogUnix();
+    m_passwords.cancel();
+    for (const auto& [reader, insertion] : m_insertions)
+        while (insertion.end.valid() &&
+               insertion.end.wait_for(kPause) == std::future_status::timeout)
+            CancelDialogUnix(); // the question about the log, which may come after this call
 }
 
 // ---- Start ----
@@ -73,11 +96,29 @@ void SlotRegistry::ListReaders() {
         const unsigned removals = Removals(reader);
         Add(std::make_shared<CSlot>(reader));
         const DWORD state = readers.readerStates()[i].dwEventState;
+        if (!HasUsableCard(state))
+            continue;
         // What was true when the list was made may have been reported as over.
-        if (HasUsableCard(state) && removals == Removals(reader))
-            if (const auto end = LookAt(reader, EventOf(state), std::launch::deferred); end.valid())
-                end.wait();
+        LookAt(reader, EventOf(state), removals);
+        AwaitFirstLook(reader); // so that its applications get the next numbers
     }
+    AwaitToken();
+}
+
+void SlotRegistry::AwaitFirstLook(const std::string& reader) {
+    std::unique_lock lock(m_mutex);
+    m_changed.wait(lock, [&] { return m_insertions[reader].stage != Stage::Opening; });
+}
+
+void SlotRegistry::AwaitToken() {
+    std::unique_lock lock(m_mutex);
+    const auto isAny = [this](Stage stage) {
+        return std::any_of(m_insertions.begin(), m_insertions.end(),
+                           [&](const auto& each) { return each.second.stage == stage; });
+    };
+    m_changed.wait(lock, [&] {
+        return !isAny(Stage::Opening) && (isAny(Stage::Open) || !isAny(Stage::AskingUser));
+    });
 }
 
 // ---- The list ----
@@ -130,65 +171,122 @@ std::vector<std::shared_ptr<CSlot>> SlotRegistry::Remove(const std::string& read
 
 // ---- Cards that come ----
 
-std::shared_future<void> SlotRegistry::LookAt(const std::string& reader, unsigned event,
-                                              std::launch policy) {
+void SlotRegistry::LookAt(const std::string& reader, unsigned event,
+                          std::optional<unsigned> removals) {
     const std::lock_guard hold(m_mutex);
-    Look& look = m_looks[reader];
-    if (look.event == event)
-        return look.end;
-    const auto open = [this, reader, event, before = look.end]() mutable {
+    Insertion& insertion = m_insertions[reader];
+    if (insertion.event == event || (removals && removals != insertion.removals))
+        return;
+    const auto look = [this, reader, event, before = insertion.end]() mutable {
         if (before.valid())
             before.wait();
         before = {}; // else every look would keep all those before it
-        Open(reader, event);
+        Look(reader, event);
     };
-    look.end = std::async(policy, open).share();
-    look.event = event;
-    return look.end;
+    const WithoutSignals inherited;
+    insertion.end = std::async(std::launch::async, look).share();
+    insertion.event = event;
+    insertion.stage = Stage::Opening;
+}
+
+bool SlotRegistry::IsCurrentLocked(const std::string& reader, unsigned event) {
+    return !m_isEnding && m_insertions[reader].event == event;
 }
 
 bool SlotRegistry::IsCurrent(const std::string& reader, unsigned event) {
     const std::lock_guard hold(m_mutex);
-    return !m_isEnding && m_looks[reader].event == event;
+    return IsCurrentLocked(reader, event);
 }
 
-void SlotRegistry::Open(const std::string& reader, unsigned event) {
+void SlotRegistry::Replace(const std::string& reader, Stage before, Stage stage) {
+    const std::lock_guard hold(m_mutex);
+    Insertion& insertion = m_insertions[reader];
+    if (insertion.stage == before)
+        insertion.stage = stage;
+    m_changed.notify_all();
+}
+
+void SlotRegistry::Passwords::verifyPassword(IAS::IPasswordVerifier& verifier,
+                                             IAS::IPasswordVerifier::Type type) {
+    struct Question {
+        SlotRegistry& registry;
+        const std::string reader;
+        ~Question() { registry.Replace(reader, Stage::AskingUser, Stage::Opening); }
+    } const question{m_registry, verifier.reader()};
+    m_registry.Replace(question.reader, Stage::Opening, Stage::AskingUser);
+    PasswordEntry::verifyPassword(verifier, type);
+}
+
+// Null for a card that isn't ours or can't be used. One that another program has for itself is
+// tried until that gives it back.
+std::shared_ptr<InsertedCard> SlotRegistry::Open(const std::string& reader, unsigned event) {
+    constexpr std::chrono::seconds kPause(1);
+    for (;;) {
+        try {
+            std::unique_ptr<IAS::ICard> card = m_factory.OpenIn(reader);
+            return card != nullptr ? std::make_shared<InsertedCard>(std::move(card)) : nullptr;
+        } catch (const VC::CardFrameworkException& failure) {
+            CK_ULONG code = 0;
+            CkException::asCkError(failure, &code); // also for the log
+            if (code != static_cast<CK_ULONG>(SCARD_E_SHARING_VIOLATION))
+                return nullptr;
+        } catch (const std::exception&) {
+            return nullptr;
+        }
+        Replace(reader, Stage::Opening, Stage::KeptByOthers);
+        std::unique_lock lock(m_mutex);
+        if (m_changed.wait_for(lock, kPause, [&] { return !IsCurrentLocked(reader, event); }))
+            return nullptr;
+    }
+}
+
+bool SlotRegistry::TakeIn(const std::string& reader, unsigned event) {
     const std::shared_ptr<CSlot> slot = BaseSlot(reader);
     if (slot == nullptr || !IsCurrent(reader, event))
-        return;
-    std::shared_ptr<InsertedCard> inserted;
-    try {
-        doLogging();
-        if (std::unique_ptr<IAS::ICard> card{m_factory.doCreate(reader)})
-            inserted = std::make_shared<InsertedCard>(std::move(card));
-    } catch (const VC::CardFrameworkException& failure) {
-        CkException::asCkError(failure, nullptr); // for the log
-    }
+        return false;
+    doLogging();
+    const std::shared_ptr<InsertedCard> inserted = Open(reader, event);
     const SCU::ThreadLock lock(slot->threadSync());
     if (!IsCurrent(reader, event))
-        return;
+        return false;
     slot->onCardInsertion(inserted);
     for (int cia = 1; inserted != nullptr && cia < inserted->card->numCia(); ++cia)
         Add(std::make_shared<CSlot>(*slot, cia));
+    return inserted != nullptr;
+}
+
+void SlotRegistry::Look(const std::string& reader, unsigned event) noexcept {
+    bool isOpen = false;
+    try {
+        isOpen = TakeIn(reader, event);
+    } catch (const VC::CardFrameworkException&) {
+    } catch (const std::exception&) {
+    }
+    const std::lock_guard hold(m_mutex);
+    if (IsCurrentLocked(reader, event))
+        m_insertions[reader].stage = isOpen ? Stage::Open : Stage::NoToken;
+    m_changed.notify_all();
 }
 
 void SlotRegistry::onCardInsertion(const std::string& reader, SCARD_READERSTATE state) {
-    LookAt(reader, EventOf(state.dwEventState), std::launch::async);
+    LookAt(reader, EventOf(state.dwEventState));
 }
 
 // ---- Cards and readers that go ----
 
 unsigned SlotRegistry::Removals(const std::string& reader) {
     const std::lock_guard hold(m_mutex);
-    return m_looks[reader].removals;
+    return m_insertions[reader].removals;
 }
 
 void SlotRegistry::onCardRemoval(const std::string& reader, SCARD_READERSTATE) {
     {
         const std::lock_guard hold(m_mutex);
-        Look& look = m_looks[reader];
-        look.event.reset();
-        ++look.removals;
+        Insertion& insertion = m_insertions[reader];
+        insertion.event.reset();
+        insertion.stage = Stage::NoToken;
+        ++insertion.removals;
+        m_changed.notify_all();
     }
     ForgetSensors(); // there may be one in the reader
     const std::shared_ptr<CSlot> slot = BaseSlot(reader);

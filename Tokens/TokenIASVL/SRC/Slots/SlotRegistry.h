@@ -7,7 +7,7 @@
 #include "IAS/SRC/UserAuthentication/PasswordEntry.h"
 #include "TokenIASVL/SRC/Slots/Slot.h"
 
-#include <atomic>
+#include <condition_variable>
 #include <future>
 #include <map>
 #include <mutex>
@@ -22,7 +22,8 @@ namespace TokenIAS {
 // too.
 //
 // Any thread may call it, holding no slot's lock. Cards are opened on threads of the registry's
-// own, which may ask the user: meanwhile the slot has no token, and other slots go on.
+// own, which may ask the user, or wait for a program that keeps all others from the card: meanwhile
+// the slot has no token, and other slots go on.
 class SlotRegistry : private CCardTracker {
 public:
     SlotRegistry() = default;
@@ -30,7 +31,8 @@ public:
     ~SlotRegistry() override;
 
     // Begins to watch the readers, unless it does, and returns when the cards are open that are
-    // there now. Throws os_error when there is no thread to be had.
+    // there now. It waits for the user only when there is no token without him: programs that list
+    // the tokens once would never see his. Throws os_error when there is no thread to be had.
     void initialize();
 
     // Throws CKR_SLOT_ID_INVALID for one that isn't there, or isn't any more.
@@ -43,11 +45,23 @@ private:
         int cia;
         std::shared_ptr<CSlot> slot; // null while it isn't there
     };
+    enum class Stage { NoToken, Opening, AskingUser, KeptByOthers, Open };
     // The last card that was looked at in a reader. The service counts what happens to each.
-    struct Look {
+    struct Insertion {
         std::optional<unsigned> event; // none when that card has gone
         unsigned removals = 0;
+        Stage stage = Stage::NoToken;
         std::shared_future<void> end;
+    };
+    // Lets others know that the user is asked.
+    class Passwords : public IAS::PasswordEntry {
+    public:
+        explicit Passwords(SlotRegistry& registry) : m_registry(registry) {}
+        void verifyPassword(IAS::IPasswordVerifier& verifier,
+                            IAS::IPasswordVerifier::Type type) override;
+
+    private:
+        SlotRegistry& m_registry;
     };
 
     void onCardInsertion(const std::string& reader, SCARD_READERSTATE state) override;
@@ -61,23 +75,31 @@ private:
     // All applications of the reader, or all but the first one, lose their slots.
     std::vector<std::shared_ptr<CSlot>> Remove(const std::string& reader, int firstCia);
     unsigned Removals(const std::string& reader);
-    std::shared_future<void> LookAt(const std::string& reader, unsigned event, std::launch policy);
-    void Open(const std::string& reader, unsigned event);
+    // Nothing when a card was removed since that number was read.
+    void LookAt(const std::string& reader, unsigned event, std::optional<unsigned> removals = {});
+    void Look(const std::string& reader, unsigned event) noexcept;
+    bool TakeIn(const std::string& reader, unsigned event); // false for a card that isn't ours
+    std::shared_ptr<InsertedCard> Open(const std::string& reader, unsigned event);
+    bool IsCurrentLocked(const std::string& reader, unsigned event);
     bool IsCurrent(const std::string& reader, unsigned event);
+    void Replace(const std::string& reader, Stage before, Stage stage);
+    void AwaitFirstLook(const std::string& reader);
+    void AwaitToken();
     void EndLooks();
 
     IAS::VlmCardObjects m_objects;
-    IAS::PasswordEntry m_passwords;
+    Passwords m_passwords{*this};
     IAS::VlmCardFactory m_factory{IAS::VlmCardFactory::UsesTransactions, {m_objects, m_passwords}};
 
     std::mutex m_start; // held while the readers are listed
     bool m_isInitialized = false;
-    std::atomic<bool> m_isEnding{false};
 
-    // For what follows. Nobody waits for anything while holding it.
+    // For what follows. Nobody waits for anything else while holding it.
     mutable std::mutex m_mutex;
+    std::condition_variable m_changed; // the looks, or the next member
+    bool m_isEnding = false;
     std::vector<Entry> m_entries;
-    std::map<std::string, Look> m_looks;
+    std::map<std::string, Insertion> m_insertions;
 };
 
 } // namespace TokenIAS
