@@ -108,7 +108,9 @@ bool CSecurityHandler::VerifyRemembered(IAuth& auth) {
     auto* const pin = dynamic_cast<IAS::IPin*>(&auth);
     bool isAccepted = false;
     if (!data.pin.empty()) {
-        // Another program may have changed the PIN: the last try is the user's own.
+        // Another program may have changed the PIN: the last try is the user's own. What was known
+        // of the tries may be from before that.
+        auth.card().updateMarker(IAS::TriesMarker);
         if (auth.remainingTries() == 1)
             return false;
         isAccepted = IsAccepted([&] { auth.verify(data.pin); });
