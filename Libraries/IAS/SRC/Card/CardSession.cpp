@@ -286,14 +286,14 @@ std::pair<int, int> CardSession::AskFirmwareVersion() {
 }
 
 ByteVector CardSession::AskOnce(Fact fact, const Question& ask) {
-    // Another process may have opened the next card already.
-    const bool isShared = RememberedUse().insertion == m_insertion;
+    // Another process may have opened the next card already, also while the user is asked.
+    const auto isShared = [this] { return RememberedUse().insertion == m_insertion; };
     const ByteVector key(fact, 1);
-    const CBerTlv known = isShared ? m_cache->dataObject(CCardCache::FactData, key) : CBerTlv();
+    const CBerTlv known = isShared() ? m_cache->dataObject(CCardCache::FactData, key) : CBerTlv();
     if (!known.isNull())
         return known.data();
     const std::optional<ByteVector> answer = ask();
-    if (answer && isShared)
+    if (answer && isShared())
         m_cache->setDataObject(CCardCache::FactData, key, CBerTlv(0x04, *answer));
     return answer.value_or(ByteVector(0));
 }
