@@ -37,14 +37,14 @@ benchmark::CountingWork Opening(bool isOpenElsewhere) {
         Reader reader;
         const auto other = isOpenElsewhere ? reader.OpenAndList() : nullptr;
         for (;; parent.Wait())
-            parent.Report(static_cast<char>(reader.CountCommands()));
+            parent.Report(static_cast<char>(reader.CountCommands() + 1)); // 0 is an end
         return 0;
     });
     const auto next = [process] {
         const int count = process->Next();
         if (count == 0)
             throw std::runtime_error("the card can't be opened");
-        return count;
+        return count - 1;
     };
     next();
     return [=] {

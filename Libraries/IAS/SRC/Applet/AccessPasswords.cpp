@@ -354,6 +354,7 @@ void AccessPasswords::ForgetRefused(const ByteVector& secret) {
 
 void AccessPasswords::Withdraw(const ByteVector& refused) const {
     WithCache([&](CCardCache& cache) {
+        cache.updateMarker(TriesMarker);
         if (cache.pace() == refused)
             cache.setPaceType(kNoSecret);
     });

@@ -325,6 +325,10 @@ bool VlmAppletSelector::findSelectedAid(const std::vector<ByteVector>& aids) {
     return true;
 }
 
+void VlmAppletSelector::joinAid(const ByteVector& aid) {
+    m_private->aid = aid;
+}
+
 bool VlmAppletSelector::selectAid(bool check) {
     Require(!m_private->aid.empty(), VC::ExcFunctionNotAllowed);
     return m_private->Run(
@@ -351,18 +355,22 @@ bool VlmAppletSelector::isPaceWithGlobalPinAuthentication() const {
     return m_private->passwords.hasPacePin();
 }
 
-std::pair<int, int> VlmAppletSelector::getFirmwareVersion() const {
+ByteVector VlmAppletSelector::firmware() const {
     constexpr unsigned char kLength = 10;
-    CCiaCard& card = m_private->card;
-    std::string text;
     try {
-        text = VC::AsString(CBerTlv(card.getData(0xDF, 0x30, kLength, false)).data());
+        return CBerTlv(m_private->card.getData(0xDF, 0x30, kLength, false)).data();
     } catch (const VC::CardFrameworkException&) {
-        return {-1, -1};
+        return ByteVector(0);
     }
+}
+
+std::pair<int, int> VlmAppletSelector::useFirmware(const ByteVector& firmware) const {
+    if (firmware.empty())
+        return {-1, -1};
+    CCiaCard& card = m_private->card;
     int major = 0;
     int minor = 0;
-    std::sscanf(text.c_str(), "%9d.%9d", &major, &minor);
+    std::sscanf(VC::AsString(firmware).c_str(), "%9d.%9d", &major, &minor);
     if (major >= 5 && minor >= 2)
         card.useScheme2_32Bytes();
     else

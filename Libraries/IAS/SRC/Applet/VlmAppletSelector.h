@@ -28,6 +28,9 @@ public:
     void selectAid(const std::vector<VC::ByteVector>& aids);
     // Whether the card has one of them selected already, which is the selected one from now on.
     bool findSelectedAid(const std::vector<VC::ByteVector>& aids);
+    // Takes that one for selected, as other processes left it, without a question to the card. Who
+    // finds a command refused calls selectAid(true).
+    void joinAid(const VC::ByteVector& aid);
 
     // Select the application again, and what was selected in it. With `check` only if the card has
     // left it, and false then if it hasn't. Throw "The attempted function is not allowed." before
@@ -42,9 +45,11 @@ public:
     void checkTransportPIN();
     // Whether the user's PIN opened the channel.
     bool isPaceWithGlobalPinAuthentication() const;
-    // Major and minor, or -1, -1 when the card doesn't tell. Also sets what the card object has to
-    // know for this version.
-    std::pair<int, int> getFirmwareVersion() const;
+    // As the card tells its version, such as "3.1"; empty when it doesn't.
+    VC::ByteVector firmware() const;
+    // Major and minor of that, or -1, -1 without one. Also sets what the card object has to know
+    // for this version.
+    std::pair<int, int> useFirmware(const VC::ByteVector& firmware) const;
 
     // Gives the other processes of this user the passwords that the card accepted, and takes
     // theirs.

@@ -83,6 +83,10 @@ static_assert(sizeof(PinPolicyData) == 22);
 
 class IPin : public IAuth {
 public:
+    // remainingTries for those who only show them: the card isn't asked if it has told any process
+    // of the user, and none has used a PIN since. Other programs may have.
+    virtual int shownTries() const = 0;
+
     // What the record says. Flags are CCioAuthentication's; lengths are in bytes, 0 or less for
     // none.
     virtual int pwdFlags() const = 0;

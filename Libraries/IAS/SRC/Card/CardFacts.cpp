@@ -2,7 +2,7 @@
 
 #include "IAS/SRC/Commands/BerTlv.h"
 #include "IAS/SRC/Commands/Card.h"
-#include "IAS/SRC/Commands/CardException.h"
+#include "IAS/SRC/Commands/Failures.h"
 
 #include <atomic>
 
@@ -14,11 +14,9 @@ namespace {
 
 int AskFreeMemory(CCard& card) {
     constexpr int kAnswerSize = 5;
-    try {
-        return CBerTlv(card.getData(0xDF, 0x35, kAnswerSize, false)).asShort();
-    } catch (const VC::CardFrameworkException&) {
-        return -1;
-    }
+    int size = -1;
+    Succeeds([&] { size = CBerTlv(card.getData(0xDF, 0x35, kAnswerSize, false)).asShort(); });
+    return size;
 }
 
 // Some cards want to be asked for exactly what they have, and all of a user's are mostly alike.
@@ -48,11 +46,11 @@ unsigned char SessionPinIn(const ByteVector& answer) {
 } // namespace
 
 int CardFacts::FreeMemory(CCard& card, unsigned objectsMarker) {
-    if (m_freeMemoryMarker != objectsMarker) {
-        m_freeMemory = AskFreeMemory(card);
-        m_freeMemoryMarker = objectsMarker;
-    }
-    return m_freeMemory;
+    if (const std::optional<int> known = m_freeMemory.Get(objectsMarker))
+        return *known;
+    const int size = AskFreeMemory(card);
+    m_freeMemory.Set(objectsMarker, size);
+    return size;
 }
 
 bool CardFacts::HasSessionPin(CCard& card, unsigned char pinReference) {

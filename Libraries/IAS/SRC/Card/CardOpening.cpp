@@ -4,7 +4,7 @@
 #include "IAS/SRC/Card/ExtendedLength.h"
 #include "IAS/SRC/Card/ResumedChannel.h"
 #include "IAS/SRC/Card/Switches.h"
-#include "IAS/SRC/Commands/CardException.h"
+#include "IAS/SRC/Commands/Failures.h"
 #include "IAS/SRC/Commands/Sleep.h"
 #include "IAS/SRC/Commands/Transaction.h"
 #include "SmartCardUtility/SRC/Readers/SCardCommException.h"
@@ -72,6 +72,7 @@ void CardSession::Open(const std::vector<ByteVector>& aids) {
     const CTransaction transaction(*m_terminal, false);
     const OpeningLock::Hold hold(m_openingLock);
     m_card.setSecureMessageHandler(nullptr);
+    m_card.setAppletSelector(nullptr);
     m_card.onBeginTransaction();
     Reset();
     m_resetCount = m_terminal->resetCount();
@@ -81,18 +82,19 @@ void CardSession::Open(const std::vector<ByteVector>& aids) {
 
     m_selector = std::make_shared<VlmAppletSelector>(m_card, m_isContactless, m_passwords);
     m_selector->cache();
-    const std::unique_ptr<ResumedChannel> resumed = SelectApplication(aids);
-    m_selector->checkTransportPIN();
-    m_firmwareVersion = m_selector->getFirmwareVersion();
+    const std::unique_ptr<ResumedChannel> resumed =
+        isKnown && JoinSelection(aids) ? nullptr : SelectApplication(aids);
+    AskOnce(NoTransportPin, [&] {
+        m_selector->checkTransportPIN();
+        return ByteVector(0);
+    });
+    m_firmwareVersion = AskFirmwareVersion();
     m_serialNumber = CCiaFile(m_card, CCiaPath::ofFile(kSerialNumber), m_fileCache.get()).read();
     const ByteVector aid = m_cache->aid();
     Require(aid.empty() || aid == m_selector->aid());
 
-    ByteVector entries(0);
-    try {
-        entries = getSharedFile(CCiaPath::ofFile(kDeviceAuthEntries), true)->read();
-    } catch (const SCU::IsoException&) {
-    }
+    const ByteVector entries =
+        AskOnce(DeviceAuthEntries, [this] { return ReadDeviceAuthEntries(); });
     m_deviceAuth = MakeDeviceAuth({m_card, m_selector, entries, CardSwitches::deviceAuthEntry(),
                                    m_serialNumber, [this] { return iccSerialNumber(); }});
     PrepareChannel(resumed != nullptr);
@@ -123,8 +125,31 @@ bool CardSession::JoinOthers(const Use& use) {
         Remember({ByteVector(0), use.insertion});
     } else if (!isKnown) {
         m_cache->setSmState(ByteVector(0));
+        // Those who have the card open won't notice any more.
+        m_cache->updateMarker(TriesMarker);
     }
     return isKnown;
+}
+
+// Takes the card for being where the other processes left it, as they do themselves. A card that
+// isn't refuses the first command that needs it, and is brought back.
+bool CardSession::JoinSelection(const std::vector<ByteVector>& aids) {
+    const ByteVector aid = m_cache->aid();
+    if (m_isContactless || !SharedChannel().empty() ||
+        std::find(aids.begin(), aids.end(), aid) == aids.end())
+        return false;
+    m_selector->joinAid(aid);
+    m_card.setAppletSelector(m_selector);
+    return true;
+}
+
+// Empty without the file.
+std::optional<ByteVector> CardSession::ReadDeviceAuthEntries() {
+    try {
+        return getSharedFile(CCiaPath::ofFile(kDeviceAuthEntries), true)->read();
+    } catch (const SCU::IsoException& refusal) {
+        return IsLasting(refusal) ? std::optional(ByteVector(0)) : std::nullopt;
+    }
 }
 
 // Gives the channel of other processes if it was that which led to the application.

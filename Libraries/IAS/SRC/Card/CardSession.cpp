@@ -42,10 +42,11 @@ CardSession::Changes CardSession::Begin() {
     TakeOverChannel();
     if (wasReset || wasOthers || Shared(m_lastUpdate) != m_cache->lastUpdate())
         RefreshLastUpdate();
-    if (wasOthers) {
+    // A reset is all that tells of programs that share nothing with this one.
+    if (wasReset || wasOthers)
         m_cache->updateMarker(TriesMarker);
+    if (wasOthers)
         Remember(use);
-    }
     m_resetCount = resetCount;
 
     // Who was killed before telling of a change has left the card to be reset.
@@ -260,19 +261,41 @@ void CardSession::PublishChannel() {
 const ByteVector& CardSession::iccSerialNumber() {
     if (!m_iccSerialNumber.empty())
         return m_iccSerialNumber;
-    constexpr int kSize = 8;
-    constexpr int kData = 0x2A;
-    const ByteVector answer = m_card.getData(0x9F, 0x7F, kData + 3, false);
-    const int place = answer.size() == kData ? 10 : 13;
-    Require(answer.size() >= place + kSize, VC::ExcFormatDecodingError);
-    m_iccSerialNumber = answer.substr(place, kSize);
+    m_iccSerialNumber = AskOnce(ChipNumber, [&] {
+        constexpr int kSize = 8;
+        constexpr int kData = 0x2A;
+        const ByteVector answer = m_card.getData(0x9F, 0x7F, kData + 3, false);
+        const int place = answer.size() == kData ? 10 : 13;
+        Require(answer.size() >= place + kSize, VC::ExcFormatDecodingError);
+        return answer.substr(place, kSize);
+    });
     return m_iccSerialNumber;
 }
 
 std::pair<int, int> CardSession::firmwareVersion() {
     if (m_firmwareVersion.first < 0)
-        m_firmwareVersion = m_selector->getFirmwareVersion();
+        m_firmwareVersion = AskFirmwareVersion();
     return m_firmwareVersion;
+}
+
+std::pair<int, int> CardSession::AskFirmwareVersion() {
+    return m_selector->useFirmware(AskOnce(Firmware, [&] {
+        const ByteVector firmware = m_selector->firmware();
+        return firmware.empty() ? std::nullopt : std::optional(firmware);
+    }));
+}
+
+ByteVector CardSession::AskOnce(Fact fact, const Question& ask) {
+    // Another process may have opened the next card already, also while the user is asked.
+    const auto isShared = [this] { return RememberedUse().insertion == m_insertion; };
+    const ByteVector key(fact, 1);
+    const CBerTlv known = isShared() ? m_cache->dataObject(CCardCache::FactData, key) : CBerTlv();
+    if (!known.isNull())
+        return known.data();
+    const std::optional<ByteVector> answer = ask();
+    if (answer && isShared())
+        m_cache->setDataObject(CCardCache::FactData, key, CBerTlv(0x04, *answer));
+    return answer.value_or(ByteVector(0));
 }
 
 unsigned char CardSession::ConditionOf(const CFileControlParameters& fcp, int access) const {

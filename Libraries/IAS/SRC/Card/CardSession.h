@@ -13,8 +13,10 @@
 #include "IAS/SRC/SharedState/ObjectTable.h"
 #include "SmartCardUtility/SRC/SharedState/CardUse.h"
 
+#include <functional>
 #include <map>
 #include <memory>
+#include <optional>
 #include <utility>
 #include <vector>
 
@@ -101,8 +103,18 @@ private:
         }
     };
 
+    // What a card tells of itself, and changes no more than its files; by its key in the cache.
+    enum Fact : unsigned char { ChipNumber, Firmware, NoTransportPin, DeviceAuthEntries };
+    // Asks the card, unless it has told another process. `ask` gives nothing when the card may
+    // answer otherwise the next time.
+    using Question = std::function<std::optional<VC::ByteVector>()>;
+    VC::ByteVector AskOnce(Fact fact, const Question& ask);
+    std::pair<int, int> AskFirmwareVersion();
+
     void Open(const std::vector<VC::ByteVector>& aids);
     bool JoinOthers(const Use& use);
+    bool JoinSelection(const std::vector<VC::ByteVector>& aids);
+    std::optional<VC::ByteVector> ReadDeviceAuthEntries();
     std::unique_ptr<ResumedChannel> SelectApplication(const std::vector<VC::ByteVector>& aids);
     std::unique_ptr<ResumedChannel> ResumeChannel(const std::vector<VC::ByteVector>& aids);
     void PrepareChannel(bool isResumed);

@@ -63,7 +63,7 @@ public:
     ObjectLists lists;
     KeyContainers keyContainers;
     KeyPairs keys;
-    CardFacts facts;
+    CardFacts facts{*session.cache()};
 };
 
 } // namespace IAS

@@ -22,6 +22,21 @@ constexpr int kTries = 0;
 constexpr int kUnblocking = 3;
 constexpr unsigned char kByAdministratorsKey = 0x40;
 
+ByteVector StateIn(const ByteVector& dataObject) {
+    constexpr unsigned long kState = 0xDF21;
+    ByteVector state(0);
+    Succeeds([&] {
+        const CBerTlv found = CBerTlv(dataObject).getSubTlv(kState);
+        if (!found.isNull())
+            state = found.data();
+    });
+    return state;
+}
+
+int TriesIn(const ByteVector& state) {
+    return state.size() > kTries ? state[kTries] : -1;
+}
+
 } // namespace
 
 ByteVector UserSecret::ReadDataObject() const {
@@ -31,6 +46,7 @@ ByteVector UserSecret::ReadDataObject() const {
     SelectFolder();
     m_dataObject = card().ciaCard().getData(0x00, 0xFF, name, true);
     m_triesMarker = marker;
+    SharedTries().Set(marker, TriesIn(StateIn(m_dataObject)));
     return m_dataObject;
 }
 
@@ -43,20 +59,20 @@ ByteVector UserSecret::DataObject() const {
 }
 
 ByteVector UserSecret::State() const {
-    constexpr unsigned long kState = 0xDF21;
-    ByteVector state(0);
-    const ByteVector object = DataObject();
-    Succeeds([&] {
-        const CBerTlv found = CBerTlv(object).getSubTlv(kState);
-        if (!found.isNull())
-            state = found.data();
-    });
-    return state;
+    return StateIn(DataObject());
 }
 
 int UserSecret::RemainingTries() const {
-    const ByteVector state = State();
-    return state.size() > kTries ? state[kTries] : -1;
+    return TriesIn(State());
+}
+
+int UserSecret::ShownTries() const {
+    const std::optional<int> known = SharedTries().Get(card().marker(TriesMarker));
+    return known ? *known : RemainingTries();
+}
+
+MarkedNumber UserSecret::SharedTries() const {
+    return {*card().cardCache(), CCardCache::TriesData, CCardCache::keyOf(cia(), Reference())};
 }
 
 std::vector<std::shared_ptr<IAuth>> UserSecret::UnblockAuth() const {

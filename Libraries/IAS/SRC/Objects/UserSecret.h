@@ -3,6 +3,7 @@
 
 #include "IAS/SRC/Commands/CardException.h"
 #include "IAS/SRC/Objects/AuthRecord.h"
+#include "IAS/SRC/SharedState/MarkedNumber.h"
 
 #include <functional>
 #include <memory>
@@ -29,6 +30,7 @@ public:
     // Empty when the card doesn't tell.
     VC::ByteVector State() const;
     int RemainingTries() const; // -1 when unknown
+    int ShownTries() const;     // see IPin
     std::vector<std::shared_ptr<IAuth>> UnblockAuth() const;
 
     // Sees to it that what follows goes through the air by a channel. False when there can't be
@@ -49,6 +51,8 @@ protected:
     static unsigned char InCommands(int reference);
 
 private:
+    MarkedNumber SharedTries() const;
+
     mutable VC::ByteVector m_dataObject{0};
     mutable unsigned m_triesMarker = 0; // when that was read
     bool m_isVerified = false;

@@ -24,6 +24,7 @@ public:
     bool logout() override;
     void invalidate() override;
 
+    int shownTries() const override { return m_record.ShownTries(); }
     int pwdFlags() const override { return m_record.Flags(); }
     int pwdReference() const override;
     int format() const override { return m_record.Record().pwdType(); }

@@ -42,6 +42,9 @@ public:
         AuthenticationData = 230,
         CardUseData = 231,
         LengthData = 232,
+        TriesData = 233,
+        FreeMemoryData = 234,
+        FactData = 235, // what a card tells of itself and can't change
     };
 
     explicit CCardCache(const std::string& name);

@@ -350,7 +350,7 @@ TEST(VlmAppletSelectorTest, TellsTheVersion) {
             answer = c.answer;
             answer.insert(answer.end(), {0x90, 0x00});
         };
-        EXPECT_EQ(process.selector->getFirmwareVersion(), c.version);
+        EXPECT_EQ(process.selector->useFirmware(process.selector->firmware()), c.version);
         EXPECT_EQ(process.card.isUseScheme2_32Bytes(), c.has32ByteKeys);
     }
 }

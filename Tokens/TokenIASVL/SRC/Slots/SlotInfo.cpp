@@ -25,9 +25,8 @@ constexpr PinFlags kUserFlags = {CKF_USER_PIN_LOCKED, CKF_USER_PIN_FINAL_TRY,
 constexpr PinFlags kAdministratorFlags = {CKF_SO_PIN_LOCKED, CKF_SO_PIN_FINAL_TRY,
                                           CKF_SO_PIN_TO_BE_CHANGED};
 
-CK_FLAGS FlagsOf(const IPin& pin, const PinFlags& flags) {
+CK_FLAGS FlagsOf(const IPin& pin, int tries, const PinFlags& flags) {
     CK_FLAGS result = 0;
-    const int tries = pin.remainingTries();
     if (tries == 0)
         result |= flags.locked;
     if (tries == 1)
@@ -93,9 +92,10 @@ void CSlot::Private::DescribePins(CK_TOKEN_INFO* info) const {
     if (CSecurityHandler::isInitialized(Card(), cia, Card().getRoleSC(cia, role)))
         info->flags |= CKF_USER_PIN_INITIALIZED;
     if (const std::shared_ptr<IPin> pin = RolePin(role)) {
-        // One without a value yet can't be wrong, or old.
+        // One without a value yet can't be wrong, or old. A program that starts asks the card
+        // itself: others may have used up tries, and its user is to know before he enters the PIN.
         if (pin->isInitialized())
-            info->flags |= FlagsOf(*pin, kUserFlags);
+            info->flags |= FlagsOf(*pin, pin->remainingTries(), kUserFlags);
         info->ulMaxPinLen = LongestOf(*pin);
         info->ulMinPinLen = ShortestOf(*pin);
     }
@@ -103,7 +103,7 @@ void CSlot::Private::DescribePins(CK_TOKEN_INFO* info) const {
         info->flags |= CKF_PROTECTED_AUTHENTICATION_PATH;
     try {
         if (const std::shared_ptr<IPin> pin = RolePin(IAS::kAdministratorRole)) {
-            info->flags |= FlagsOf(*pin, kAdministratorFlags);
+            info->flags |= FlagsOf(*pin, pin->shownTries(), kAdministratorFlags);
             info->ulMaxPinLen = std::max(info->ulMaxPinLen, LongestOf(*pin));
             info->ulMinPinLen = std::min(info->ulMinPinLen, ShortestOf(*pin));
         }

@@ -50,6 +50,10 @@ void List(const IAS::VlmCard& card) {
     EXPECT_EQ(card.enumDataObjects(0, IAS::ACCESS_PUBLIC).size(), 2U);
 }
 
+std::shared_ptr<IAS::IPin> PinOf(const IAS::VlmCard& card) {
+    return std::dynamic_pointer_cast<IAS::IPin>(card.getAuth(0, ByteVector("AD01")));
+}
+
 // As any other program can.
 void ResetCard() {
     IAS::CScuTerminal(PcscService::kReader).reset();
@@ -144,6 +148,71 @@ TEST_F(CardSessionTest, NoticesWhatAnotherUserHasDone) {
     EXPECT_EQ(Read(*card, kOpenFile), ByteVector(0xEE, 4096));
     EXPECT_EQ(card->cardCache()->lastUpdate(), ByteVector("1803313233"));
     EXPECT_NE(card->marker(IAS::ObjectsMarker), marker);
+}
+
+// Processes tell each other how many tries are left, until somebody may have used one.
+TEST_F(CardSessionTest, ShowsTheTriesThatAreLeft) {
+    constexpr uid_t kNobody = 65534;
+    ChildProcess other(
+        [](const auto& parent) {
+            parent.Wait();
+            SCU::CardUse(PcscService::kReader).Take();
+            return 0;
+        },
+        kNobody);
+    const auto shown = [&](const IAS::VlmCard& card) {
+        const CTransaction transaction(card);
+        return PinOf(card)->shownTries();
+    };
+    const auto useTry = [](IAS::VlmCard& card) { // without telling the others
+        const CTransaction transaction(card);
+        card.selectDF(card.iasPath(0), nullptr);
+        EXPECT_ANY_THROW(card.ciaCard().verify(IasCard::kPin, ByteVector("39393939")));
+    };
+    const auto first = Open();
+    ASSERT_EQ(shown(*first), 3);
+    auto second = Open();
+    m_inserted->ClearLog();
+    EXPECT_EQ(shown(*second), 3);
+    EXPECT_EQ(Commands(), 0);
+
+    {
+        const CTransaction transaction(*second);
+        EXPECT_ANY_THROW(PinOf(*second)->verify(ByteVector("39393939")));
+    }
+    EXPECT_EQ(shown(*first), 2);
+
+    useTry(*second);
+    ResetCard();
+    EXPECT_EQ(shown(*first), 1);
+
+    // Another user has had the card, and the next to use it wasn't there before.
+    useTry(*first);
+    other.Tell();
+    EXPECT_EQ(other.Join(), 0);
+    const auto third = Open();
+    EXPECT_EQ(shown(*first), 0);
+    EXPECT_EQ(shown(*third), 0);
+}
+
+// A process that joins others doesn't ask the card where it is.
+TEST_F(CardSessionTest, JoinsACardThatHasLeftItsApplication) {
+    const auto first = Open();
+    List(*first);
+    const auto join = [&] {
+        m_inserted->ClearLog();
+        const auto card = Open();
+        EXPECT_EQ(Commands(), 0);
+        const CTransaction transaction(*card);
+        EXPECT_EQ(PinOf(*card)->remainingTries(), 3);
+        return Commands();
+    };
+    EXPECT_EQ(join(), 2);
+    ResetCard();
+    join();
+    IAS::CScuTerminal foreign(PcscService::kReader);
+    IAS::CCard(foreign).select(0x04, 0x00, ByteVector(IasCard::OtherApplet().c_str()));
+    join();
 }
 
 TEST_F(CardSessionTest, DoesWithoutKeysWhatNeedsNoChannel) {

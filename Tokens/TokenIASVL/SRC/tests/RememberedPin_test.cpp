@@ -1,0 +1,29 @@
+// What the module does with a PIN that the user entered before.
+#include "CardProgram.h"
+
+using test::Bytes;
+using test::CardProgramTest;
+
+// Another kind of program uses up tries, and nobody tells of that.
+TEST_F(CardProgramTest, LeavesTheLastTryToTheUser) {
+    const auto verify = [this](const char* data) {
+        return m_card->Process(test::FromHex(std::string("00200001") + data));
+    };
+    m_library.Start();
+    const test::Session session(m_library);
+    session.LogIn(kPin);
+    const CK_OBJECT_HANDLE key = session.Find(CKO_PRIVATE_KEY, "RSA key");
+    CK_TOKEN_INFO token;
+    EXPECT_EQ(m_library->C_GetTokenInfo(1, &token), CKR_OK);
+    verify("0439393939");
+    ASSERT_EQ(verify("0439393939"), (Bytes{0x63, 0xc1}));
+
+    CK_MECHANISM mechanism = {CKM_SHA256_RSA_PKCS, nullptr, 0};
+    Bytes data(1);
+    Bytes signature(512);
+    CK_ULONG length = signature.size();
+    EXPECT_EQ(m_library->C_SignInit(session, &mechanism, key), CKR_OK);
+    EXPECT_NE(m_library->C_Sign(session, data.data(), data.size(), signature.data(), &length),
+              CKR_OK);
+    EXPECT_EQ(verify(""), (Bytes{0x63, 0xc1}));
+}
