@@ -27,10 +27,7 @@ for key in "rsa -g 2048" "ec -q nistp256"; do
     name=${key%% *}
     certutil -R -d profile -h "Test card" -k $key -s CN=$name -z noise -f pin -a -o request
     openssl x509 -req -in request -CA authority.pem -CAkey authority.key -out $name.pem
-    # Cards may want their user for that. certutil logs him in for the list of keys.
-    printf '%s\n' '-K -d profile -h "Test card" -f pin' \
-        "-A -d profile -h 'Test card' -n $name -t ,, -i $name.pem -f pin" | tr "'" '"' >commands
-    certutil -B -d profile -i commands
+    certutil -A -d profile -h "Test card" -n $name -t ,, -i $name.pem -f pin
     check_mail $name
 done
 openssl cms -encrypt -binary -in letter -outform DER -out enciphered rsa.pem

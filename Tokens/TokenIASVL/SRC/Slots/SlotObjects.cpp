@@ -111,10 +111,10 @@ void CSlot::ReadAttribute(const CObject& object, CK_ATTRIBUTE& attribute) const 
 
 // ---- Changing them ----
 
+// Programs log in and try again only if they are told that this is what is missing.
 void CSlot::Private::CheckWritable() const {
-    const bool isReadOnly =
-        Card().isReadOnly(cia) || (loginState == LoggedOut && Card().isPublicReadOnly(cia));
-    Check(!isReadOnly, CKR_TOKEN_WRITE_PROTECTED);
+    Check(!Card().isReadOnly(cia), CKR_TOKEN_WRITE_PROTECTED);
+    Check(loginState != LoggedOut || !Card().isPublicReadOnly(cia), CKR_USER_NOT_LOGGED_IN);
     Check(loginState != UserMustChangePin, CKR_PIN_EXPIRED);
 }
 
