@@ -1,6 +1,7 @@
 // PINs are set, changed and unblocked, and a whole token is made new.
 #include "IAS/SRC/Commands/CardException.h"
 #include "Platform/config_file.h"
+#include "SmartCardUtility/SRC/Readers/SCardCommException.h"
 #include "TokenIASVL/SRC/Slots/SlotPrivate.h"
 
 #include <exception>
@@ -80,7 +81,9 @@ void CSlot::Private::Change(IPin& pin, const ByteVector& oldPin, const ByteVecto
     Forget(pin);
     try {
         pin.change(oldPin, newPin);
-    } catch (const SCU::IsoException&) {
+    } catch (const SCU::SCardCommException&) {
+        throw; // nobody knows which one holds
+    } catch (const VC::CardFrameworkException&) {
         if (!known.empty())
             Remember(pin, known); // it still holds
         throw;

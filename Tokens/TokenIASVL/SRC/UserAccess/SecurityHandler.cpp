@@ -137,14 +137,16 @@ void CSecurityHandler::Ask(int cia, const Condition& condition) {
     authenticate(cia, condition, true);
 }
 
-void CSecurityHandler::setUserHasBeenPrompted(bool hasBeen) {
+void CSecurityHandler::setUserHasBeenPrompted(int cia, bool hasBeen) {
+    m_promptedCia = cia;
     m_userHasBeenPrompted = m_isPromptFresh = hasBeen;
 }
 
 // Whether the user must be asked now, whatever he has entered before. The login that has just asked
-// him counts for the first operation after it.
-bool CSecurityHandler::TakeForce(bool isSignPin, bool force) {
-    const bool isSpared = !isSignPin && m_userHasBeenPrompted && m_isPromptFresh;
+// him counts for the first operation after it, but not with another application's keys.
+bool CSecurityHandler::TakeForce(int cia, bool isSignPin, bool force) {
+    const bool isSpared =
+        !isSignPin && m_userHasBeenPrompted && m_isPromptFresh && m_promptedCia == cia;
     if (isSignPin || force)
         m_userHasBeenPrompted = false;
     m_isPromptFresh = false;
@@ -159,7 +161,7 @@ bool CSecurityHandler::establish(IAS::ICard& card, int cia, const Condition& con
             Ask(cia, condition);
         return true;
     };
-    if (TakeForce(card.isUsingSignPin(), force))
+    if (TakeForce(cia, card.isUsingSignPin(), force))
         ask();
     if (IsEstablished(card, cia, condition))
         return true;
