@@ -56,7 +56,6 @@ struct CSlot::Private {
     // What was entered for a PIN, as all programs of the user remember it; empty without one.
     void Remember(const IAS::IPin& pin, const VC::ByteVector& value) const;
     VC::ByteVector KnownPin(const IAS::IPin* pin) const;
-    void Forget(const IAS::IPin& pin) const;
     void ForgetAfterEntry(const IAS::IPin& pin) const;
     // Where the program doesn't know a new PIN: whether it is entered at the reader, and not in a
     // window. Throws when neither can be.

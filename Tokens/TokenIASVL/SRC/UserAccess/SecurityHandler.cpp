@@ -127,7 +127,9 @@ bool CSecurityHandler::VerifyRemembered(IAuth& auth) {
     } else {
         return false;
     }
-    if (!isAccepted)
+    if (!isAccepted && pin != nullptr)
+        purge(*pin);
+    else if (!isAccepted)
         m_cache.purge(auth.cia(), auth.authId());
     return isAccepted;
 }
@@ -244,6 +246,17 @@ ByteVector CSecurityHandler::restore(int cia, const ByteVector& authId, AuthData
 void CSecurityHandler::purge(int cia, const ByteVector& authId) {
     CheckEntry(cia, authId);
     m_cache.purge(cia, authId);
+}
+
+// No program may lose a try with a PIN that holds no longer. Each application's is remembered on
+// its own.
+void CSecurityHandler::purge(const IAS::IPin& pin) {
+    for (int cia = 0; cia < m_card.numCia(); ++cia)
+        for (const auto& auth : m_card.enumAuth(cia)) {
+            const auto* const other = dynamic_cast<const IAS::IPin*>(auth.get());
+            if (other != nullptr && other->pwdReference() == pin.pwdReference())
+                purge(cia, other->authId());
+        }
 }
 
 void CSecurityHandler::purgeLocal(int cia) {

@@ -42,7 +42,8 @@ public:
               const VC::ByteVector& value);
     VC::ByteVector restore(int cia, const VC::ByteVector& authId, AuthDataType type) const;
     void purge(int cia, const VC::ByteVector& authId);
-    void purgeLocal(int cia); // only this process forgets, and all of the application
+    void purge(const IAS::IPin& pin); // in all applications that have it
+    void purgeLocal(int cia);         // only this process forgets, and all of the application
 
 protected:
     void onAuthentication(int cia, const VC::ByteVector& authId, AuthDataType type,

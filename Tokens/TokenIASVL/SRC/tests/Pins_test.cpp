@@ -271,6 +271,21 @@ TEST_F(CommonPin, IsForgottenForAllApplications) {
     EXPECT_EQ(Verifications(), 0);
 }
 
+// Somebody whom this system doesn't hear of has changed it.
+TEST_F(CommonPin, CostsOneTryForAllApplications) {
+    m_library.Start();
+    const test::Session first(m_library, 1), second(m_library, 2);
+    first.LogIn(kPin);
+    second.LogIn(kPin);
+    const CK_OBJECT_HANDLE key = first.Find(CKO_PRIVATE_KEY, "RSA key");
+    const CK_OBJECT_HANDLE otherKey = second.Find(CKO_PRIVATE_KEY, "Second RSA key");
+    m_card->SetPin(test::IasCard::kPin, "2468", kAdministratorPin);
+    m_inserted->ClearLog();
+    EXPECT_NE(TrySign(first, key), CKR_OK);
+    EXPECT_NE(TrySign(second, otherKey), CKR_OK);
+    EXPECT_EQ(Verifications(), 1);
+}
+
 // ---- PINs for one signature ----
 
 namespace {
