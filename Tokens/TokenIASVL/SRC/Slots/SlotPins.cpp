@@ -154,10 +154,17 @@ void CSlot::setPIN(CK_USER_TYPE user, const ByteVector& oldPin, const ByteVector
                 self.SecurityHandler().changePinSoftSpe(pin, KnownAtReader(oldPin));
             self.ForgetAfterEntry(*pin);
         }
-        if (self.loginState == UserMustChangePin && role == IAS::kUserRole &&
-            !CSecurityHandler::isExpired(*pin))
-            self.loginState = UserLoggedIn;
+        self.NoticeChangedPin();
     });
+}
+
+// Another program may have changed it, too.
+void CSlot::Private::NoticeChangedPin() {
+    if (loginState != UserMustChangePin)
+        return;
+    const std::shared_ptr<IPin> pin = RolePin(IAS::kUserRole);
+    if (pin != nullptr && !CSecurityHandler::isExpired(*pin))
+        loginState = UserLoggedIn;
 }
 
 // ---- The whole token ----

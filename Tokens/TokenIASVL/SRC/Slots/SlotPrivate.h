@@ -65,6 +65,9 @@ struct CSlot::Private {
     void LogInWithRandomPin(IAS::IPin& pin, const VC::ByteVector& administratorPin) const;
     void Change(IAS::IPin& pin, const VC::ByteVector& oldPin, const VC::ByteVector& newPin) const;
 
+    // Ends the state of a user who must change his PIN before anything else.
+    void NoticeChangedPin();
+
     void DescribePins(CK_TOKEN_INFO* info) const;
     void getSecurePinInfo(CK_SECURE_PIN_INFO* info) const; // 0 for what can't be read
     void getTokenExtendedInfo(CK_TOKEN_EXT_INFO* info) const;

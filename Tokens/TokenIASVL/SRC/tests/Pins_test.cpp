@@ -384,6 +384,21 @@ TEST_F(IssuedUnchanged, ThePinOpensNothing) {
     EXPECT_EQ(TrySign(session, session.Find(CKO_PRIVATE_KEY, "RSA key")), CKR_OK);
 }
 
+TEST_F(IssuedUnchanged, ThePinMayBeChangedByAnotherProgram) {
+    test::ChildProcess other([this](const test::ChildProcess::Parent& parent) {
+        parent.Wait();
+        m_library.Start();
+        return static_cast<int>(ChangePin(test::Session(m_library), kPin, "2468"));
+    });
+    m_library.Start();
+    const test::Session session(m_library);
+    session.LogIn(kPin);
+    EXPECT_EQ(session.Find(CKO_PRIVATE_KEY, "RSA key"), 0U);
+    other.Tell();
+    EXPECT_EQ(other.Join(), 0);
+    EXPECT_EQ(TrySign(session, session.Find(CKO_PRIVATE_KEY, "RSA key")), CKR_OK);
+}
+
 TEST_F(ReadOnlyUnchanged, ThePinIsGoodWhereNoChangeCanBeNoted) {
     m_library.Start();
     const test::Session session(m_library);
