@@ -212,6 +212,7 @@ void CSlot::beginTransaction() {
         self.hasChangedCard = false;
         self.questionsBefore = self.SecurityHandler().questions();
         self.loadObjects(*this, false);
+        self.NoticeChangedPin();
         LoadPrivateObjects();
         if (self.refreshMarker != self.Card().marker(IAS::ObjectsMarker))
             self.refreshMarker = 0;
