@@ -522,6 +522,7 @@ TEST_F(Parameters, ReadFiles) {
     EXPECT_EQ(Read(45), "6a82");
     EXPECT_EQ(select("01 3f005015"), CKR_OK);
     EXPECT_EQ(Set(47, {}), CKR_OPERATION_NOT_INITIALIZED);
+    EXPECT_EQ(Read(45), notInitialized);
     EXPECT_EQ(Set(47, test::FromHex("3f005015b101")), CKR_OK);
     EXPECT_EQ(Read(45), "00112233");
 }
