@@ -122,8 +122,6 @@ TEST_F(LogTest, ShowsNoSecret) {
         secrets.emplace_back(numbers[i].begin(), numbers[i].end());
     for (const std::string& secret : secrets)
         EXPECT_FALSE(test::Shows(logs, secret, 8)) << &secret - secrets.data();
-    if (getenv("DUMP"))
-        test::WriteFile(getenv("DUMP"), logs);
 }
 
 } // namespace
