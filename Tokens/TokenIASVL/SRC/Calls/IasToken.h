@@ -17,6 +17,8 @@ class CIasToken {
 public:
     // False in a forked child, where the object can neither be used nor destroyed.
     bool IsOfThisProcess() const { return m_process == getpid(); }
+    // Gives up all cards. False when the object can't be destroyed yet, as a thread still uses it.
+    bool End() { return m_slots.end(); }
 
     CK_RV GetSlotList(CK_BBOOL tokenPresent, CK_SLOT_ID* slots, CK_ULONG* count);
     CK_RV GetSlotInfo(CK_SLOT_ID slot, CK_SLOT_INFO* info, CK_BYTE* applicationName);

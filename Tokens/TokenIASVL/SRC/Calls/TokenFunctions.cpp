@@ -1,4 +1,5 @@
 // The exported functions, each with its trace around CIasToken's function of the same name.
+#include "Platform/thread.h"
 #include "TokenIASVL/SRC/Calls/CallTrace.h"
 #include "TokenIASVL/SRC/Calls/IasToken.h"
 #include "TokenIASVL/SRC/Calls/ModuleEnd.h"
@@ -6,6 +7,7 @@
 #include <cstring>
 #include <exception>
 #include <memory>
+#include <utility>
 
 using TokenIAS::CIasToken;
 using TokenIAS::TraceLines;
@@ -13,6 +15,7 @@ using TokenIAS::TraceLines;
 namespace {
 
 CIasToken* g_pIasToken = nullptr;
+bool g_isThreadLeft = false; // of a token object that couldn't be destroyed
 
 // For calls that tell nothing but their return value.
 void Nothing(TraceLines&, CK_RV) {}
@@ -49,10 +52,17 @@ CK_RV Initialize() {
 CK_RV Finalize() {
     if (g_pIasToken == nullptr)
         return CKR_GENERAL_ERROR;
-    if (g_pIasToken->IsOfThisProcess())
-        delete g_pIasToken;
-    g_pIasToken = nullptr;
-    TokenIAS::EndDialogs();
+    CIasToken* const token = std::exchange(g_pIasToken, nullptr);
+    if (token->IsOfThisProcess()) {
+        if (token->End()) {
+            delete token;
+        } else {
+            VC::KeepLibrary();
+            g_isThreadLeft = true;
+        }
+    }
+    if (!g_isThreadLeft) // which needs all that
+        TokenIAS::EndDialogs();
     return CKR_OK;
 }
 

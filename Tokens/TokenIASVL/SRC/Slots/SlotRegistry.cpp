@@ -51,25 +51,42 @@ private:
 } // namespace
 
 SlotRegistry::~SlotRegistry() {
+    while (!end()) {
+    }
+}
+
+bool SlotRegistry::end() {
     {
         const std::lock_guard hold(m_mutex);
         m_isEnding = true;
         m_changed.notify_all();
     }
     stop();
-    EndLooks();
-    for (const Entry& entry : m_entries)
+    const bool hasEnded = EndLooks();
+    std::vector<Entry> entries;
+    {
+        const std::lock_guard hold(m_mutex);
+        entries.swap(m_entries);
+    }
+    for (const Entry& entry : entries)
         if (entry.slot != nullptr)
             const SCU::ThreadLock lastCall(entry.slot->threadSync());
+    return hasEnded;
 }
 
-void SlotRegistry::EndLooks() {
+bool SlotRegistry::EndLooks() {
     constexpr std::chrono::milliseconds kPause(20);
+    constexpr std::chrono::seconds kPatience(3);
+    const auto deadline = std::chrono::steady_clock::now() + kPatience;
     m_passwords.cancel();
     for (const auto& [reader, insertion] : m_insertions)
         while (insertion.end.valid() &&
-               insertion.end.wait_for(kPause) == std::future_status::timeout)
+               insertion.end.wait_for(kPause) == std::future_status::timeout) {
             CancelDialogUnix(); // the question about the log, which may come after this call
+            if (std::chrono::steady_clock::now() > deadline)
+                return false;
+        }
+    return true;
 }
 
 // ---- Start ----
@@ -106,8 +123,12 @@ void SlotRegistry::ListReaders() {
 }
 
 void SlotRegistry::AwaitFirstLook(const std::string& reader) {
+    constexpr std::chrono::seconds kPatience(10);
     std::unique_lock lock(m_mutex);
-    m_changed.wait(lock, [&] { return m_insertions[reader].stage != Stage::Opening; });
+    Insertion& insertion = m_insertions[reader];
+    // The service lets nobody connect to a card while another program has a transaction.
+    if (!m_changed.wait_for(lock, kPatience, [&] { return insertion.stage != Stage::Opening; }))
+        insertion.stage = Stage::KeptByOthers;
 }
 
 void SlotRegistry::AwaitToken() {

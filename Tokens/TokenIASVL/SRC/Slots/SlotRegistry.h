@@ -27,12 +27,17 @@ namespace TokenIAS {
 class SlotRegistry : private CCardTracker {
 public:
     SlotRegistry() = default;
-    // Ends what the threads wait for, and returns when they have ended.
+    // Returns when the threads have ended.
     ~SlotRegistry() override;
 
+    // Ends what the threads wait for, and gives up all cards. False when a thread doesn't end soon,
+    // as one that waits for another program's card: then the object has to stay for it.
+    bool end();
+
     // Begins to watch the readers, unless it does, and returns when the cards are open that are
-    // there now. It waits for the user only when there is no token without him: programs that list
-    // the tokens once would never see his. Throws os_error when there is no thread to be had.
+    // there now, but for one that takes very long, as another program may keep it. It waits for the
+    // user only when there is no token without him: programs that list the tokens once would never
+    // see his. Throws os_error when there is no thread to be had.
     void initialize();
 
     // Throws CKR_SLOT_ID_INVALID for one that isn't there, or isn't any more.
@@ -85,7 +90,7 @@ private:
     void Replace(const std::string& reader, Stage before, Stage stage);
     void AwaitFirstLook(const std::string& reader);
     void AwaitToken();
-    void EndLooks();
+    bool EndLooks();
 
     IAS::VlmCardObjects m_objects;
     Passwords m_passwords{*this};

@@ -61,6 +61,25 @@ private:
     const std::chrono::milliseconds m_pause;
 };
 
+struct OthersConnection {
+    explicit OthersConnection(DWORD shareMode) {
+        DWORD protocol;
+        EXPECT_EQ(SCardEstablishContext(SCARD_SCOPE_USER, nullptr, nullptr, &context), 0);
+        EXPECT_EQ(SCardConnect(context, PcscService::kReader, shareMode, SCARD_PROTOCOL_ANY, &card,
+                               &protocol),
+                  0);
+    }
+    ~OthersConnection() {
+        SCardDisconnect(card, SCARD_LEAVE_CARD);
+        SCardReleaseContext(context);
+    }
+    OthersConnection(const OthersConnection&) = delete;
+    OthersConnection& operator=(const OthersConnection&) = delete;
+
+    SCARDCONTEXT context = 0;
+    SCARDHANDLE card = 0;
+};
+
 class EventsTest : public CardProgramTest {
 protected:
     using CardProgramTest::CardProgramTest;
@@ -254,16 +273,21 @@ TEST_F(ModuleTest, LooksAtOthersCardsOnce) {
 }
 
 TEST_F(ModuleTest, OpensACardWhenAnotherProgramGivesItBack) {
-    SCARDCONTEXT context;
-    SCARDHANDLE card;
-    DWORD protocol;
-    ASSERT_EQ(SCardEstablishContext(SCARD_SCOPE_USER, nullptr, nullptr, &context), 0);
-    ASSERT_EQ(SCardConnect(context, PcscService::kReader, SCARD_SHARE_EXCLUSIVE, SCARD_PROTOCOL_ANY,
-                           &card, &protocol),
-              0);
-    EXPECT_EQ(Slots(CK_TRUE), std::vector<CK_SLOT_ID>{});
-    SCardDisconnect(card, SCARD_LEAVE_CARD);
-    SCardReleaseContext(context);
+    {
+        const OthersConnection other(SCARD_SHARE_EXCLUSIVE);
+        EXPECT_EQ(Slots(CK_TRUE), std::vector<CK_SLOT_ID>{});
+    }
+    EXPECT_TRUE(AwaitSlots({1}, CK_TRUE));
+}
+
+TEST_F(ModuleTest, StartsAndEndsDuringAnEndlessTransaction) {
+    {
+        const OthersConnection other(SCARD_SHARE_SHARED);
+        ASSERT_EQ(SCardBeginTransaction(other.card), 0);
+        EXPECT_EQ(Slots(CK_TRUE), std::vector<CK_SLOT_ID>{});
+        EXPECT_EQ(TOK(Finalize)(nullptr), CKR_OK);
+        SetUp();
+    }
     EXPECT_TRUE(AwaitSlots({1}, CK_TRUE));
 }
 
