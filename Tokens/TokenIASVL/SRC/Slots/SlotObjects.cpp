@@ -1,4 +1,5 @@
 // The objects of a slot's card, and how new ones come to it.
+#include "IAS/SRC/Commands/Failures.h"
 #include "TokenIASVL/SRC/Objects/Certificate.h"
 #include "TokenIASVL/SRC/Objects/DataObject.h"
 #include "TokenIASVL/SRC/Objects/KeyAttributes.h"
@@ -10,6 +11,24 @@
 #include <utility>
 
 namespace TokenIAS {
+
+namespace {
+
+// Reading the user's data shows whether the card still takes him for logged in. Others may be for
+// somebody else, or have lost their value.
+void CheckLogin(const IAS::IDataObject& data) {
+    const IAS::ProtectionClass readers = data.protectionClass(IAS::CCioAccessControlRule::Read);
+    if (readers != IAS::kUserRole && readers != IAS::kUserOrAdministrator)
+        return;
+    try {
+        data.value();
+    } catch (const SCU::IsoException& refusal) {
+        if (!IAS::IsLasting(refusal))
+            throw;
+    }
+}
+
+} // namespace
 
 // ---- Reading them from the card ----
 
@@ -33,9 +52,8 @@ void CSlot::Private::loadObjects(CSlot& slot, bool isPrivate) {
     std::vector<std::shared_ptr<CObject>> found;
     for (const auto& data : Card().enumDataObjects(cia, access)) {
         found.push_back(std::make_shared<CDataObject>(self, data));
-        // Shows whether the card still takes the user for logged in.
         if (isPrivate && data->priv())
-            found.back()->asBytes(CKA_VALUE);
+            CheckLogin(*data);
     }
     for (const auto& certificate : Card().enumCertificates(cia, access))
         found.push_back(std::make_shared<CCertificate>(self, certificate));
