@@ -389,9 +389,13 @@ TEST_F(ObjectsTest, UsesTheRestOfADamagedCard) {
         const Bytes digest(32, 0x5A);
         EXPECT_TRUE(Verifies(test::TestRsaKey(), digest,
                              m_session->Sign({CKM_RSA_PKCS, nullptr, 0}, key, digest)));
-        if (each.content == damaged && each.file == Info::kCertificates)
-            EXPECT_NE(Create(CertificateTemplate("New")), CKR_OK);
-        EXPECT_EQ(m_card->File(each.file), each.content);
+        if (each.file == Info::kCertificates) {
+            const CK_RV rv = Create(CertificateTemplate("New"));
+            EXPECT_EQ(rv == CKR_OK, each.content != damaged);
+        }
+        if (each.content == damaged) {
+            EXPECT_EQ(m_card->File(each.file), damaged);
+        }
     }
 }
 
