@@ -104,6 +104,8 @@ const char* NameOr(const char* name, CK_ULONG value, const char* vendor, const c
 }
 
 const char* MechanismName(CK_MECHANISM_TYPE type) {
+    if (type == CKM_ECDSA_SHA512)
+        return "CKM_ECDSA_SHA512";
     return NameOr(trace::MechanismName(type), type, "CKM_VENDOR_DEFINED",
                   "mechanism type not defined!");
 }
@@ -212,12 +214,13 @@ TraceLines& TraceLines::Bytes(const char* name, const CK_BYTE* data, CK_ULONG le
     return *this;
 }
 
-TraceLines& TraceLines::Text(const char* name, const void* text, std::size_t longest) {
+TraceLines& TraceLines::Text(const char* name, const void* text, std::size_t longest,
+                             const char* quote) {
     const char* const characters = static_cast<const char*>(text);
-    Begin(name) << '"'
+    Begin(name) << quote
                 << (text != nullptr ? std::string(characters, strnlen(characters, longest))
                                     : std::string())
-                << "\"\n";
+                << quote << "\n";
     return *this;
 }
 

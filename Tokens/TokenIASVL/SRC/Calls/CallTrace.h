@@ -26,7 +26,9 @@ public:
     TraceLines& Pointer(const char* name, const void* value);     // of a secret, too
     TraceLines& Counted(const char* name, const CK_ULONG* value); // with the number there
     TraceLines& Bytes(const char* name, const CK_BYTE* data, CK_ULONG length); // the first ones
-    TraceLines& Text(const char* name, const void* text, std::size_t longest); // up to a zero
+    // Up to a zero, and between the quotes.
+    TraceLines& Text(const char* name, const void* text, std::size_t longest,
+                     const char* quote = "\"");
     TraceLines& Mechanism(const CK_MECHANISM* mechanism);
     TraceLines& MechanismType(const char* name, CK_MECHANISM_TYPE type);
     TraceLines& Template(const CK_ATTRIBUTE* attributes); // the first one, without its value

@@ -101,7 +101,10 @@ CK_RV Transform(const char* function, CK_SLOT_ID slot, const char* inName, const
         },
         WithToken(work),
         [&](TraceLines& lines, CK_RV rv) {
-            lines.Bytes(outName, rv == CKR_OK ? out : nullptr, Written(rv, outLength));
+            if (rv == CKR_OK)
+                lines.Bytes(outName, out, *outLength);
+            else
+                lines.Pointer(outName, out);
             lines.Counted(outLengthName, outLength);
         });
 }
@@ -176,7 +179,7 @@ CK_RV TOK_GetSlotInfo(CK_SLOT_ID slotID, CK_SLOT_INFO* pInfo, CK_BYTE* pVirtualN
 
 CK_RV TOK_GetTokenInfo(CK_SLOT_ID slotID, CK_TOKEN_INFO* pInfo, CK_BYTE* pAID) {
     return TokenIAS::Traced(
-        "TOK_GetTokenInfo", 6,
+        "TOK_GetTokenInfo", 12,
         [&](TraceLines& lines) { lines.Decimal("slotID", slotID).Pointer("pInfo", pInfo); },
         [&] {
             if (pInfo != nullptr)
@@ -189,7 +192,7 @@ CK_RV TOK_GetTokenInfo(CK_SLOT_ID slotID, CK_TOKEN_INFO* pInfo, CK_BYTE* pAID) {
             lines.Pointer("pInfo", pInfo);
             if (rv == CKR_OK)
                 lines.Record(*pInfo);
-            lines.Text("pAID", pAID, 1);
+            lines.Align(4).Text("pAID", pAID, 1);
         });
 }
 
@@ -287,7 +290,7 @@ CK_RV TOK_InitToken(CK_SLOT_ID slotID, CK_UTF8CHAR* pPin, CK_ULONG ulPinLen, CK_
         "TOK_InitToken", 8,
         [&](TraceLines& lines) {
             lines.Decimal("slotID", slotID).Pointer("pPin", pPin).Decimal("ulPinLen", ulPinLen);
-            lines.Text("pLabel", pLabel, kLabelSize);
+            lines.Text("pLabel", pLabel, kLabelSize, "");
         },
         WithToken(
             [=](CIasToken& token) { return token.InitToken(slotID, pPin, ulPinLen, pLabel); }),
@@ -363,8 +366,9 @@ CK_RV TOK_ReadObject(CK_SLOT_ID slotID, CK_OBJECT_HANDLE hObject, CK_ATTRIBUTE* 
         WithToken([=](CIasToken& token) {
             return token.ReadObject(slotID, hObject, pTemplate, pulCount, ulMaxCount);
         }),
-        [&](TraceLines& lines, CK_RV rv) {
-            lines.Template(Written(rv, pulCount) != 0 ? pTemplate : nullptr);
+        [&](TraceLines& lines, CK_RV) {
+            const bool isFilled = pulCount != nullptr && *pulCount != 0;
+            lines.Template(isFilled ? pTemplate : nullptr);
             lines.Counted("pulCount", pulCount);
         });
 }

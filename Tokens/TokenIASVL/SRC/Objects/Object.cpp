@@ -145,7 +145,7 @@ bool CObject::TakeCommon(const CK_ATTRIBUTE& attribute, CK_OBJECT_CLASS objectCl
 }
 
 void CObject::Write(const std::shared_ptr<IAS::ICardObject>& object, const NewObject& common,
-                    const std::function<void()>& set) {
+                    const std::function<void()>& set, const std::function<void()>& finish) {
     try {
         object->beginUpdate();
         object->label(common.label);
@@ -153,6 +153,7 @@ void CObject::Write(const std::shared_ptr<IAS::ICardObject>& object, const NewOb
         object->modifiable(common.isModifiable);
         object->endUpdate();
         m_flags = FlagsOf(*object); // public keys are everybody's, whatever the template says
+        finish();
     } catch (...) {
         try {
             object->destroy();

@@ -72,15 +72,20 @@ protected:
     }
 
     // Writes a new object to the card, which `make(card, application)` has the card object make:
-    // the label, what `set(object)` sets, and whether it can be modified. After a failure nothing
-    // is left of it there.
-    template <typename Make, typename Set>
-    auto Create(const NewObject& common, Make make, Set set) {
+    // the label, what `set(object)` sets, and whether it can be modified. Then calls
+    // `finish(object)`. After a failure, of that too, nothing is left of it there.
+    template <typename Make, typename Set, typename Finish>
+    auto Create(const NewObject& common, Make make, Set set, Finish finish) {
         return OnCard([&](ObjectSlot& slot) {
             const auto object = make(*slot.iasCard(), slot.ciaId());
-            Write(object, common, [&] { set(*object); });
+            Write(
+                object, common, [&] { set(*object); }, [&] { finish(*object); });
             return object;
         });
+    }
+    template <typename Make, typename Set>
+    auto Create(const NewObject& common, Make make, Set set) {
+        return Create(common, make, set, [](const auto&) {});
     }
 
     // Calls `work(slot)`, and throws what it throws as a CkException.
@@ -114,7 +119,7 @@ private:
     [[noreturn]] static void Rethrow(const ObjectSlot& slot,
                                      const VC::CardFrameworkException& failure);
     void Write(const std::shared_ptr<IAS::ICardObject>& object, const NewObject& common,
-               const std::function<void()>& set);
+               const std::function<void()>& set, const std::function<void()>& finish);
     void Change(const Template& attributes);
 
     const std::weak_ptr<ObjectSlot> m_slot;

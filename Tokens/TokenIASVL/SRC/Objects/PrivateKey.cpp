@@ -102,6 +102,19 @@ void CompleteEc(IAS::EcPrivateKeyBlob& key, const std::string& curve) {
     key.curve = VC::AsByteVector(curve);
 }
 
+// Nobody could use a pair of which only the card knows the public half.
+void TakePublicHalf(const IAS::IPrivateKey& key, KeyGenParameters& generation) {
+    if (generation.keyType == IAS::RsaKeyType) {
+        const IAS::RsaPublicKeyBlob made = As<IAS::IPrivateRsaKey>(key).value();
+        Check(made.publicKeySet(), CKR_FUNCTION_FAILED);
+        generation.modulus = made.modulus;
+    } else {
+        const IAS::EcPublicKeyBlob made = As<IAS::IPrivateEcKey>(key).value();
+        Check(made.publicKeySet(), CKR_FUNCTION_FAILED);
+        generation.point = PointOf(made);
+    }
+}
+
 // A key that only signs takes the signature PIN, where the card has one.
 IAS::ProtectionClass UseClassOf(bool isPrivate, CK_FLAGS usage) {
     if (!isPrivate)
@@ -368,13 +381,10 @@ CPrivateKey::CPrivateKey(const std::shared_ptr<ObjectSlot>& slot, const CK_ATTRI
                 auto& ec = As<IAS::IPrivateEcKey>(object);
                 generation != nullptr ? ec.generateKeyPair(generation->curve) : ec.value(ecKey);
             }
-        });
-    if (generation != nullptr)
-        OnCard([&](ObjectSlot&) {
-            if (isRsa)
-                generation->modulus = As<IAS::IPrivateRsaKey>(*m_key).value().modulus;
-            else
-                generation->point = PointOf(As<IAS::IPrivateEcKey>(*m_key).value());
+        },
+        [&](const IAS::IPrivateKey& object) {
+            if (generation != nullptr)
+                TakePublicHalf(object, *generation);
         });
 }
 

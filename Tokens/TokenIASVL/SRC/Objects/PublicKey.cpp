@@ -261,7 +261,7 @@ CPublicKey::CPublicKey(const std::shared_ptr<ObjectSlot>& slot, const CK_ATTRIBU
         if (value.modulus) {
             Check(validRsaKeySize(value.modulus->size() * 8), CKR_ATTRIBUTE_VALUE_INVALID);
             Check(value.publicExponent && !value.publicExponent->empty(), CKR_TEMPLATE_INCOMPLETE);
-            Check(bits == 0 || bits == value.modulus->size() * 8, CKR_TEMPLATE_INCONSISTENT);
+            Check(bits == 0, CKR_TEMPLATE_INCONSISTENT);
             rsaKey = {*value.modulus, *value.publicExponent};
         } else {
             m_generation = RsaGeneration(bits, value.publicExponent);

@@ -18,16 +18,20 @@ namespace {
 
 constexpr std::size_t kApplicationNameSize = 15;
 
-// As the reader tells it, else the first word of its name.
+// As the reader tells it, else the first word of its name. It tells nothing while another program
+// has the card for itself.
 std::string VendorOf(const std::string& reader, const InsertedCard* inserted) {
     const long card = inserted != nullptr ? inserted->card->terminal().pcsc().GetCardHandle() : 0;
     if (card != 0) {
         unsigned char name[256];
         DWORD length = sizeof name;
-        if (SCardGetAttrib(card, SCARD_ATTR_VENDOR_NAME, name, &length) != SCARD_S_SUCCESS)
+        const LONG result = SCardGetAttrib(card, SCARD_ATTR_VENDOR_NAME, name, &length);
+        if (result == SCARD_S_SUCCESS) {
+            const std::string text(reinterpret_cast<const char*>(name), length);
+            return text.substr(0, text.find('\0'));
+        }
+        if (result != SCARD_E_SHARING_VIOLATION)
             return {};
-        const std::string text(reinterpret_cast<const char*>(name), length);
-        return text.substr(0, text.find('\0'));
     }
     constexpr std::size_t kLongest = 32;
     const std::size_t end = reader.find(' ');
@@ -208,6 +212,7 @@ void CSlot::beginTransaction() {
         self.hasChangedCard = false;
         self.questionsBefore = self.SecurityHandler().questions();
         self.loadObjects(*this, false);
+        self.NoticeChangedPin();
         LoadPrivateObjects();
         if (self.refreshMarker != self.Card().marker(IAS::ObjectsMarker))
             self.refreshMarker = 0;

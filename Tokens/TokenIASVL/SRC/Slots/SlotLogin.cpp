@@ -100,7 +100,7 @@ void CSlot::login(CK_USER_TYPE user, const ByteVector& pin) {
             if (object != nullptr)
                 object->setUsed(true);
             if (login.isForOneOperation || login.role == IAS::kSignatureRole)
-                self.SecurityHandler().setUserHasBeenPrompted(false);
+                self.SecurityHandler().setUserHasBeenPrompted(ciaId(), false);
             if (!login.KeepsUser(asCkError(failure))) {
                 self.loginState = LoggedOut;
                 self.SecurityHandler().purgeLocal(ciaId());
@@ -112,8 +112,9 @@ void CSlot::login(CK_USER_TYPE user, const ByteVector& pin) {
 
 void CSlot::FinishLogin(int role, bool isForOneOperation, const IAS::IPin* pin) {
     Private& self = *m_private;
-    if (role == IAS::kUserRole || role >= IAS::kSignatureRole)
-        self.SecurityHandler().setUserHasBeenPrompted(true);
+    // The signature PIN says nothing of the user's own, which other keys want each time.
+    if (role == IAS::kUserRole || role > IAS::kSignatureRole)
+        self.SecurityHandler().setUserHasBeenPrompted(ciaId(), true);
     if (isForOneOperation || role == IAS::kSignatureRole) {
         self.lastCkError = CKR_OK;
         return;

@@ -293,8 +293,10 @@ void CSlot::Private::SelectFile(const ByteVector& data) {
 void CSlot::Private::ReadSelectedFile(const ByteVector& path) {
     if (!path.empty())
         filePath = {ByteVector(0), path};
-    Check(!filePath.isNull(), CKR_OPERATION_NOT_INITIALIZED);
-    ReadFile([&] { return Card().readFile(filePath); });
+    ReadFile([&] {
+        Check(!filePath.isNull(), CKR_OPERATION_NOT_INITIALIZED);
+        return Card().readFile(filePath);
+    });
 }
 
 // ---- The parameters ----

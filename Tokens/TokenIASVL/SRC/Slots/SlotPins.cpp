@@ -1,6 +1,7 @@
 // PINs are set, changed and unblocked, and a whole token is made new.
 #include "IAS/SRC/Commands/CardException.h"
 #include "Platform/config_file.h"
+#include "SmartCardUtility/SRC/Readers/SCardCommException.h"
 #include "TokenIASVL/SRC/Slots/SlotPrivate.h"
 
 #include <exception>
@@ -47,22 +48,11 @@ ByteVector CSlot::Private::KnownPin(const IPin* pin) const {
                : ByteVector(0);
 }
 
-// No program may lose a try with a PIN that holds no longer. All applications that have it remember
-// it on their own.
-void CSlot::Private::Forget(const IPin& pin) const {
-    for (int each = 0; each < Card().numCia(); ++each)
-        for (const auto& auth : Card().enumAuth(each)) {
-            const auto* const other = dynamic_cast<const IPin*>(auth.get());
-            if (other != nullptr && other->pwdReference() == pin.pwdReference())
-                SecurityHandler().purge(each, other->authId());
-        }
-}
-
 // While the user typed, another program may have logged in with the old one. The card has the new
 // one, whatever becomes of this.
 void CSlot::Private::ForgetAfterEntry(const IPin& pin) const {
     try {
-        Forget(pin);
+        SecurityHandler().purge(pin);
     } catch (const VC::CardFrameworkException& failure) {
         CkException::asCkError(failure, nullptr); // for the log
     }
@@ -77,10 +67,12 @@ bool CSlot::Private::IsEnteredAtReader(const IPin& pin, IAS::AuthRole role) cons
 
 void CSlot::Private::Change(IPin& pin, const ByteVector& oldPin, const ByteVector& newPin) const {
     const ByteVector known = KnownPin(&pin);
-    Forget(pin);
+    SecurityHandler().purge(pin);
     try {
         pin.change(oldPin, newPin);
-    } catch (const SCU::IsoException&) {
+    } catch (const SCU::SCardCommException&) {
+        throw; // nobody knows which one holds
+    } catch (const VC::CardFrameworkException&) {
         if (!known.empty())
             Remember(pin, known); // it still holds
         throw;
@@ -93,7 +85,7 @@ void CSlot::Private::Unblock(IPin& pin, const IPin& administrator, const ByteVec
     try {
         pin.unblock(KnownPin(&administrator), newPin);
     } catch (const SCU::IsoException&) {
-        Forget(administrator);
+        SecurityHandler().purge(administrator);
         throw;
     }
 }
@@ -110,11 +102,11 @@ void CSlot::initPIN(const ByteVector& newPin) {
             Check(!pin->speRequired(), CKR_PIN_INVALID);
             CheckNewPin(*pin, ByteVector(0), newPin);
             Check(!known.empty(), CKR_FUNCTION_FAILED);
-            self.Forget(*pin);
+            self.SecurityHandler().purge(*pin);
             return self.Unblock(*pin, *administrator, newPin);
         }
         const bool isAtReader = self.IsEnteredAtReader(*pin, role);
-        self.Forget(*pin);
+        self.SecurityHandler().purge(*pin);
         if (isAtReader)
             CSecurityHandler::unblockPinSpe(pin, KnownAtReader(known), self.Card().label(ciaId()),
                                             reader());
@@ -154,7 +146,7 @@ void CSlot::setPIN(CK_USER_TYPE user, const ByteVector& oldPin, const ByteVector
         } else {
             const auto pathRole = role == IAS::kSignatureRole ? role : IAS::kUserRole;
             const bool isAtReader = self.IsEnteredAtReader(*pin, pathRole);
-            self.Forget(*pin);
+            self.SecurityHandler().purge(*pin);
             if (isAtReader)
                 CSecurityHandler::changePinSpe(pin, KnownAtReader(oldPin),
                                                self.Card().label(ciaId()), reader());
@@ -162,10 +154,17 @@ void CSlot::setPIN(CK_USER_TYPE user, const ByteVector& oldPin, const ByteVector
                 self.SecurityHandler().changePinSoftSpe(pin, KnownAtReader(oldPin));
             self.ForgetAfterEntry(*pin);
         }
-        if (self.loginState == UserMustChangePin && role == IAS::kUserRole &&
-            !CSecurityHandler::isExpired(*pin))
-            self.loginState = UserLoggedIn;
+        self.NoticeChangedPin();
     });
+}
+
+// Another program may have changed it, too.
+void CSlot::Private::NoticeChangedPin() {
+    if (loginState != UserMustChangePin)
+        return;
+    const std::shared_ptr<IPin> pin = RolePin(IAS::kUserRole);
+    if (pin != nullptr && !CSecurityHandler::isExpired(*pin))
+        loginState = UserLoggedIn;
 }
 
 // ---- The whole token ----
@@ -207,7 +206,7 @@ void CSlot::initToken(const ByteVector& administratorPin, const CK_UTF8CHAR* lab
 // Objects are deleted with the user's PIN.
 void CSlot::Private::LogInWithRandomPin(IPin& pin, const ByteVector& administratorPin) const {
     const ByteVector random = pin.genRandomPin();
-    Forget(pin);
+    SecurityHandler().purge(pin);
     if (administratorPin.empty()) // he entered it at the reader
         pin.unblock(random);
     else
@@ -230,7 +229,7 @@ void CSlot::InvalidatePin(const ByteVector& administratorPin) {
         const std::shared_ptr<IPin> pin = m_private->RolePin(IAS::kUserRole);
         Check(pin != nullptr, CKR_FUNCTION_FAILED);
         pin->invalidate();
-        m_private->Forget(*pin);
+        m_private->SecurityHandler().purge(*pin);
     };
     try {
         invalidate();

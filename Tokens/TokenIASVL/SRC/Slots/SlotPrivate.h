@@ -56,7 +56,6 @@ struct CSlot::Private {
     // What was entered for a PIN, as all programs of the user remember it; empty without one.
     void Remember(const IAS::IPin& pin, const VC::ByteVector& value) const;
     VC::ByteVector KnownPin(const IAS::IPin* pin) const;
-    void Forget(const IAS::IPin& pin) const;
     void ForgetAfterEntry(const IAS::IPin& pin) const;
     // Where the program doesn't know a new PIN: whether it is entered at the reader, and not in a
     // window. Throws when neither can be.
@@ -65,6 +64,9 @@ struct CSlot::Private {
                  const VC::ByteVector& newPin) const;
     void LogInWithRandomPin(IAS::IPin& pin, const VC::ByteVector& administratorPin) const;
     void Change(IAS::IPin& pin, const VC::ByteVector& oldPin, const VC::ByteVector& newPin) const;
+
+    // Ends the state of a user who must change his PIN before anything else.
+    void NoticeChangedPin();
 
     void DescribePins(CK_TOKEN_INFO* info) const;
     void getSecurePinInfo(CK_SECURE_PIN_INFO* info) const; // 0 for what can't be read

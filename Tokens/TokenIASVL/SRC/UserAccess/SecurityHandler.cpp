@@ -127,7 +127,9 @@ bool CSecurityHandler::VerifyRemembered(IAuth& auth) {
     } else {
         return false;
     }
-    if (!isAccepted)
+    if (!isAccepted && pin != nullptr)
+        purge(*pin);
+    else if (!isAccepted)
         m_cache.purge(auth.cia(), auth.authId());
     return isAccepted;
 }
@@ -137,14 +139,16 @@ void CSecurityHandler::Ask(int cia, const Condition& condition) {
     authenticate(cia, condition, true);
 }
 
-void CSecurityHandler::setUserHasBeenPrompted(bool hasBeen) {
+void CSecurityHandler::setUserHasBeenPrompted(int cia, bool hasBeen) {
+    m_promptedCia = cia;
     m_userHasBeenPrompted = m_isPromptFresh = hasBeen;
 }
 
 // Whether the user must be asked now, whatever he has entered before. The login that has just asked
-// him counts for the first operation after it.
-bool CSecurityHandler::TakeForce(bool isSignPin, bool force) {
-    const bool isSpared = !isSignPin && m_userHasBeenPrompted && m_isPromptFresh;
+// him counts for the first operation after it, but not with another application's keys.
+bool CSecurityHandler::TakeForce(int cia, bool isSignPin, bool force) {
+    const bool isSpared =
+        !isSignPin && m_userHasBeenPrompted && m_isPromptFresh && m_promptedCia == cia;
     if (isSignPin || force)
         m_userHasBeenPrompted = false;
     m_isPromptFresh = false;
@@ -159,7 +163,7 @@ bool CSecurityHandler::establish(IAS::ICard& card, int cia, const Condition& con
             Ask(cia, condition);
         return true;
     };
-    if (TakeForce(card.isUsingSignPin(), force))
+    if (TakeForce(cia, card.isUsingSignPin(), force))
         ask();
     if (IsEstablished(card, cia, condition))
         return true;
@@ -242,6 +246,17 @@ ByteVector CSecurityHandler::restore(int cia, const ByteVector& authId, AuthData
 void CSecurityHandler::purge(int cia, const ByteVector& authId) {
     CheckEntry(cia, authId);
     m_cache.purge(cia, authId);
+}
+
+// No program may lose a try with a PIN that holds no longer. Each application's is remembered on
+// its own.
+void CSecurityHandler::purge(const IAS::IPin& pin) {
+    for (int cia = 0; cia < m_card.numCia(); ++cia)
+        for (const auto& auth : m_card.enumAuth(cia)) {
+            const auto* const other = dynamic_cast<const IAS::IPin*>(auth.get());
+            if (other != nullptr && other->pwdReference() == pin.pwdReference())
+                purge(cia, other->authId());
+        }
 }
 
 void CSecurityHandler::purgeLocal(int cia) {

@@ -26,8 +26,8 @@ public:
     void Ask(int cia, const Condition& condition);
     // Another number than before: the user was asked, and other programs had the card meanwhile.
     unsigned questions() const { return m_questions; }
-    // A login tells that it has just asked, or that it failed.
-    void setUserHasBeenPrompted(bool hasBeen);
+    // A login to the application tells that it has just asked, or that it failed.
+    void setUserHasBeenPrompted(int cia, bool hasBeen);
 
     // Whether all PINs that a condition takes have been set, and whether they must be changed
     // before anything else, because the user got them from somebody else. Asked of the card alone.
@@ -42,7 +42,8 @@ public:
               const VC::ByteVector& value);
     VC::ByteVector restore(int cia, const VC::ByteVector& authId, AuthDataType type) const;
     void purge(int cia, const VC::ByteVector& authId);
-    void purgeLocal(int cia); // only this process forgets, and all of the application
+    void purge(const IAS::IPin& pin); // in all applications that have it
+    void purgeLocal(int cia);         // only this process forgets, and all of the application
 
 protected:
     void onAuthentication(int cia, const VC::ByteVector& authId, AuthDataType type,
@@ -53,11 +54,12 @@ private:
     bool IsEstablished(IAS::ICard& card, int cia, const Condition& condition);
     bool EstablishSilently(IAS::ICard& card, int cia, const Condition& condition);
     bool VerifyRemembered(IAS::IAuth& auth);
-    bool TakeForce(bool isSignPin, bool force);
+    bool TakeForce(int cia, bool isSignPin, bool force);
 
     IAS::ICard& m_card;
     IAS::CAuthCache m_cache;
     unsigned m_questions = 0;
+    int m_promptedCia = 0;
     bool m_userHasBeenPrompted = false;
     bool m_isPromptFresh = false;
 };

@@ -267,6 +267,24 @@ TEST_F(ModuleTest, OpensACardWhenAnotherProgramGivesItBack) {
     EXPECT_TRUE(AwaitSlots({1}, CK_TRUE));
 }
 
+TEST_F(ModuleTest, NamesTheReadersMakerWhileOthersUseTheCard) {
+    EXPECT_EQ(Slots(CK_TRUE), std::vector<CK_SLOT_ID>{1});
+    SCARDCONTEXT context;
+    SCARDHANDLE card;
+    DWORD protocol;
+    ASSERT_EQ(SCardEstablishContext(SCARD_SCOPE_USER, nullptr, nullptr, &context), 0);
+    ASSERT_EQ(SCardConnect(context, PcscService::kReader, SCARD_SHARE_SHARED, SCARD_PROTOCOL_ANY,
+                           &card, &protocol),
+              0);
+    EXPECT_EQ(SCardBeginTransaction(card), 0);
+    CK_SLOT_INFO info;
+    EXPECT_EQ(TOK(GetSlotInfo)(1, &info, nullptr), CKR_OK);
+    const std::string maker(std::begin(info.manufacturerID), std::end(info.manufacturerID));
+    EXPECT_EQ(maker.substr(0, 8), "Virtual ");
+    SCardDisconnect(card, SCARD_LEAVE_CARD);
+    SCardReleaseContext(context);
+}
+
 TEST_F(TwoApplications, HaveASlotEach) {
     EXPECT_EQ(Slots(), (std::vector<CK_SLOT_ID>{1, 2, 3}));
     EXPECT_EQ(Slots(CK_TRUE), (std::vector<CK_SLOT_ID>{1, 2}));

@@ -467,6 +467,35 @@ TEST_F(ObjectsTest, MakesPairsThatStayAsTheyAre) {
         EXPECT_EQ(Change(key, {{CKA_ID, "2"}}), CKR_ACTION_PROHIBITED);
 }
 
+// The PKCS#11 library doesn't learn of such a private key, and can't delete it.
+TEST_F(ObjectsTest, ModuleKeepsNoPairWithoutItsPublicHalf) {
+    struct Unreadable : test::Handshake {
+        void Reset() override {}
+        std::optional<test::FileCard::Answer>
+        Execute(const test::FileCard::Command& command) override {
+            constexpr int kGetData = 0xCB;
+            if (command.ins != kGetData)
+                return std::nullopt;
+            return test::FileCard::Answer{0x6581};
+        }
+    };
+    const test::LoadedLibrary module(IAS_TOKEN_LIBRARY);
+    const auto write = module.Find<decltype(TOK_WriteObject)>("TOK_WriteObject");
+    const auto create = [&](Attributes attributes) {
+        auto pointers = Template(attributes);
+        CK_OBJECT_HANDLE object = 0;
+        return write(1, &object, pointers.data(), pointers.size());
+    };
+    const auto before = Content();
+    m_card->AddHandshake(std::make_shared<Unreadable>());
+    EXPECT_EQ(
+        create(NewKey(CKO_PUBLIC_KEY, CKK_RSA) +
+               Attributes{{CKA_MODULUS_BITS, CK_ULONG(2048)}, {CKA_PUBLIC_EXPONENT, kExponent}}),
+        CKR_OK);
+    EXPECT_EQ(create(NewKey(CKO_PRIVATE_KEY, CKK_RSA)), CKR_FUNCTION_FAILED);
+    EXPECT_EQ(Content().at(Info::kPrivateKeys), before.at(Info::kPrivateKeys));
+}
+
 TEST_F(ObjectsTest, ImportsWhatProgramsGive) {
     const Key rsa = test::LoadKey("other-rsa.pem");
     const Key ec = test::LoadKey("other-ec.pem");

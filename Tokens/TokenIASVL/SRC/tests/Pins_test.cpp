@@ -223,6 +223,15 @@ TEST_F(PinsTest, OtherProgramsLoseNoTries) {
     EXPECT_EQ(Verifications(), 0);
 }
 
+// Of a PIN that the card's record doesn't let anybody change.
+TEST_F(PinsTest, ARefusedChangeForgetsNothing) {
+    m_library.Start();
+    const test::Session session(m_library);
+    EXPECT_EQ(LogIn(session, kAdministratorPin, CKU_SO), CKR_OK);
+    EXPECT_EQ(ChangePin(session, kAdministratorPin, "87654321"), CKR_FUNCTION_FAILED);
+    EXPECT_EQ(InitPin(session, "2468"), CKR_OK);
+}
+
 // Somebody whom this system doesn't hear of has changed the PIN, and left one try.
 TEST_F(PinsTest, TheLastTryIsTheUsersOwn) {
     m_library.Start();
@@ -262,6 +271,21 @@ TEST_F(CommonPin, IsForgottenForAllApplications) {
     EXPECT_EQ(Verifications(), 0);
 }
 
+// Somebody whom this system doesn't hear of has changed it.
+TEST_F(CommonPin, CostsOneTryForAllApplications) {
+    m_library.Start();
+    const test::Session first(m_library, 1), second(m_library, 2);
+    first.LogIn(kPin);
+    second.LogIn(kPin);
+    const CK_OBJECT_HANDLE key = first.Find(CKO_PRIVATE_KEY, "RSA key");
+    const CK_OBJECT_HANDLE otherKey = second.Find(CKO_PRIVATE_KEY, "Second RSA key");
+    m_card->SetPin(test::IasCard::kPin, "2468", kAdministratorPin);
+    m_inserted->ClearLog();
+    EXPECT_NE(TrySign(first, key), CKR_OK);
+    EXPECT_NE(TrySign(second, otherKey), CKR_OK);
+    EXPECT_EQ(Verifications(), 1);
+}
+
 // ---- PINs for one signature ----
 
 namespace {
@@ -279,6 +303,15 @@ struct EachTime : PinsTest {
         const char* pin;
     };
     static constexpr Key kKeys[] = {{"RSA key", "1234"}, {"Signature key", "567890"}};
+};
+
+struct EachTimeInTwo : PinsTest {
+    EachTimeInTwo() : PinsTest(Kind()) {}
+    static CardInformation Kind() {
+        CardInformation information;
+        information.asksEachTime = information.hasSecondApplication = true;
+        return information;
+    }
 };
 
 } // namespace
@@ -314,6 +347,29 @@ TEST_F(EachTime, ASignatureTakesItsOwnLogin) {
     EXPECT_EQ(LogIn(session, kPin), CKR_OK);
 }
 
+TEST_F(EachTime, TheSignaturePinIsForNoOtherKey) {
+    m_library.Start();
+    const test::Session session(m_library), other(m_library);
+    session.LogIn(kPin);
+    CK_MECHANISM mechanism = {CKM_SHA256_RSA_PKCS, nullptr, 0};
+    const CK_OBJECT_HANDLE key = session.Find(CKO_PRIVATE_KEY, "Signature key");
+    const CK_OBJECT_HANDLE usersKey = session.Find(CKO_PRIVATE_KEY, "RSA key");
+    EXPECT_EQ(TrySign(other, usersKey), CKR_OK); // the login has just asked for the PIN
+    EXPECT_EQ(m_library->C_SignInit(session, &mechanism, key), CKR_OK);
+    EXPECT_EQ(LogIn(session, "567890", CKU_CONTEXT_SPECIFIC), CKR_OK);
+    EXPECT_NE(TrySign(other, usersKey), CKR_OK);
+}
+
+TEST_F(EachTimeInTwo, ALoginToOneIsNoneToTheOther) {
+    m_library.Start();
+    const test::Session first(m_library, 1), second(m_library, 2);
+    first.LogIn(kPin);
+    const CK_OBJECT_HANDLE key = first.Find(CKO_PRIVATE_KEY, "RSA key");
+    EXPECT_EQ(TrySign(first, key), CKR_OK);
+    second.LogIn("4321");
+    EXPECT_NE(TrySign(first, key), CKR_OK);
+}
+
 // ---- PINs that the user must change first ----
 
 TEST_F(IssuedUnchanged, ThePinOpensNothing) {
@@ -325,6 +381,21 @@ TEST_F(IssuedUnchanged, ThePinOpensNothing) {
     EXPECT_EQ(session.Find(CKO_PRIVATE_KEY, "RSA key"), 0U);
     EXPECT_EQ(ChangePin(session, kPin, "2468"), CKR_OK);
     EXPECT_EQ(Flags(), initialized);
+    EXPECT_EQ(TrySign(session, session.Find(CKO_PRIVATE_KEY, "RSA key")), CKR_OK);
+}
+
+TEST_F(IssuedUnchanged, ThePinMayBeChangedByAnotherProgram) {
+    test::ChildProcess other([this](const test::ChildProcess::Parent& parent) {
+        parent.Wait();
+        m_library.Start();
+        return static_cast<int>(ChangePin(test::Session(m_library), kPin, "2468"));
+    });
+    m_library.Start();
+    const test::Session session(m_library);
+    session.LogIn(kPin);
+    EXPECT_EQ(session.Find(CKO_PRIVATE_KEY, "RSA key"), 0U);
+    other.Tell();
+    EXPECT_EQ(other.Join(), 0);
     EXPECT_EQ(TrySign(session, session.Find(CKO_PRIVATE_KEY, "RSA key")), CKR_OK);
 }
 
@@ -451,6 +522,7 @@ TEST_F(Parameters, ReadFiles) {
     EXPECT_EQ(Read(45), "6a82");
     EXPECT_EQ(select("01 3f005015"), CKR_OK);
     EXPECT_EQ(Set(47, {}), CKR_OPERATION_NOT_INITIALIZED);
+    EXPECT_EQ(Read(45), notInitialized);
     EXPECT_EQ(Set(47, test::FromHex("3f005015b101")), CKR_OK);
     EXPECT_EQ(Read(45), "00112233");
 }

@@ -115,15 +115,13 @@ TEST_F(LogTest, ShowsNoSecret) {
     EXPECT_EQ(library->C_Finalize(nullptr), CKR_OK);
 
     const std::string logs = m_logs->Text();
-    for (const char* line : {"C_Login", "TOK_Login", "00 2A 80 86"})
+    for (const char* line : {"C_Login", "TOK_Login", "    pAID = \"\"", "00 2A 80 86"})
         EXPECT_NE(logs.find(line), logs.npos) << line;
     std::vector<std::string> secrets = {ownPin, wrongPin, unblocked, administratorPin, text};
     for (std::size_t i = 2; i < numbers.size(); ++i)
         secrets.emplace_back(numbers[i].begin(), numbers[i].end());
     for (const std::string& secret : secrets)
         EXPECT_FALSE(test::Shows(logs, secret, 8)) << &secret - secrets.data();
-    if (getenv("DUMP"))
-        test::WriteFile(getenv("DUMP"), logs);
 }
 
 } // namespace
