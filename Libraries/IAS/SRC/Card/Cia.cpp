@@ -27,14 +27,6 @@ CCiaPath OrFile(const CCiaPath& path, const char* file) {
     return path.isNull() ? CCiaPath::ofFile(file) : path;
 }
 
-// A damaged list is one without records here: everything else on the card stays usable. Nobody
-// writes to it, as changes begin with what the card has.
-void ReadList(CCioFile& list) {
-    const ByteVector content = list.readTLV();
-    if (!Succeeds([&] { list.load(content); }))
-        list.load(ByteVector(0));
-}
-
 // Lets go of a list without what it does otherwise: the other processes still use its content.
 template <typename File>
 void Release(std::shared_ptr<File>& file) {
@@ -230,7 +222,7 @@ void Cia::Load(int number) {
     Establish(FileAt(number).readCondition);
     DirectoryFile& file = FileAt(number);
     file.file->enableCaching(IsAlways(file.readCondition));
-    ReadList(*file.file);
+    file.file->loadTLV();
     file.isLoaded = true;
 }
 
@@ -254,7 +246,7 @@ void Cia::ForgetAuthentications() {
 void Cia::ReadAuthentications(int number) {
     DirectoryFile& file = FileAt(number);
     if (!file.isLoaded)
-        ReadList(*file.file);
+        file.file->loadTLV();
     file.isLoaded = true;
     const auto& list = ListOf<CCioAuthentication>(file);
     for (int entry = 0; entry < list.count(); ++entry) {

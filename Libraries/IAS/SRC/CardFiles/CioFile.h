@@ -20,8 +20,7 @@ class CCioFile : public CCiaFile {
 public:
     using CCiaFile::CCiaFile;
 
-    virtual void load() = 0; // reads the window
-    virtual void load(const VC::ByteVector& bytes) = 0;
+    virtual void load() = 0;    // reads the window
     virtual void loadTLV() = 0; // reads no further than the list goes
     // Write the list and fill the window behind it.
     virtual void update() = 0; // with FF
@@ -45,7 +44,7 @@ public:
 
     void load() override { load(read()); }
     void loadTLV() override { load(readTLV()); }
-    void load(const VC::ByteVector& bytes) override;
+    void load(const VC::ByteVector& bytes);
     void update() override { update(0xFF); }
     void update(unsigned char pad) override { write(VC::ByteVector(*this), pad); }
     operator VC::ByteVector() const;

@@ -28,6 +28,24 @@ void CheckLogin(const IAS::IDataObject& data) {
     }
 }
 
+// What the card lists of one kind. A list that is damaged counts as an empty one here, so that the
+// others can be used; those who write to the card are still refused.
+template <typename List>
+auto Listed(List list) -> decltype(list()) {
+    try {
+        return list();
+    } catch (const VC::CardFrameworkException& failure) {
+        const std::string text = failure.GetDebugMessage();
+        for (const char* const damage :
+             {VC::ExcFormatDecodingError, VC::ExcBERDataOverflow, VC::ExcBEREmptyOctet,
+              VC::ExcBERIllegalClass, VC::ExcBERInconsistentDataLength, VC::ExcBERTagValueOverflow,
+              VC::ExcBERUnexpectedEndOfOctet, VC::ExcBERUnexpectedIndefiniteLength})
+            if (text == damage)
+                return {};
+        throw;
+    }
+}
+
 } // namespace
 
 // ---- Reading them from the card ----
@@ -50,16 +68,16 @@ void CSlot::Private::loadObjects(CSlot& slot, bool isPrivate) {
     const auto self = slot.shared_from_this();
     const IAS::AccessClass access = isPrivate ? IAS::ACCESS_PRIVATE : IAS::ACCESS_PUBLIC;
     std::vector<std::shared_ptr<CObject>> found;
-    for (const auto& data : Card().enumDataObjects(cia, access)) {
+    for (const auto& data : Listed([&] { return Card().enumDataObjects(cia, access); })) {
         found.push_back(std::make_shared<CDataObject>(self, data));
         if (isPrivate && data->priv())
             CheckLogin(*data);
     }
-    for (const auto& certificate : Card().enumCertificates(cia, access))
+    for (const auto& certificate : Listed([&] { return Card().enumCertificates(cia, access); }))
         found.push_back(std::make_shared<CCertificate>(self, certificate));
-    for (const auto& key : Card().enumPublicKeys(cia, access))
+    for (const auto& key : Listed([&] { return Card().enumPublicKeys(cia, access); }))
         found.push_back(std::make_shared<CPublicKey>(self, key));
-    for (const auto& key : Card().enumPrivateKeys(cia, access))
+    for (const auto& key : Listed([&] { return Card().enumPrivateKeys(cia, access); }))
         found.push_back(std::make_shared<CPrivateKey>(self, key));
     for (std::shared_ptr<CObject>& object : found)
         objects[object->handle()] = std::move(object);

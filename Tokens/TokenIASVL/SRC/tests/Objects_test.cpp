@@ -370,6 +370,7 @@ TEST_F(ObjectsTest, UsesTheRestOfADamagedCard) {
         {"list of certificates", Info::kCertificates, damaged, 7},
         {"list of data", Info::kDataContainers, damaged, 6},
         {"list of public keys", Info::kPublicKeys, damaged, 7},
+        {"list that is cut off", Info::kPublicKeys, FromHex("308201"), 7},
         {"certificate", Info::kEcCertificate, damaged, 9},
         {"certificate without a file", Info::kCertificates, with(certificates, "b002", "b0ee"), 9},
         {"private data without a file", Info::kDataContainers, with(data, "b102", "b1ee"), 9},
