@@ -10,7 +10,8 @@ cd "$work"
 unset VC_PATH VC_SYSTEM_PATH
 set -x
 
-DESTDIR=$work/machine cmake --install "$build" --prefix /usr
+(umask 077 && DESTDIR=$work/machine cmake --install "$build" --prefix /usr)
+[ -z "$(find machine/* ! -perm -004)" ]
 module=machine$(pkg-config --variable=p11_module_configs p11-kit-1)/p11mux.module
 [ -f "machine$(sed -n 's/^module: //p' "$module")" ]
 [ -f "machine$(sed -n 's/^Name: //p' machine/etc/VellumClient/p11mux/*_IAS_V4_Module/conf)" ]

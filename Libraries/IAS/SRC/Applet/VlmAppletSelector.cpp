@@ -335,6 +335,18 @@ bool VlmAppletSelector::selectAid(bool check) {
         [&](const Before& before) { return m_private->SelectAgain(before, check); });
 }
 
+void VlmAppletSelector::leaveOtherAid() {
+    // With another application the card would have ended the channel.
+    if (m_private->card.sm())
+        return;
+    m_private->Run([&](const Before& before) {
+        const ByteVector current = m_private->CurrentAid();
+        const ByteVector& aid = m_private->aid; // it may be the beginning of a longer one
+        if (!current.empty() && current.substr(0, aid.size()) != aid)
+            m_private->SelectAgain(before, false);
+    });
+}
+
 bool VlmAppletSelector::isSelecting() const {
     return m_private->isSelecting;
 }

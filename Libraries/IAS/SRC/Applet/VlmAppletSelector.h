@@ -38,6 +38,9 @@ public:
     // one: see secureMessageHandler.
     bool selectAid(bool check);
     bool reselectAid() { return selectAid(false); }
+    // Selects it again if the card tells that it is in another one. To be called before a PIN is
+    // sent: other applications may have one of the same number, and take it.
+    void leaveOtherAid();
     // Whether it is at that now: the commands that fail then are its own.
     bool isSelecting() const;
 

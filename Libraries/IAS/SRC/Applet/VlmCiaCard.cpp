@@ -12,6 +12,8 @@ namespace IAS {
 
 namespace {
 
+constexpr unsigned char kSelect = 0xA4;
+
 // Cards of version 2 want a data object with COMPUTE DIGITAL SIGNATURE even when it has no data.
 class SignatureFlags {
 public:
@@ -81,7 +83,11 @@ CCardResponse VlmCiaCard::SendAgain(const CCardCommand& command, Send send) cons
         const bool isFirst = terminal().transmitCountLocal() == m_startCount;
         try {
             const SignatureFlags flags(*this, command);
-            return send();
+            const CCardResponse response = send();
+            // Other applications may have folders of the same names.
+            if (isFirst && command.ins == kSelect)
+                m_startCount = terminal().transmitCountLocal();
+            return response;
         } catch (const SCU::IsoException& e) {
             if (!isMendable || !isFirst || IsAboutTries(e.sw12()) || !m_selector->selectAid(true))
                 throw;

@@ -10,9 +10,9 @@ namespace IAS {
 
 class VlmAppletSelector;
 
-// As long as nothing protects the commands, the first of a transaction that the card refuses is
-// sent once more if the card had left its application, and so is one that met a reset; never one
-// that may have cost a try of a PIN. A channel mends itself.
+// As long as nothing protects the commands, the first of a transaction, selections aside, that the
+// card refuses is sent once more if the card had left its application, and so is one that met a
+// reset; never one that may have cost a try of a PIN. A channel mends itself.
 class VlmCiaCard : public CCiaCard {
 public:
     VlmCiaCard() = default;
@@ -35,7 +35,8 @@ private:
     void ForgetSelection() const;
 
     std::shared_ptr<VlmAppletSelector> m_selector;
-    unsigned long m_startCount = 0; // of the terminal, when the transaction began
+    // Of the terminal, when the transaction began, or after the selections that it began with.
+    mutable unsigned long m_startCount = 0;
 };
 
 } // namespace IAS

@@ -218,6 +218,10 @@ void VlmCard::secureMessaging(bool on) const {
     m_private->session.secureMessaging(on);
 }
 
+void VlmCard::leaveOtherAid() const {
+    m_private->session.selector().leaveOtherAid();
+}
+
 bool VlmCard::getPINProtectFreeKeys() {
     return CardSwitches::pinProtectFreeKeysCtl();
 }

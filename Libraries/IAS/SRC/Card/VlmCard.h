@@ -134,6 +134,7 @@ public:
 
     bool isContactless() const;
     void secureMessaging(bool on) const; // see CardSession
+    void leaveOtherAid() const;          // see VlmAppletSelector
     static bool getPINProtectFreeKeys();
     static bool allowLowerSizeKeyGen();
     CObjectTable& objectTable();

@@ -24,6 +24,7 @@ void AuthRecord::SelectFolder() const {
 
 void AuthRecord::BeginTry() const {
     m_card.updateMarker(TriesMarker);
+    m_card.leaveOtherAid();
     SelectFolder();
 }
 

@@ -215,6 +215,36 @@ TEST_F(CardSessionTest, JoinsACardThatHasLeftItsApplication) {
     join();
 }
 
+// Another program leaves the card in an application that has a PIN of the same number, and may have
+// a folder of the same name, too.
+TEST_F(CardSessionTest, SendsPinsToItsApplicationOnly) {
+    m_card->AddFile(Info::kApplications, test::FromHex(std::string("61124f0a") +
+                                                       IasCard::kApplication + "51043f005015"));
+    bool hasFolder = false;
+    bool isElsewhere = false;
+    int strayPins = 0;
+    m_interference->Set([&](const auto& command) -> std::optional<test::FileCard::Answer> {
+        if (command.ins == 0xa4 && command.p1 == 0x04)
+            isElsewhere = test::ToHex(command.data) == IasCard::OtherApplet();
+        else if (isElsewhere && command.ins == 0xa4 && hasFolder)
+            return test::FileCard::Answer{0x9000};
+        else if (isElsewhere && command.ins == 0x20 && !command.data.empty())
+            ++strayPins;
+        return {};
+    });
+    const auto card = Open(false);
+    for (const bool has : {false, true}) {
+        SCOPED_TRACE(has);
+        hasFolder = has;
+        IAS::CScuTerminal foreign(PcscService::kReader);
+        IAS::CCard(foreign).select(0x04, 0x0C, ByteVector(IasCard::OtherApplet().c_str()));
+        const CTransaction transaction(*card);
+        EXPECT_EQ(has ? 3 : PinOf(*card)->remainingTries(), 3);
+        EXPECT_EQ(FailureOf([&] { PinOf(*card)->verify(ByteVector("31323334")); }), "");
+        EXPECT_EQ(strayPins, 0);
+    }
+}
+
 TEST_F(CardSessionTest, DoesWithoutKeysWhatNeedsNoChannel) {
     const auto card = Open();
     const CTransaction transaction(*card);
