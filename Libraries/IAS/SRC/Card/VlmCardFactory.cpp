@@ -43,14 +43,14 @@ std::vector<VC::ByteVector> ReadAids() {
     return aids;
 }
 
-bool IsExcluded(const std::string& reader) {
+} // namespace
+
+bool VlmCardFactory::IsExcluded(const std::string& reader) {
     const VC::ConfigHandle readers(SYS_ConfigOpen("ExcludedReaders"));
     char value[kLongestName];
     int length = sizeof value;
     return SYS_ConfigSearchString(readers.get(), reader.c_str(), value, &length) == 0;
 }
-
-} // namespace
 
 SCU::StringList VlmCardFactory::SupportedCards(bool isContactless) {
     const std::lock_guard<std::mutex> lock(m_mutex);

@@ -1,6 +1,7 @@
 #include "TokenIASVL/SRC/Calls/IasToken.h"
 
 #include "TokenIASVL/SRC/Errors/CkException.h"
+#include "TokenIASVL/SRC/Objects/Attribute.h"
 #include "TokenIASVL/SRC/Slots/CryptoOperation.h"
 #include "TokenIASVL/SRC/Slots/Transaction.h"
 
@@ -28,17 +29,9 @@ bool IsMissing(const void* pointer, CK_ULONG length = 1) {
     return pointer == nullptr && length != 0;
 }
 
-// What a program passes in, a PIN among it: the bytes are wiped when they aren't needed any more.
-ByteVector Input(const CK_BYTE* data, CK_ULONG length, CK_RV otherwise = CKR_DATA_LEN_RANGE) {
-    constexpr CK_ULONG kLongest = 0x7FFFFFFF;
-    Check(length <= kLongest, otherwise);
-    return data != nullptr ? ByteVector(data, static_cast<long>(length), 0) : ByteVector(0);
-}
-
 ByteVector PinOf(const CK_UTF8CHAR* pin, CK_ULONG length) {
     constexpr CK_ULONG kLongest = 255; // a command holds no longer one
-    Check(length <= kLongest, CKR_PIN_LEN_RANGE);
-    return Input(pin, length);
+    return Input(pin, length, kLongest, CKR_PIN_LEN_RANGE);
 }
 
 } // namespace
@@ -70,10 +63,8 @@ CK_RV CIasToken::OnToken(CK_SLOT_ID id, Work work, bool mayWorkTwice) {
                 hasBegun = true;
                 work(slot);
             } catch (const VC::CardFrameworkException& failure) {
-                CK_ULONG error = slot.deviceError();
-                CkException::asCkError(failure, &error);
-                isToBeRepeated = error == static_cast<CK_ULONG>(SCARD_W_RESET_CARD) &&
-                                 (mayWorkTwice || !hasBegun);
+                slot.asCkError(failure);
+                isToBeRepeated = slot.wasCardReset() && (mayWorkTwice || !hasBegun);
                 throw;
             }
         });
@@ -172,7 +163,10 @@ CK_RV CIasToken::GetParam(CK_SLOT_ID slot, CK_ULONG id, CK_ULONG* length, CK_BYT
 CK_RV CIasToken::SetParam(CK_SLOT_ID slot, CK_ULONG id, CK_ULONG length, const CK_BYTE* value) {
     if (IsMissing(value, length))
         return CKR_ARGUMENTS_BAD;
-    return OnToken(slot, [&](CSlot& found) { found.setParam(id, length, value); });
+    return OnToken(slot, [&](CSlot& found) {
+        constexpr CK_ULONG kLongest = 0xFFFF; // no parameter comes near
+        found.setParam(id, Input(value, length, kLongest, CKR_DATA_LEN_RANGE));
+    });
 }
 
 // ---- PINs ----
@@ -270,7 +264,8 @@ CK_RV CIasToken::Sign(CK_SLOT_ID slot, const CK_BYTE* data, CK_ULONG length, CK_
     if (IsMissing(data, length) || signatureLength == nullptr)
         return CKR_ARGUMENTS_BAD;
     return Operate(slot, CKF_SIGN, signature, [&](const CCryptoOperation& operation) {
-        operation.sign(Input(data, length), signature, signatureLength);
+        operation.sign(Input(data, length, kLongestInput, CKR_DATA_LEN_RANGE), signature,
+                       signatureLength);
     });
 }
 
@@ -283,7 +278,8 @@ CK_RV CIasToken::Decrypt(CK_SLOT_ID slot, const CK_BYTE* data, CK_ULONG length, 
         return CKR_OK;
     }
     return Operate(slot, CKF_DECRYPT, output, [&](CCryptoOperation& operation) {
-        operation.decrypt(Input(data, length, CKR_ENCRYPTED_DATA_LEN_RANGE), output, outputLength);
+        operation.decrypt(Input(data, length, kLongestInput, CKR_ENCRYPTED_DATA_LEN_RANGE), output,
+                          outputLength);
     });
 }
 

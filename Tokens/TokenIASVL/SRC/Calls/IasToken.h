@@ -9,8 +9,6 @@
 
 namespace TokenIAS {
 
-class CCryptoOperation;
-
 // The functions are those of TokenModule/token_module.h. None throws. The readers are looked for at
 // the first call that needs a slot.
 class CIasToken {

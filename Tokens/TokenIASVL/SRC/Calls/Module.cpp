@@ -1,23 +1,11 @@
 // What happens when the library is loaded and unloaded.
-#include "DialogBridge/Biometry/BioDialog.h"
-#include "DialogBridge/Dialogs/DialogFunctions.h"
-#include "DialogBridge/Dialogs/LoggingConsent.h"
 #include "Platform/VexLoggerFactory.h"
 #include "SmartCardUtility/SRC/Readers/SCUFactory.h"
-#include "SmartCardUtility/SRC/SharedState/ContextStore.h"
-#include "TokenIASVL/SRC/Calls/ModuleEnd.h"
 #include "TokenIASVL/SRC/Errors/Log.h"
 
 #include <utility>
 
 namespace TokenIAS {
-
-void EndDialogs() {
-    CancelDialogUnix();
-    BioDlgClose(1, 0);
-    deleteLogMemory();
-    SCU::ContextStore::ReleaseAll();
-}
 
 namespace {
 

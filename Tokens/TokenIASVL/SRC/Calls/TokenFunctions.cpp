@@ -1,10 +1,12 @@
 // The exported functions, each with its trace around CIasToken's function of the same name.
+#include "DialogBridge/Biometry/BioDialog.h"
+#include "DialogBridge/Dialogs/DialogFunctions.h"
+#include "DialogBridge/Dialogs/LoggingConsent.h"
 #include "Platform/thread.h"
+#include "SmartCardUtility/SRC/SharedState/ContextStore.h"
 #include "TokenIASVL/SRC/Calls/CallTrace.h"
 #include "TokenIASVL/SRC/Calls/IasToken.h"
-#include "TokenIASVL/SRC/Calls/ModuleEnd.h"
 
-#include <cstring>
 #include <exception>
 #include <memory>
 #include <utility>
@@ -49,6 +51,15 @@ CK_RV Initialize() {
     }
 }
 
+// The windows that are still open, and what the process shares with others. All is made again when
+// it is needed.
+void EndOtherLibraries() {
+    CancelDialogUnix();
+    BioDlgClose(1, 0);
+    deleteLogMemory();
+    SCU::ContextStore::ReleaseAll();
+}
+
 CK_RV Finalize() {
     if (g_pIasToken == nullptr)
         return CKR_GENERAL_ERROR;
@@ -62,7 +73,7 @@ CK_RV Finalize() {
         }
     }
     if (!g_isThreadLeft) // which needs all that
-        TokenIAS::EndDialogs();
+        EndOtherLibraries();
     return CKR_OK;
 }
 

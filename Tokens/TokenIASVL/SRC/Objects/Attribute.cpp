@@ -101,6 +101,13 @@ const CK_ATTRIBUTE& Template::find(CK_ATTRIBUTE_TYPE type, CK_RV missing) const 
     return *found;
 }
 
+VC::ByteVector Input(const void* data, CK_ULONG length, CK_ULONG longest, CK_RV otherwise) {
+    if (data == nullptr || length == 0)
+        return VC::ByteVector(0);
+    Check(length <= longest, otherwise);
+    return {static_cast<const unsigned char*>(data), static_cast<long>(length), 0};
+}
+
 bool AsBool(const CK_ATTRIBUTE& attribute) {
     return ReadNumber<CK_BBOOL>(attribute) != CK_FALSE;
 }
@@ -114,12 +121,8 @@ std::string AsString(const CK_ATTRIBUTE& attribute) {
 }
 
 VC::ByteVector AsBytes(const CK_ATTRIBUTE& attribute) {
-    if (attribute.pValue == nullptr || attribute.ulValueLen == 0)
-        return VC::ByteVector(0);
-    // No card holds more, and longer ones don't fit a byte string.
-    Check(attribute.ulValueLen <= 0x7FFFFFFF, CKR_ATTRIBUTE_VALUE_INVALID);
-    return {static_cast<const unsigned char*>(attribute.pValue),
-            static_cast<int>(attribute.ulValueLen)};
+    return Input(attribute.pValue, attribute.ulValueLen, kLongestInput,
+                 CKR_ATTRIBUTE_VALUE_INVALID);
 }
 
 IAS::Date AsDate(const CK_ATTRIBUTE& attribute) {

@@ -75,6 +75,11 @@ private:
     const CK_ATTRIBUTE* m_end;
 };
 
+// A copy of bytes that a program passes in; a null pointer means none. Throws `otherwise` when
+// there are more than `longest`.
+constexpr CK_ULONG kLongestInput = 0x7FFFFFFF; // which a byte string can hold
+VC::ByteVector Input(const void* data, CK_ULONG length, CK_ULONG longest, CK_RV otherwise);
+
 // The value of such an attribute. Throw CKR_ATTRIBUTE_VALUE_INVALID for a flag or number of another
 // length and for a date that can't be, and CKR_FUNCTION_FAILED for a date of another length. A null
 // value is an empty one.

@@ -2,6 +2,7 @@
 
 #include "CryptLib/EcCrypto.h"
 #include "TokenIASVL/SRC/Errors/CkException.h"
+#include "TokenIASVL/SRC/Objects/Attribute.h"
 #include "TokenIASVL/SRC/Objects/CryptOperMap.h"
 
 #include <algorithm>
@@ -73,24 +74,22 @@ const Parameters& ParametersOf(const CK_MECHANISM& mechanism) {
 
 ByteVector Bytes(const void* data, CK_ULONG length) {
     constexpr CK_ULONG kLongest = 0xFFFF; // no curve's point or label comes near
-    Check(length <= kLongest, CKR_MECHANISM_PARAM_INVALID);
-    return data != nullptr
-               ? ByteVector(static_cast<const unsigned char*>(data), static_cast<long>(length), 0)
-               : ByteVector(0);
+    return Input(data, length, kLongest, CKR_MECHANISM_PARAM_INVALID);
 }
+
+constexpr int kPkcsPadding = 11; // the shortest
 
 // How many bytes of a block aren't data.
 int PaddingOf(IAS::CryptoOperation operation) {
     if (operation == IAS::RsaPkcsDecrypt)
-        return 11;
+        return kPkcsPadding;
     const Hash* const hash = FindHash(&Hash::oaep, operation);
     return hash != nullptr ? 2 * VC::CDigest::length(hash->algorithm) + 2 : 0;
 }
 
 void CheckDataLength(const CPrivateKey& key, IAS::CryptoOperation operation, int length) {
-    constexpr int kPadding = 11;
     if (operation == IAS::RsaPkcsSign)
-        Check(length <= key.signatureSizeBytes() - kPadding, CKR_DATA_LEN_RANGE);
+        Check(length <= key.signatureSizeBytes() - kPkcsPadding, CKR_DATA_LEN_RANGE);
     if (operation == IAS::Ecdsa || FindHash(&Hash::pss, operation) != nullptr)
         Check(std::any_of(
                   std::begin(kHashes), std::end(kHashes),
@@ -226,7 +225,7 @@ void CCryptoOperation::decrypt(const ByteVector& data, CK_BYTE* out, CK_ULONG* o
 void CCryptoOperation::deriveKey(CK_BYTE* value, CK_ULONG* valueLength) const {
     constexpr unsigned char kUncompressed = 0x04;
     constexpr CK_ULONG kLongest = 0xFFFF;
-    Check(value != nullptr && *valueLength > 0 && *valueLength <= kLongest, CKR_ARGUMENTS_BAD);
+    Check(*valueLength > 0 && *valueLength <= kLongest, CKR_ARGUMENTS_BAD);
     const CPrivateKey& key = m_findKey(CKR_FUNCTION_FAILED);
     const int length = static_cast<int>(*valueLength);
     const int numberSize = (key.keySizeBits() + 7) / 8;

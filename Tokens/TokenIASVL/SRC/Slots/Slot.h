@@ -48,7 +48,6 @@ public:
     const std::string& reader() const;
     int ciaId() const override;
     SCU::ThreadSynchronize& threadSync() const;
-    std::shared_ptr<IAS::ICard> iasCard() const override;
     // Ends what waits for the user of this card, and everything that will.
     void cancelAuthentication();
 
@@ -62,6 +61,7 @@ public:
 
     // ---- Without commands to the card ----
 
+    std::shared_ptr<IAS::ICard> iasCard() const override;
     // `extra` gets the application's name and has room for 15 bytes, or is null.
     void info(CK_SLOT_INFO* info, char* extra) const;
     bool tokenPresent() const;
@@ -116,7 +116,7 @@ public:
 
     void tokenInfo(CK_TOKEN_INFO* info) const;
     void getParam(CK_ULONG id, CK_ULONG* length, CK_BYTE* value);
-    void setParam(CK_ULONG id, CK_ULONG length, const CK_BYTE* data);
+    void setParam(CK_ULONG id, const VC::ByteVector& value);
 
 private:
     friend class CTransaction;
@@ -128,8 +128,8 @@ private:
     std::shared_ptr<CObject> MakeObject(CK_OBJECT_CLASS objectClass, const CK_ATTRIBUTE* attributes,
                                         CK_ULONG count);
     void ReadAttribute(const CObject& object, CK_ATTRIBUTE& attribute) const;
-    void FinishLogin(int role, bool isForOneOperation, const IAS::IPin* pin);
     void LogInAdministrator(const VC::ByteVector& pin);
+    void MakeNew(const VC::ByteVector& administratorPin, const std::string& label);
     void InvalidatePin(const VC::ByteVector& administratorPin);
     void LogOutAnyway() noexcept;
 

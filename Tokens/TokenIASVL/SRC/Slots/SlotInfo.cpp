@@ -116,10 +116,6 @@ void CSlot::Private::DescribePins(CK_TOKEN_INFO* info) const {
 
 namespace {
 
-bool IsSecure(const IPin& pin) {
-    return pin.speRequired() || pin.speSupported() || pin.SoftSpeSupported();
-}
-
 // What can't be read leaves what stands behind it 0.
 template <typename Describe>
 void TryTo(Describe describe) {
@@ -172,7 +168,7 @@ CK_KEY_EXT_INFO Describe(const KeyPairInfo& key) {
 void CSlot::Private::getSecurePinInfo(CK_SECURE_PIN_INFO* info) const {
     TryTo([&] {
         const std::shared_ptr<IPin> pin = RolePin(IAS::kUserRole);
-        if (pin != nullptr && IsSecure(*pin)) {
+        if (pin != nullptr && IsEnteredSecurely(*pin)) {
             info->userLogin = info->userChange = 1;
             info->screenPad = pin->SoftSpeSupported() && !pin->speSupported();
         }
@@ -185,7 +181,7 @@ void CSlot::Private::getSecurePinInfo(CK_SECURE_PIN_INFO* info) const {
     TryTo([&] {
         const std::shared_ptr<IPin> pin = RolePin(IAS::kAdministratorRole);
         info->administratorLogin = info->administratorChange = info->unblocking =
-            pin != nullptr && IsSecure(*pin);
+            pin != nullptr && IsEnteredSecurely(*pin);
     });
 }
 
@@ -195,7 +191,7 @@ void CSlot::Private::getTokenExtendedInfo(CK_TOKEN_EXT_INFO* info) const {
     info->bPinPadding = kUnknown;
     TryTo([&] {
         const std::shared_ptr<IPin> pin = RolePin(IAS::kUserRole);
-        const CK_BYTE entry = pin != nullptr ? IsSecure(*pin) : kUnknown;
+        const CK_BYTE entry = pin != nullptr ? IsEnteredSecurely(*pin) : kUnknown;
         if (pin != nullptr)
             info->bPinPadding = PaddingCode(*pin);
         info->bPinEntry = entry;

@@ -16,6 +16,10 @@ std::shared_ptr<IAS::IPin> CSlot::Private::RolePin(IAS::AuthRole role) const {
     return nullptr;
 }
 
+bool CSlot::Private::IsEnteredSecurely(const IAS::IPin& pin) {
+    return pin.speRequired() || pin.speSupported() || pin.SoftSpeSupported();
+}
+
 bool CSlot::Private::protectedAuthPath(IAS::AuthRole role) const {
     const int kinds = Card().authTypesOfSC(cia, Card().getRoleSC(cia, role));
     if (HasSensorFor(kinds))
@@ -23,7 +27,7 @@ bool CSlot::Private::protectedAuthPath(IAS::AuthRole role) const {
     const std::shared_ptr<IAS::IPin> pin = RolePin(role);
     if (pin == nullptr)
         return (kinds & IAS::ICard::NeedsFinger) != 0;
-    return pin->speRequired() || pin->speSupported() || pin->SoftSpeSupported();
+    return IsEnteredSecurely(*pin);
 }
 
 // ---- Login ----
@@ -33,11 +37,11 @@ struct CSlot::Private::Login {
     IAS::AuthRole role;
     bool isForOneOperation; // of a key that wants its PIN each time
 
+    // Whoever is logged in stays so.
+    bool IsAside() const { return isForOneOperation || role == IAS::kSignatureRole; }
     // Its failure says nothing about who is logged in.
     bool KeepsUser(CK_RV failure) const {
-        const bool isSignature = role == IAS::kSignatureRole;
-        return (isForOneOperation || isSignature) &&
-               (role != IAS::kUserRole || failure == CKR_PIN_INCORRECT);
+        return IsAside() && (role != IAS::kUserRole || failure == CKR_PIN_INCORRECT);
     }
 };
 
@@ -95,11 +99,11 @@ void CSlot::login(CK_USER_TYPE user, const ByteVector& pin) {
                 object = self.RolePin(login.role);
                 self.VerifyPin(login.role, object.get(), pin);
             }
-            FinishLogin(login.role, login.isForOneOperation, object.get());
+            self.FinishLogin(*this, login, object.get());
         } catch (const VC::CardFrameworkException& failure) {
             if (object != nullptr)
                 object->setUsed(true);
-            if (login.isForOneOperation || login.role == IAS::kSignatureRole)
+            if (login.IsAside())
                 self.SecurityHandler().setUserHasBeenPrompted(ciaId(), false);
             if (!login.KeepsUser(asCkError(failure))) {
                 self.loginState = LoggedOut;
@@ -110,24 +114,19 @@ void CSlot::login(CK_USER_TYPE user, const ByteVector& pin) {
     });
 }
 
-void CSlot::FinishLogin(int role, bool isForOneOperation, const IAS::IPin* pin) {
-    Private& self = *m_private;
+void CSlot::Private::FinishLogin(CSlot& slot, const Login& login, const IAS::IPin* pin) {
     // The signature PIN says nothing of the user's own, which other keys want each time.
-    if (role == IAS::kUserRole || role > IAS::kSignatureRole)
-        self.SecurityHandler().setUserHasBeenPrompted(ciaId(), true);
-    if (isForOneOperation || role == IAS::kSignatureRole) {
-        self.lastCkError = CKR_OK;
-        return;
-    }
-    if (role != IAS::kUserRole) {
-        self.loginState = AdministratorLoggedIn;
-    } else {
+    if (login.role == IAS::kUserRole || login.role > IAS::kSignatureRole)
+        SecurityHandler().setUserHasBeenPrompted(cia, true);
+    if (!login.IsAside() && login.role != IAS::kUserRole) {
+        loginState = AdministratorLoggedIn;
+    } else if (!login.IsAside()) {
         const bool isExpired = pin != nullptr && CSecurityHandler::isExpired(*pin);
-        self.loginState = isExpired ? UserMustChangePin : UserLoggedIn;
-        self.loadObjects(*this, true);
+        loginState = isExpired ? UserMustChangePin : UserLoggedIn;
+        loadObjects(slot, true);
     }
     // What was refused before the login says nothing of the user any more.
-    self.lastCkError = CKR_OK;
+    lastCkError = CKR_OK;
 }
 
 void CSlot::logout() {

@@ -6,7 +6,7 @@
 #include "TokenIASVL/SRC/Slots/SlotPrivate.h"
 
 #include <algorithm>
-#include <cstring>
+#include <utility>
 
 namespace TokenIAS {
 
@@ -369,7 +369,7 @@ ByteVector CSlot::Private::Parameter(CK_ULONG id, CK_ULONG room) {
 void CSlot::getParam(CK_ULONG id, CK_ULONG* length, CK_BYTE* value) {
     Private::Run(*this, [&] {
         const CK_ULONG room = *length;
-        const ByteVector answer = m_private->Parameter(id, value != nullptr ? room : 0);
+        const ByteVector answer = m_private->Parameter(id, room);
         const auto needed = static_cast<CK_ULONG>(answer.size());
         if (room != kRoomForAnything)
             *length = needed;
@@ -387,17 +387,12 @@ void CSlot::Private::SetPinToBeChanged(const ByteVector& flag) const {
     Check(flag[0] == 0 || pin->clearTimeOfLastChange(), CKR_FUNCTION_FAILED);
 }
 
-void CSlot::setParam(CK_ULONG id, CK_ULONG length, const CK_BYTE* data) {
-    constexpr CK_ULONG kLongest = 0xFFFF; // no parameter comes near
+void CSlot::setParam(CK_ULONG id, const ByteVector& value) {
     Private::Run(*this, [&] {
         Private& self = *m_private;
-        Check(length <= kLongest, CKR_DATA_LEN_RANGE);
-        const ByteVector value =
-            data != nullptr ? ByteVector(data, static_cast<long>(length), 0) : ByteVector(0);
         switch (id) {
         case TOKPARAM_PIN_TO_BE_CHANGED:
-            Check(length == 1, CKR_DATA_LEN_RANGE);
-            Check(data != nullptr, CKR_DATA_INVALID);
+            Check(value.size() == 1, CKR_DATA_LEN_RANGE);
             return self.SetPinToBeChanged(value);
         case TOKPARAM_UNBLOCK_FINGERPRINTS:
             return self.UnblockFingers(value);

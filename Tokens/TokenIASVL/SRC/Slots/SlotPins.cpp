@@ -179,21 +179,7 @@ void CSlot::initToken(const ByteVector& administratorPin, const CK_UTF8CHAR* lab
         self.Card().setUseSignPin(false);
         try {
             LogInAdministrator(administratorPin);
-            const std::shared_ptr<IPin> pin = self.RolePin(IAS::kUserRole);
-            if (pin != nullptr)
-                self.LogInWithRandomPin(*pin, administratorPin);
-            std::exception_ptr failure;
-            try {
-                self.Card().initCard(ciaId());
-                self.Card().label(ciaId(), {reinterpret_cast<const char*>(label), kLabelSize});
-            } catch (const VC::CardFrameworkException&) {
-                failure = std::current_exception();
-            }
-            // Nobody knows the user's PIN, whatever has failed.
-            if (pin != nullptr)
-                InvalidatePin(administratorPin);
-            if (failure)
-                std::rethrow_exception(failure);
+            MakeNew(administratorPin, {reinterpret_cast<const char*>(label), kLabelSize});
         } catch (...) {
             LogOutAnyway();
             throw;
@@ -201,6 +187,24 @@ void CSlot::initToken(const ByteVector& administratorPin, const CK_UTF8CHAR* lab
         logout();
         self.refreshMarker = 0;
     });
+}
+
+void CSlot::MakeNew(const ByteVector& administratorPin, const std::string& label) {
+    const std::shared_ptr<IPin> pin = m_private->RolePin(IAS::kUserRole);
+    if (pin != nullptr)
+        m_private->LogInWithRandomPin(*pin, administratorPin);
+    std::exception_ptr failure;
+    try {
+        m_private->Card().initCard(ciaId());
+        m_private->Card().label(ciaId(), label);
+    } catch (const VC::CardFrameworkException&) {
+        failure = std::current_exception();
+    }
+    // Nobody knows the user's PIN, whatever has failed.
+    if (pin != nullptr)
+        InvalidatePin(administratorPin);
+    if (failure)
+        std::rethrow_exception(failure);
 }
 
 // Objects are deleted with the user's PIN.

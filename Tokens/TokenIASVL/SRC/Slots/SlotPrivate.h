@@ -9,7 +9,6 @@
 #include "TokenIASVL/SRC/Slots/Slot.h"
 #include "TokenIASVL/SRC/UserAccess/SecurityHandler.h"
 
-#include <atomic>
 #include <map>
 #include <mutex>
 #include <optional>
@@ -49,8 +48,12 @@ struct CSlot::Private {
     // Whether they can authenticate without the program knowing the PIN.
     bool protectedAuthPath(IAS::AuthRole role) const;
 
+    // At the reader or on a pad in a window.
+    static bool IsEnteredSecurely(const IAS::IPin& pin);
+
     struct Login;
     Login LoginFor(CK_USER_TYPE user) const;
+    void FinishLogin(CSlot& slot, const Login& login, const IAS::IPin* pin);
     void VerifyPin(IAS::AuthRole role, IAS::IPin* pin, const VC::ByteVector& value) const;
     IAS::AuthRole RoleOf(CK_USER_TYPE user) const; // whose PIN is changed
     // What was entered for a PIN, as all programs of the user remember it; empty without one.
@@ -118,7 +121,7 @@ struct CSlot::Private {
     unsigned objectMarker = 0;
     unsigned refreshMarker = 0;   // that programs were told of; 0 when there is something to tell
     bool hasChangedCard = false;  // in this transaction; a change that failed is looked at anew
-    unsigned questionsBefore = 0; // it: how often the user had been asked
+    unsigned questionsBefore = 0; // when it began: how often the user had been asked
     std::set<CK_OBJECT_HANDLE> returnedHandles;
 
     std::unique_ptr<CCryptoOperation> cryptoOperation;

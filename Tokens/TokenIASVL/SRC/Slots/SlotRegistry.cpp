@@ -5,7 +5,6 @@
 #include "CardTracker/SCard.h"
 #include "DialogBridge/Dialogs/DialogFunctions.h"
 #include "DialogBridge/Dialogs/LoggingConsent.h"
-#include "Platform/config_file.h"
 #include "TokenIASVL/SRC/Errors/CkException.h"
 #include "TokenIASVL/SRC/Slots/Sensors.h"
 #include "TokenModule/token_module.h"
@@ -19,14 +18,6 @@
 namespace TokenIAS {
 
 namespace {
-
-bool IsExcluded(const std::string& reader) {
-    const VC::ConfigHandle readers(SYS_ConfigOpen("ExcludedReaders"));
-    char value[256];
-    int size = sizeof value;
-    return readers != nullptr &&
-           SYS_ConfigSearchString(readers.get(), reader.c_str(), value, &size) == 0;
-}
 
 unsigned EventOf(DWORD state) {
     return static_cast<unsigned>(state >> 16);
@@ -158,7 +149,7 @@ CK_SLOT_ID SlotRegistry::maxSlotID() const {
 }
 
 void SlotRegistry::Add(const std::shared_ptr<CSlot>& slot) {
-    if (IsExcluded(slot->reader()))
+    if (IAS::VlmCardFactory::IsExcluded(slot->reader()))
         return;
     const std::lock_guard hold(m_mutex);
     const auto known = std::find_if(m_entries.begin(), m_entries.end(), [&](const Entry& entry) {

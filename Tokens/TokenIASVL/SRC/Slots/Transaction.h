@@ -9,8 +9,8 @@
 
 namespace TokenIAS {
 
-// The slot's lock is held for the lifetime of the object. Those of one slot may lie within each
-// other. The constructor throws CKR_DEVICE_REMOVED for a slot without a usable card.
+// The caller holds the slot's lock for the lifetime of the object. Those of one slot may lie within
+// each other. The constructor throws CKR_DEVICE_REMOVED for a slot without a usable card.
 class CTransaction {
 public:
     explicit CTransaction(CSlot& slot);
