@@ -141,10 +141,18 @@ void Establish(const KeyInUse& key) {
     key.card.establishSC(key.cia, key.condition, key.asksEachTime);
 }
 
+void RequireSize(const KeyInUse& key) {
+    constexpr int kLongestModulus = 4096;
+    Require(key.type == EcKeyType || (key.bits >= 8 && key.bits <= kLongestModulus));
+}
+
 // Whether a PIN is still verified shows when the card signs: it isn't asked before, but for a PIN
 // that holds for one signature only.
 ByteVector SignWhenAllowed(const KeyInUse& key, const ToSign& toSign) {
-    if (!key.asksEachTime && key.protection != kSignatureRole) {
+    RequireSize(key);
+    const bool takesSignaturePin = key.protection == kSignatureRole;
+    const SignaturePinUse pinUse(key.card, takesSignaturePin);
+    if (!key.asksEachTime && !takesSignaturePin) {
         const bool wasAssumed = key.card.establishAssumed(key.cia, key.condition);
         try {
             if (const std::optional<ByteVector> signature = SignAgain(key, toSign))
@@ -157,11 +165,6 @@ ByteVector SignWhenAllowed(const KeyInUse& key, const ToSign& toSign) {
     }
     Establish(key);
     return SignAnew(key, toSign);
-}
-
-void RequireSize(const KeyInUse& key) {
-    constexpr int kLongestModulus = 4096;
-    Require(key.type == EcKeyType || (key.bits >= 8 && key.bits <= kLongestModulus));
 }
 
 // ---- What is signed ----
@@ -231,8 +234,6 @@ ByteVector Sign(const KeyInUse& key, CryptoOperation operation, const CryptoPara
     Require(FitsOperation(key.type, operation, parameters), VC::ExcIllegalParameter);
     ToSign toSign = WhatToSign(operation, data);
     toSign.objects = CBerTlv(0x90, toSign.hash);
-    RequireSize(key);
-    const SignaturePinUse pinUse(key.card, key.protection == kSignatureRole);
     return SignWhenAllowed(key, toSign);
 }
 
@@ -243,8 +244,6 @@ ByteVector Sign(const KeyInUse& key, CryptoOperation operation, const CryptoPara
             VC::ExcIllegalParameter);
     if (operation == RsaPkcsMd5) // which cards don't know
         return Sign(key, RsaPkcsSign, nullptr, IASSCU::EncodeDigestInfo(CDigest::MD5, digest));
-    RequireSize(key);
-    const SignaturePinUse pinUse(key.card, key.protection == kSignatureRole);
     return SignWhenAllowed(key, {operation, ByteVector(digest), StateOf(digest)});
 }
 

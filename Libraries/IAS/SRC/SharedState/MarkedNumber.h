@@ -4,6 +4,7 @@
 #include "IAS/SRC/SharedState/CardCache.h"
 
 #include <optional>
+#include <utility>
 
 namespace IAS {
 

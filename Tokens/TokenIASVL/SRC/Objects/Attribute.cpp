@@ -12,14 +12,6 @@ namespace TokenIAS {
 namespace {
 
 template <typename Number>
-Number ReadNumber(const CAttribute& attribute) {
-    Number number;
-    Check(attribute.length() == sizeof number, CKR_FUNCTION_FAILED);
-    std::memcpy(&number, attribute.asBytes().begin(), sizeof number);
-    return number;
-}
-
-template <typename Number>
 Number ReadNumber(const CK_ATTRIBUTE& attribute) {
     Number number;
     Check(attribute.pValue != nullptr && attribute.ulValueLen == sizeof number,
@@ -37,9 +29,6 @@ int ReadPart(const std::string& digits, int lowest, int highest) {
 
 } // namespace
 
-CAttribute::CAttribute(const CK_ATTRIBUTE& attribute)
-    : m_type(attribute.type), m_value(AsBytes(attribute)) {}
-
 void CAttribute::getAttribute(CK_ATTRIBUTE& out) const {
     if (out.pValue != nullptr) {
         if (out.ulValueLen < length()) {
@@ -53,27 +42,8 @@ void CAttribute::getAttribute(CK_ATTRIBUTE& out) const {
 }
 
 bool CAttribute::asBool() const {
-    return ReadNumber<CK_BBOOL>(*this) != CK_FALSE;
-}
-
-CK_ULONG CAttribute::asULong() const {
-    return ReadNumber<CK_ULONG>(*this);
-}
-
-std::string CAttribute::asString() const {
-    return VC::AsString(m_value);
-}
-
-IAS::Date CAttribute::asDate() const {
-    IAS::Date date;
-    if (m_value.empty())
-        return date;
-    Check(length() == sizeof(CK_DATE), CKR_FUNCTION_FAILED);
-    const std::string digits = asString();
-    date.year = ReadPart(digits.substr(0, 4), 1900, 9999);
-    date.month = static_cast<unsigned char>(ReadPart(digits.substr(4, 2), 1, 12));
-    date.day = static_cast<unsigned char>(ReadPart(digits.substr(6, 2), 1, 31));
-    return date;
+    Check(length() == sizeof(CK_BBOOL), CKR_FUNCTION_FAILED);
+    return m_value[0] != CK_FALSE;
 }
 
 void CAttribute::setBool(bool value) {
@@ -126,7 +96,15 @@ VC::ByteVector AsBytes(const CK_ATTRIBUTE& attribute) {
 }
 
 IAS::Date AsDate(const CK_ATTRIBUTE& attribute) {
-    return CAttribute(attribute).asDate();
+    const std::string digits = AsString(attribute);
+    IAS::Date date;
+    if (digits.empty())
+        return date;
+    Check(digits.size() == sizeof(CK_DATE), CKR_FUNCTION_FAILED);
+    date.year = ReadPart(digits.substr(0, 4), 1900, 9999);
+    date.month = static_cast<unsigned char>(ReadPart(digits.substr(4, 2), 1, 12));
+    date.day = static_cast<unsigned char>(ReadPart(digits.substr(6, 2), 1, 31));
+    return date;
 }
 
 } // namespace TokenIAS

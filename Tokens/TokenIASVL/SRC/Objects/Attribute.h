@@ -19,12 +19,6 @@ constexpr CK_ATTRIBUTE_TYPE CKA_PUK_EC_POINT = 0x80000004; // 04, x, y of the pr
 class CAttribute {
 public:
     explicit CAttribute(CK_ATTRIBUTE_TYPE type) : m_type(type) {}
-    explicit CAttribute(const CK_ATTRIBUTE& attribute);
-
-    bool operator==(const CAttribute& other) const {
-        return m_type == other.m_type && m_value == other.m_value;
-    }
-    bool operator!=(const CAttribute& other) const { return !(*this == other); }
 
     CK_ATTRIBUTE_TYPE type() const { return m_type; }
     CK_ULONG length() const { return static_cast<CK_ULONG>(m_value.size()); }
@@ -38,19 +32,15 @@ public:
         return {m_type, const_cast<unsigned char*>(m_value.begin()), length()};
     }
 
-    // A value of another length throws CKR_FUNCTION_FAILED. A year of 0 is no date.
-    bool asBool() const;
-    CK_ULONG asULong() const;
-    std::string asString() const;
+    bool asBool() const; // a value of another length throws CKR_FUNCTION_FAILED
     const VC::ByteVector& asBytes() const { return m_value; }
-    IAS::Date asDate() const;
 
     void setVoid() { m_value.clear(); }
     void setBool(bool value);
     void setULong(CK_ULONG value);
     void setString(const std::string& value);
     void setBytes(const VC::ByteVector& value) { m_value = value; }
-    void setDate(const IAS::Date& value);
+    void setDate(const IAS::Date& value); // a year of 0 is no date
 
 private:
     CK_ATTRIBUTE_TYPE m_type;
@@ -65,7 +55,6 @@ public:
 
     const CK_ATTRIBUTE* begin() const { return m_begin; }
     const CK_ATTRIBUTE* end() const { return m_end; }
-    bool empty() const { return m_begin == m_end; }
 
     // The first one of that type; throws `missing` when there is none.
     const CK_ATTRIBUTE& find(CK_ATTRIBUTE_TYPE type, CK_RV missing) const;

@@ -33,15 +33,8 @@ CCertificate::CCertificate(const std::shared_ptr<ObjectSlot>& slot,
                            std::shared_ptr<IAS::ICertificate> certificate)
     : CObject(slot, certificate), m_certificate(std::move(certificate)) {}
 
-std::vector<CK_ATTRIBUTE_TYPE> CCertificate::types() const {
-    return {CKA_CLASS,
-            CKA_TOKEN,
-            CKA_PRIVATE,
-            CKA_MODIFIABLE,
-            CKA_COPYABLE,
-            CKA_DESTROYABLE,
-            CKA_LABEL,
-            CKA_CERTIFICATE_TYPE,
+std::vector<CK_ATTRIBUTE_TYPE> CCertificate::OwnTypes() const {
+    return {CKA_CERTIFICATE_TYPE,
             CKA_SUBJECT,
             CKA_ID,
             CKA_START_DATE,

@@ -16,9 +16,9 @@ public:
                  CK_ULONG count);
 
     CK_OBJECT_CLASS objClass() const override { return CKO_CERTIFICATE; }
-    std::vector<CK_ATTRIBUTE_TYPE> types() const override;
 
 protected:
+    std::vector<CK_ATTRIBUTE_TYPE> OwnTypes() const override;
     void Read(CAttribute& attribute) const override;
     void BeginStaging() override { m_start = m_end = std::nullopt; }
     void Stage(const CK_ATTRIBUTE& attribute) override;

@@ -10,9 +10,8 @@ CDataObject::CDataObject(const std::shared_ptr<ObjectSlot>& slot,
                          std::shared_ptr<IAS::IDataObject> data)
     : CObject(slot, data), m_data(std::move(data)) {}
 
-std::vector<CK_ATTRIBUTE_TYPE> CDataObject::types() const {
-    return {CKA_CLASS,       CKA_TOKEN, CKA_PRIVATE,     CKA_MODIFIABLE, CKA_COPYABLE,
-            CKA_DESTROYABLE, CKA_LABEL, CKA_APPLICATION, CKA_OBJECT_ID,  CKA_VALUE};
+std::vector<CK_ATTRIBUTE_TYPE> CDataObject::OwnTypes() const {
+    return {CKA_APPLICATION, CKA_OBJECT_ID, CKA_VALUE};
 }
 
 void CDataObject::Read(CAttribute& attribute) const {

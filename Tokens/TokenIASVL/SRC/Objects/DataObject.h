@@ -13,9 +13,9 @@ public:
                 CK_ULONG count);
 
     CK_OBJECT_CLASS objClass() const override { return CKO_DATA; }
-    std::vector<CK_ATTRIBUTE_TYPE> types() const override;
 
 protected:
+    std::vector<CK_ATTRIBUTE_TYPE> OwnTypes() const override;
     void Read(CAttribute& attribute) const override;
     void Stage(const CK_ATTRIBUTE& attribute) override;
 

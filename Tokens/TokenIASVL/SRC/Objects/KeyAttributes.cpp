@@ -23,14 +23,10 @@ IAS::AsymKeyType KindOf(const IAS::ICardKey& key) {
     return IAS::EcKeyType;
 }
 
-CK_KEY_TYPE KeyTypeOf(const IAS::ICardKey& key) {
-    return KindOf(key) == IAS::RsaKeyType ? CKK_RSA : CKK_EC;
-}
-
 bool ReadKeyAttribute(const IAS::ICardKey& key, CAttribute& attribute) {
     switch (attribute.type()) {
     case CKA_KEY_TYPE:
-        attribute.setULong(KeyTypeOf(key));
+        attribute.setULong(KindOf(key) == IAS::RsaKeyType ? CKK_RSA : CKK_EC);
         return true;
     case CKA_ID:
         attribute.setBytes(key.iD());

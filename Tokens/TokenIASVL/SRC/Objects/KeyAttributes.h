@@ -8,12 +8,37 @@
 
 #include <optional>
 #include <set>
+#include <string>
+#include <vector>
 
 namespace TokenIAS {
 
-// Of a key on the card. Both throw CKR_FUNCTION_FAILED for one of neither kind.
-CK_KEY_TYPE KeyTypeOf(const IAS::ICardKey& key);
+// Of a key on the card. Throws CKR_FUNCTION_FAILED for one of neither kind.
 IAS::AsymKeyType KindOf(const IAS::ICardKey& key);
+// The interface of that kind of key. Throws CKR_ATTRIBUTE_TYPE_INVALID for a key of the other one.
+template <typename Typed, typename Key>
+Typed& As(Key& key) {
+    auto* const typed = dynamic_cast<Typed*>(&key);
+    Check(typed != nullptr, CKR_ATTRIBUTE_TYPE_INVALID);
+    return *typed;
+}
+
+// A usage with its attribute, and how the card's object tells and takes it.
+template <typename Key>
+struct KeyUsage {
+    CK_ATTRIBUTE_TYPE type;
+    CK_FLAGS flag; // of mechanisms
+    bool (Key::*get)() const;
+    void (Key::*set)(bool);
+};
+// Null when none of them has that attribute.
+template <typename Key, std::size_t count>
+const KeyUsage<Key>* FindUsage(const KeyUsage<Key> (&usages)[count], CK_ATTRIBUTE_TYPE type) {
+    for (const KeyUsage<Key>& usage : usages)
+        if (usage.type == type)
+            return &usage;
+    return nullptr;
+}
 
 // False for an attribute that isn't common to both.
 bool ReadKeyAttribute(const IAS::ICardKey& key, CAttribute& attribute);

@@ -44,6 +44,15 @@ void CObject::Rethrow(const ObjectSlot& slot, const VC::CardFrameworkException& 
 
 // ---- Attributes ----
 
+std::vector<CK_ATTRIBUTE_TYPE> CObject::types() const {
+    std::vector<CK_ATTRIBUTE_TYPE> types = {CKA_CLASS,      CKA_TOKEN,    CKA_PRIVATE,
+                                            CKA_MODIFIABLE, CKA_COPYABLE, CKA_DESTROYABLE,
+                                            CKA_LABEL};
+    const std::vector<CK_ATTRIBUTE_TYPE> own = OwnTypes();
+    types.insert(types.end(), own.begin(), own.end());
+    return types;
+}
+
 CAttribute CObject::getAttribute(CK_ATTRIBUTE_TYPE type) const {
     CAttribute attribute(type);
     OnCard([&](ObjectSlot&) {
@@ -57,9 +66,9 @@ CAttribute CObject::getAttribute(CK_ATTRIBUTE_TYPE type) const {
         case CKA_MODIFIABLE:
             return attribute.setBool(modifiable());
         case CKA_COPYABLE:
-            return attribute.setBool(copyable());
+            return attribute.setBool(false);
         case CKA_DESTROYABLE:
-            return attribute.setBool(destroyable());
+            return attribute.setBool(m_flags.destroyable);
         case CKA_LABEL:
             return attribute.setString(m_object->label());
         default:

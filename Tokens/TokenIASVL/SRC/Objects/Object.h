@@ -22,20 +22,17 @@ public:
 
     virtual CK_OBJECT_CLASS objClass() const = 0;
     // What a program that reads the whole object gets to see, in this order.
-    virtual std::vector<CK_ATTRIBUTE_TYPE> types() const = 0;
+    std::vector<CK_ATTRIBUTE_TYPE> types() const;
 
     // Throws CKR_ATTRIBUTE_TYPE_INVALID for what the object doesn't have.
     CAttribute getAttribute(CK_ATTRIBUTE_TYPE type) const;
     bool asBool(CK_ATTRIBUTE_TYPE type) const { return getAttribute(type).asBool(); }
-    CK_ULONG asULong(CK_ATTRIBUTE_TYPE type) const { return getAttribute(type).asULong(); }
     VC::ByteVector asBytes(CK_ATTRIBUTE_TYPE type) const { return getAttribute(type).asBytes(); }
 
     // The same in all processes.
     CK_OBJECT_HANDLE handle() const;
     bool priv() const { return m_flags.priv; }
     bool modifiable() const { return m_flags.modifiable; }
-    bool copyable() const { return false; }
-    bool destroyable() const { return m_flags.destroyable; }
 
     // All of the template is written to the card, or nothing. A card that wants a login is a
     // write-protected one here and in the next function.
@@ -99,7 +96,8 @@ protected:
         }
     }
 
-    // For what isn't common to all classes. Both run as OnCard's `work` does.
+    // For what isn't common to all classes. Read and Stage run as OnCard's `work` does.
+    virtual std::vector<CK_ATTRIBUTE_TYPE> OwnTypes() const = 0;
     virtual void Read(CAttribute& attribute) const = 0; // sets the value for the type
     virtual void Stage(const CK_ATTRIBUTE& attribute) = 0;
     // Checks all that was staged together, and stages what takes more than one attribute.

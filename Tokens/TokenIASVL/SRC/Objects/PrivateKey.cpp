@@ -18,13 +18,8 @@ using VC::ByteVector;
 
 constexpr int kUse = IAS::CCioAccessControlRule::Execute;
 
-// Each usage with its attribute, and how the card's object tells and takes it.
-constexpr struct Usage {
-    CK_ATTRIBUTE_TYPE type;
-    CK_FLAGS flag;
-    bool (IAS::IPrivateKey::*get)() const;
-    void (IAS::IPrivateKey::*set)(bool);
-} kUsages[] = {
+using Usage = KeyUsage<IAS::IPrivateKey>;
+constexpr Usage kUsages[] = {
     {CKA_DECRYPT, CKF_DECRYPT, &IAS::IPrivateKey::decrypt, &IAS::IPrivateKey::decrypt},
     {CKA_SIGN, CKF_SIGN, &IAS::IPrivateKey::sign, &IAS::IPrivateKey::sign},
     {CKA_SIGN_RECOVER, CKF_SIGN_RECOVER, &IAS::IPrivateKey::signRecover,
@@ -32,95 +27,12 @@ constexpr struct Usage {
     {CKA_UNWRAP, CKF_UNWRAP, &IAS::IPrivateKey::unwrap, &IAS::IPrivateKey::unwrap},
 };
 
-const Usage* FindUsage(CK_ATTRIBUTE_TYPE type) {
-    const auto* const found = std::find_if(std::begin(kUsages), std::end(kUsages),
-                                           [&](const Usage& usage) { return usage.type == type; });
-    return found != std::end(kUsages) ? found : nullptr;
-}
-
-template <typename Key>
-const Key& As(const IAS::IPrivateKey& key) {
-    const auto* const typed = dynamic_cast<const Key*>(&key);
-    Check(typed != nullptr, CKR_ATTRIBUTE_TYPE_INVALID);
-    return *typed;
-}
-
-template <typename Key>
-Key& As(IAS::IPrivateKey& key) {
-    return const_cast<Key&>(As<Key>(const_cast<const IAS::IPrivateKey&>(key)));
-}
-
 ByteVector AllowedMechanisms(const IAS::IPrivateKey& key) {
     std::set<CK_MECHANISM_TYPE> mechanisms;
     for (const IAS::CryptoOperation operation : key.cryptoOperations())
         if (const CryptOperation* const row = FindOperation(operation))
             mechanisms.insert(row->mechanism);
     return ListOf(mechanisms);
-}
-
-// ---- New keys ----
-
-std::set<IAS::CryptoOperation> OperationsOf(const NewKey& key) {
-    std::set<IAS::CryptoOperation> operations;
-    for (const CK_MECHANISM_TYPE mechanism : key.allowedMechanisms) {
-        const auto row =
-            std::find_if(CryptOperMap.begin(), CryptOperMap.end(), [&](const CryptOperation& each) {
-                const bool isOtherKind = each.keyType != *key.kind;
-                return each.mechanism == mechanism &&
-                       (isOtherKind || (each.privateKeyFlags & key.usage) != 0);
-            });
-        Check(row != CryptOperMap.end(), CKR_ATTRIBUTE_VALUE_INVALID);
-        Check(row->keyType == *key.kind, CKR_TEMPLATE_INCONSISTENT);
-        operations.insert(row->operation);
-    }
-    return operations;
-}
-
-// The numbers of a key have a length of their own on the card.
-void Pad(ByteVector& number, int length) {
-    Check(number.size() <= length, CKR_ATTRIBUTE_VALUE_INVALID);
-    ByteVector padded(static_cast<unsigned char>(0), length - number.size());
-    padded += number;
-    number = std::move(padded);
-}
-
-void CompleteRsa(IAS::RsaPrivateKeyBlob& key) {
-    Check(key.publicKeySet(), CKR_TEMPLATE_INCOMPLETE);
-    Check(CObject::validRsaKeySize(key.modulus.size() * 8), CKR_ATTRIBUTE_VALUE_INVALID);
-    Check(key.privateKeySet(), CKR_TEMPLATE_INCOMPLETE);
-    for (ByteVector* const number : {&key.dP, &key.dQ, &key.qInv})
-        Pad(*number, key.modulus.size() / 2);
-}
-
-void CompleteEc(IAS::EcPrivateKeyBlob& key, const std::string& curve) {
-    Check(!curve.empty() && key.privateKeySet(), CKR_TEMPLATE_INCOMPLETE);
-    Pad(key.d, (FieldSizeOf(curve) + 7) / 8);
-    OnCurve(curve, [&](VC::CEcCrypto& crypto) {
-        crypto.SetPrivateKey(key.d, true);
-        crypto.GetPublicKey(key.x, key.y);
-    });
-    key.curve = VC::AsByteVector(curve);
-}
-
-// Nobody could use a pair of which only the card knows the public half.
-void TakePublicHalf(const IAS::IPrivateKey& key, KeyGenParameters& generation) {
-    if (generation.keyType == IAS::RsaKeyType) {
-        const IAS::RsaPublicKeyBlob made = As<IAS::IPrivateRsaKey>(key).value();
-        Check(made.publicKeySet(), CKR_FUNCTION_FAILED);
-        generation.modulus = made.modulus;
-    } else {
-        const IAS::EcPublicKeyBlob made = As<IAS::IPrivateEcKey>(key).value();
-        Check(made.publicKeySet(), CKR_FUNCTION_FAILED);
-        generation.point = PointOf(made);
-    }
-}
-
-// A key that only signs takes the signature PIN, where the card has one.
-IAS::ProtectionClass UseClassOf(bool isPrivate, CK_FLAGS usage) {
-    if (!isPrivate)
-        return IAS::PROT_FREE;
-    const bool onlySigns = usage != 0 && (usage & ~(CKF_SIGN | CKF_SIGN_RECOVER)) == 0;
-    return onlySigns ? IAS::kSignatureRole : IAS::kUserRole;
 }
 
 } // namespace
@@ -131,23 +43,12 @@ CPrivateKey::CPrivateKey(const std::shared_ptr<ObjectSlot>& slot,
 
 // ---- Attributes ----
 
-CK_KEY_TYPE CPrivateKey::keyType() const {
-    return KeyTypeOf(*m_key);
-}
-
 bool CPrivateKey::alwaysAuthenticate() const {
     return OnCard([&](ObjectSlot&) { return m_key->alwaysAuthenticate(); });
 }
 
-std::vector<CK_ATTRIBUTE_TYPE> CPrivateKey::types() const {
-    std::vector<CK_ATTRIBUTE_TYPE> types = {CKA_CLASS,
-                                            CKA_TOKEN,
-                                            CKA_PRIVATE,
-                                            CKA_MODIFIABLE,
-                                            CKA_COPYABLE,
-                                            CKA_DESTROYABLE,
-                                            CKA_LABEL,
-                                            CKA_KEY_TYPE,
+std::vector<CK_ATTRIBUTE_TYPE> CPrivateKey::OwnTypes() const {
+    std::vector<CK_ATTRIBUTE_TYPE> types = {CKA_KEY_TYPE,
                                             CKA_ID,
                                             CKA_START_DATE,
                                             CKA_END_DATE,
@@ -168,7 +69,7 @@ std::vector<CK_ATTRIBUTE_TYPE> CPrivateKey::types() const {
                                             CKA_WRAP_WITH_TRUSTED,
                                             CKA_UNWRAP_TEMPLATE,
                                             CKA_ALWAYS_AUTHENTICATE};
-    if (keyType() == CKK_RSA)
+    if (KindOf(*m_key) == IAS::RsaKeyType)
         types.insert(types.end(), {CKA_MODULUS, CKA_PUBLIC_EXPONENT});
     else
         types.insert(types.end(), {CKA_EC_PARAMS, CKA_PUK_EC_POINT});
@@ -180,7 +81,7 @@ void CPrivateKey::Read(CAttribute& attribute) const {
     using Ec = IAS::IPrivateEcKey;
     if (ReadKeyAttribute(*m_key, attribute))
         return;
-    if (const Usage* const usage = FindUsage(attribute.type()))
+    if (const Usage* const usage = FindUsage(kUsages, attribute.type()))
         return attribute.setBool((*m_key.*usage->get)());
     switch (attribute.type()) {
     case CKA_SENSITIVE:
@@ -225,11 +126,11 @@ void CPrivateKey::Read(CAttribute& attribute) const {
 void CPrivateKey::Stage(const CK_ATTRIBUTE& attribute) {
     if (StageKeyAttribute(*m_key, attribute))
         return;
-    if (const Usage* const usage = FindUsage(attribute.type))
+    if (const Usage* const usage = FindUsage(kUsages, attribute.type))
         return (*m_key.*usage->set)(AsBool(attribute));
-    const auto refuse = [&](CK_KEY_TYPE typeThatHasIt) {
-        throw CkException(keyType() == typeThatHasIt ? CKR_ATTRIBUTE_READ_ONLY
-                                                     : CKR_ATTRIBUTE_TYPE_INVALID);
+    const auto refuse = [&](IAS::AsymKeyType kindThatHasIt) {
+        throw CkException(KindOf(*m_key) == kindThatHasIt ? CKR_ATTRIBUTE_READ_ONLY
+                                                          : CKR_ATTRIBUTE_TYPE_INVALID);
     };
     switch (attribute.type) {
     case CKA_SENSITIVE:
@@ -253,10 +154,10 @@ void CPrivateKey::Stage(const CK_ATTRIBUTE& attribute) {
     case CKA_EXPONENT_1:
     case CKA_EXPONENT_2:
     case CKA_COEFFICIENT:
-        return refuse(CKK_RSA);
+        return refuse(IAS::RsaKeyType);
     case CKA_VALUE:
     case CKA_EC_PARAMS:
-        return refuse(CKK_EC);
+        return refuse(IAS::EcKeyType);
     default:
         throw CkException(CKR_ATTRIBUTE_TYPE_INVALID);
     }
@@ -264,128 +165,227 @@ void CPrivateKey::Stage(const CK_ATTRIBUTE& attribute) {
 
 // ---- Creation ----
 
+namespace {
+
+std::set<IAS::CryptoOperation> OperationsOf(const NewKey& key) {
+    std::set<IAS::CryptoOperation> operations;
+    for (const CK_MECHANISM_TYPE mechanism : key.allowedMechanisms) {
+        const auto row =
+            std::find_if(CryptOperMap.begin(), CryptOperMap.end(), [&](const CryptOperation& each) {
+                const bool isOtherKind = each.keyType != *key.kind;
+                return each.mechanism == mechanism &&
+                       (isOtherKind || (each.privateKeyFlags & key.usage) != 0);
+            });
+        Check(row != CryptOperMap.end(), CKR_ATTRIBUTE_VALUE_INVALID);
+        Check(row->keyType == *key.kind, CKR_TEMPLATE_INCONSISTENT);
+        operations.insert(row->operation);
+    }
+    return operations;
+}
+
+// The numbers of a key have a length of their own on the card.
+void Pad(ByteVector& number, int length) {
+    Check(number.size() <= length, CKR_ATTRIBUTE_VALUE_INVALID);
+    ByteVector padded(static_cast<unsigned char>(0), length - number.size());
+    padded += number;
+    number = std::move(padded);
+}
+
+void CompleteRsa(IAS::RsaPrivateKeyBlob& key) {
+    Check(key.publicKeySet(), CKR_TEMPLATE_INCOMPLETE);
+    Check(CObject::validRsaKeySize(key.modulus.size() * 8), CKR_ATTRIBUTE_VALUE_INVALID);
+    Check(key.privateKeySet(), CKR_TEMPLATE_INCOMPLETE);
+    for (ByteVector* const number : {&key.dP, &key.dQ, &key.qInv})
+        Pad(*number, key.modulus.size() / 2);
+}
+
+void CompleteEc(IAS::EcPrivateKeyBlob& key, const std::string& curve) {
+    Check(!curve.empty() && key.privateKeySet(), CKR_TEMPLATE_INCOMPLETE);
+    Pad(key.d, (FieldSizeOf(curve) + 7) / 8);
+    OnCurve(curve, [&](VC::CEcCrypto& crypto) {
+        crypto.SetPrivateKey(key.d, true);
+        crypto.GetPublicKey(key.x, key.y);
+    });
+    key.curve = VC::AsByteVector(curve);
+}
+
+// A key that only signs takes the signature PIN, where the card has one.
+IAS::ProtectionClass UseClassOf(bool isPrivate, CK_FLAGS usage) {
+    if (!isPrivate)
+        return IAS::PROT_FREE;
+    const bool onlySigns = usage != 0 && (usage & ~(CKF_SIGN | CKF_SIGN_RECOVER)) == 0;
+    return onlySigns ? IAS::kSignatureRole : IAS::kUserRole;
+}
+
+// What the template of a new private key says.
+class NewPrivateKey : private NewKey {
+public:
+    // With `generation` the card makes the key.
+    explicit NewPrivateKey(KeyGenParameters* generation) : m_generation(generation) {
+        if (generation != nullptr)
+            kind = generation->keyType;
+    }
+
+    void Take(const CK_ATTRIBUTE& attribute);
+    // After the last attribute: checks them together, and adds what follows from them.
+    void Complete();
+
+    IAS::AsymKeyType Kind() const { return *kind; }
+    void Set(IAS::IPrivateKey& object, bool isPrivate) const;
+    // Into `generation`: nobody could use a pair of which only the card knows the public half.
+    void TakePublicHalf(const IAS::IPrivateKey& object) const;
+
+private:
+    void SetValue(IAS::IPrivateKey& object) const;
+
+    KeyGenParameters* const m_generation;
+    IAS::RsaPrivateKeyBlob m_rsa;
+    IAS::EcPrivateKeyBlob m_ec;
+    std::string m_curve;
+    std::set<IAS::CryptoOperation> m_operations;
+    std::optional<bool> m_alwaysAuthenticate;
+    bool m_isNeverExtractable = false;
+};
+
+void NewPrivateKey::Take(const CK_ATTRIBUTE& attribute) {
+    if (NewKey::Take(attribute))
+        return;
+    if (const Usage* const found = FindUsage(kUsages, attribute.type))
+        return TakeUsage(found->flag, attribute);
+    switch (attribute.type) {
+    case CKA_LOCAL:
+        Check(AsBool(attribute) == (m_generation != nullptr), CKR_FUNCTION_FAILED);
+        break;
+    case CKA_SENSITIVE:
+        Check(AsBool(attribute), CKR_ATTRIBUTE_VALUE_INVALID);
+        break;
+    case CKA_EXTRACTABLE:
+    case CKA_WRAP_WITH_TRUSTED:
+        Check(!AsBool(attribute), CKR_ATTRIBUTE_VALUE_INVALID);
+        break;
+    case CKA_ALWAYS_SENSITIVE:
+        AsBool(attribute);
+        break;
+    case CKA_NEVER_EXTRACTABLE:
+        m_isNeverExtractable = AsBool(attribute);
+        break;
+    case CKA_ALWAYS_AUTHENTICATE:
+        m_alwaysAuthenticate = AsBool(attribute);
+        break;
+    case CKA_UNWRAP_TEMPLATE:
+        Check(attribute.ulValueLen == 0, CKR_ATTRIBUTE_READ_ONLY);
+        break;
+    case CKA_MODULUS:
+        m_rsa.modulus = WithoutLeadingZeros(attribute);
+        break;
+    case CKA_PUBLIC_EXPONENT:
+        m_rsa.publicExponent = WithoutLeadingZeros(attribute);
+        break;
+    case CKA_PRIVATE_EXPONENT:
+        break;
+    case CKA_PRIME_1:
+        m_rsa.p = WithoutLeadingZeros(attribute);
+        break;
+    case CKA_PRIME_2:
+        m_rsa.q = WithoutLeadingZeros(attribute);
+        break;
+    case CKA_EXPONENT_1:
+        m_rsa.dP = WithoutLeadingZeros(attribute);
+        break;
+    case CKA_EXPONENT_2:
+        m_rsa.dQ = WithoutLeadingZeros(attribute);
+        break;
+    case CKA_COEFFICIENT:
+        m_rsa.qInv = WithoutLeadingZeros(attribute);
+        break;
+    case CKA_VALUE:
+        m_ec.d = WithoutLeadingZeros(attribute);
+        break;
+    case CKA_EC_PARAMS:
+        m_curve = CurveOf(attribute);
+        break;
+    default:
+        throw CkException(CKR_ATTRIBUTE_TYPE_INVALID);
+    }
+}
+
+void NewPrivateKey::Complete() {
+    Check(kind.has_value(), CKR_TEMPLATE_INCOMPLETE);
+    Check(m_generation == nullptr || m_generation->keyType == *kind, CKR_TEMPLATE_INCONSISTENT);
+    const bool isRsa = *kind == IAS::RsaKeyType;
+    AddUsage(isRsa ? CKF_DECRYPT | CKF_SIGN | CKF_UNWRAP : CKF_SIGN | CKF_DERIVE);
+    if (m_generation != nullptr)
+        Check(!m_rsa.publicKeySet() && !m_rsa.privateKeySet() && !m_ec.privateKeySet(),
+              CKR_FUNCTION_FAILED);
+    else
+        isRsa ? CompleteRsa(m_rsa) : CompleteEc(m_ec, m_curve);
+    Check((usage & ~PrivateKeyFlagsOf(*kind)) == 0, CKR_ATTRIBUTE_VALUE_INVALID);
+    m_operations = OperationsOf(*this);
+}
+
+void NewPrivateKey::Set(IAS::IPrivateKey& object, bool isPrivate) const {
+    const bool isGenerated = m_generation != nullptr;
+    object.protectionClass(kUse, UseClassOf(isPrivate, usage));
+    NewKey::Set(object, isGenerated);
+    object.cryptoOperations(m_operations);
+    object.sensitive(true);
+    for (const Usage& each : kUsages)
+        (object.*each.set)((usage & each.flag) != 0);
+    object.extractable(false);
+    // Nobody knows what became of a key before it was imported.
+    object.alwaysSensitive(isGenerated);
+    object.neverExtractable(m_isNeverExtractable);
+    if (m_alwaysAuthenticate)
+        object.alwaysAuthenticate(*m_alwaysAuthenticate);
+    SetValue(object);
+}
+
+void NewPrivateKey::SetValue(IAS::IPrivateKey& object) const {
+    if (*kind == IAS::RsaKeyType) {
+        auto& rsa = As<IAS::IPrivateRsaKey>(object);
+        m_generation != nullptr
+            ? rsa.generateKeyPair(m_generation->modulusBits, m_generation->publicExponent)
+            : rsa.value(m_rsa);
+    } else {
+        auto& ec = As<IAS::IPrivateEcKey>(object);
+        m_generation != nullptr ? ec.generateKeyPair(m_generation->curve) : ec.value(m_ec);
+    }
+}
+
+void NewPrivateKey::TakePublicHalf(const IAS::IPrivateKey& object) const {
+    if (m_generation == nullptr)
+        return;
+    if (*kind == IAS::RsaKeyType) {
+        const IAS::RsaPublicKeyBlob made = As<const IAS::IPrivateRsaKey>(object).value();
+        Check(made.publicKeySet(), CKR_FUNCTION_FAILED);
+        m_generation->modulus = made.modulus;
+    } else {
+        const IAS::EcPublicKeyBlob made = As<const IAS::IPrivateEcKey>(object).value();
+        Check(made.publicKeySet(), CKR_FUNCTION_FAILED);
+        m_generation->point = PointOf(made);
+    }
+}
+
+} // namespace
+
 CPrivateKey::CPrivateKey(const std::shared_ptr<ObjectSlot>& slot, const CK_ATTRIBUTE* attributes,
                          CK_ULONG count, KeyGenParameters* generation)
     : CObject(slot) {
     NewObject common;
     common.isPrivate = true;
-    NewKey key;
-    if (generation != nullptr)
-        key.kind = generation->keyType;
-    IAS::RsaPrivateKeyBlob rsaKey;
-    IAS::EcPrivateKeyBlob ecKey;
-    std::string curve;
-    std::optional<bool> alwaysAuthenticate;
-    bool isNeverExtractable = false;
-    for (const CK_ATTRIBUTE& attribute : Template(attributes, count)) {
-        if (TakeCommon(attribute, CKO_PRIVATE_KEY, common) || key.Take(attribute))
-            continue;
-        if (const Usage* const usage = FindUsage(attribute.type)) {
-            key.TakeUsage(usage->flag, attribute);
-            continue;
-        }
-        switch (attribute.type) {
-        case CKA_LOCAL:
-            Check(AsBool(attribute) == (generation != nullptr), CKR_FUNCTION_FAILED);
-            break;
-        case CKA_SENSITIVE:
-            Check(AsBool(attribute), CKR_ATTRIBUTE_VALUE_INVALID);
-            break;
-        case CKA_EXTRACTABLE:
-        case CKA_WRAP_WITH_TRUSTED:
-            Check(!AsBool(attribute), CKR_ATTRIBUTE_VALUE_INVALID);
-            break;
-        case CKA_ALWAYS_SENSITIVE:
-            AsBool(attribute);
-            break;
-        case CKA_NEVER_EXTRACTABLE:
-            isNeverExtractable = AsBool(attribute);
-            break;
-        case CKA_ALWAYS_AUTHENTICATE:
-            alwaysAuthenticate = AsBool(attribute);
-            break;
-        case CKA_UNWRAP_TEMPLATE:
-            Check(attribute.ulValueLen == 0, CKR_ATTRIBUTE_READ_ONLY);
-            break;
-        case CKA_MODULUS:
-            rsaKey.modulus = WithoutLeadingZeros(attribute);
-            break;
-        case CKA_PUBLIC_EXPONENT:
-            rsaKey.publicExponent = WithoutLeadingZeros(attribute);
-            break;
-        case CKA_PRIVATE_EXPONENT:
-            break;
-        case CKA_PRIME_1:
-            rsaKey.p = WithoutLeadingZeros(attribute);
-            break;
-        case CKA_PRIME_2:
-            rsaKey.q = WithoutLeadingZeros(attribute);
-            break;
-        case CKA_EXPONENT_1:
-            rsaKey.dP = WithoutLeadingZeros(attribute);
-            break;
-        case CKA_EXPONENT_2:
-            rsaKey.dQ = WithoutLeadingZeros(attribute);
-            break;
-        case CKA_COEFFICIENT:
-            rsaKey.qInv = WithoutLeadingZeros(attribute);
-            break;
-        case CKA_VALUE:
-            ecKey.d = WithoutLeadingZeros(attribute);
-            break;
-        case CKA_EC_PARAMS:
-            curve = CurveOf(attribute);
-            break;
-        default:
-            throw CkException(CKR_ATTRIBUTE_TYPE_INVALID);
-        }
-    }
-    Check(key.kind.has_value(), CKR_TEMPLATE_INCOMPLETE);
-    Check(generation == nullptr || generation->keyType == *key.kind, CKR_TEMPLATE_INCONSISTENT);
-
-    const bool isRsa = *key.kind == IAS::RsaKeyType;
-    key.AddUsage(isRsa ? CKF_DECRYPT | CKF_SIGN | CKF_UNWRAP : CKF_SIGN | CKF_DERIVE);
-    if (generation != nullptr)
-        Check(!rsaKey.publicKeySet() && !rsaKey.privateKeySet() && !ecKey.privateKeySet(),
-              CKR_FUNCTION_FAILED);
-    else
-        isRsa ? CompleteRsa(rsaKey) : CompleteEc(ecKey, curve);
-    Check((key.usage & ~PrivateKeyFlagsOf(*key.kind)) == 0, CKR_ATTRIBUTE_VALUE_INVALID);
-    const std::set<IAS::CryptoOperation> operations = OperationsOf(key);
-
+    NewPrivateKey key(generation);
+    for (const CK_ATTRIBUTE& attribute : Template(attributes, count))
+        if (!TakeCommon(attribute, CKO_PRIVATE_KEY, common))
+            key.Take(attribute);
+    key.Complete();
     m_key = Create(
         common,
         [&](IAS::ICard& card, int cia) {
-            const IAS::ProtectionClass owner = common.isPrivate ? IAS::kUserRole : IAS::PROT_FREE;
-            return card.createPrivateKey(cia, owner, owner, *key.kind);
+            const IAS::ProtectionClass owner = ReadClassOf(common);
+            return card.createPrivateKey(cia, owner, owner, key.Kind());
         },
-        [&](IAS::IPrivateKey& object) {
-            object.protectionClass(kUse, UseClassOf(common.isPrivate, key.usage));
-            key.Set(object, generation != nullptr);
-            object.cryptoOperations(operations);
-            object.sensitive(true);
-            for (const Usage& usage : kUsages)
-                (object.*usage.set)((key.usage & usage.flag) != 0);
-            object.extractable(false);
-            // Nobody knows what became of a key before it was imported.
-            object.alwaysSensitive(generation != nullptr);
-            object.neverExtractable(isNeverExtractable);
-            if (alwaysAuthenticate)
-                object.alwaysAuthenticate(*alwaysAuthenticate);
-            if (isRsa) {
-                auto& rsa = As<IAS::IPrivateRsaKey>(object);
-                generation != nullptr
-                    ? rsa.generateKeyPair(generation->modulusBits, generation->publicExponent)
-                    : rsa.value(rsaKey);
-            } else {
-                auto& ec = As<IAS::IPrivateEcKey>(object);
-                generation != nullptr ? ec.generateKeyPair(generation->curve) : ec.value(ecKey);
-            }
-        },
-        [&](const IAS::IPrivateKey& object) {
-            if (generation != nullptr)
-                TakePublicHalf(object, *generation);
-        });
+        [&](IAS::IPrivateKey& object) { key.Set(object, common.isPrivate); },
+        [&](const IAS::IPrivateKey& object) { key.TakePublicHalf(object); });
 }
 
 // ---- Use ----

@@ -15,9 +15,6 @@ public:
                 CK_ULONG count, KeyGenParameters* generation);
 
     CK_OBJECT_CLASS objClass() const override { return CKO_PRIVATE_KEY; }
-    std::vector<CK_ATTRIBUTE_TYPE> types() const override;
-    // CK_UNAVAILABLE_INFORMATION for a key of another kind.
-    CK_KEY_TYPE keyType() const;
     // As the card says, whatever the program is that asks.
     bool alwaysAuthenticate() const;
     // Whose PIN it takes; other classes than 0, 1, 100 and above throw CKR_FUNCTION_FAILED.
@@ -41,6 +38,7 @@ public:
     int signatureSizeBytes() const;
 
 protected:
+    std::vector<CK_ATTRIBUTE_TYPE> OwnTypes() const override;
     void Read(CAttribute& attribute) const override;
     void Stage(const CK_ATTRIBUTE& attribute) override;
 

@@ -5,8 +5,18 @@
 #include "TokenIASVL/SRC/Objects/Object.h"
 
 #include <optional>
+#include <string>
 
 namespace TokenIAS {
+
+// The key itself as templates give it.
+struct PublicKeyValue {
+    std::optional<VC::ByteVector> modulus, publicExponent;
+    std::optional<std::string> curve;
+    std::optional<VC::ByteVector> point;
+
+    bool Take(const CK_ATTRIBUTE& attribute); // false for an attribute that isn't part of it
+};
 
 class CPublicKey : public CObject {
 public:
@@ -17,31 +27,20 @@ public:
                CK_ULONG count);
 
     CK_OBJECT_CLASS objClass() const override { return CKO_PUBLIC_KEY; }
-    std::vector<CK_ATTRIBUTE_TYPE> types() const override;
-    // CK_UNAVAILABLE_INFORMATION for a key of another kind.
-    CK_KEY_TYPE keyType() const;
 
     // Which pair the card is to make, for a key that was created without its value.
     const std::optional<KeyGenParameters>& generation() const { return m_generation; }
 
 protected:
+    std::vector<CK_ATTRIBUTE_TYPE> OwnTypes() const override;
     void Read(CAttribute& attribute) const override;
     void BeginStaging() override { m_value = {}; }
     void Stage(const CK_ATTRIBUTE& attribute) override;
     void FinishStaging() override;
 
 private:
-    // The key itself as templates give it.
-    struct Value {
-        std::optional<VC::ByteVector> modulus, publicExponent;
-        std::optional<std::string> curve;
-        std::optional<VC::ByteVector> point;
-
-        bool Take(const CK_ATTRIBUTE& attribute);
-    };
-
     std::shared_ptr<IAS::IPublicKey> m_key;
-    Value m_value; // that is being changed
+    PublicKeyValue m_value; // that is being changed
     std::optional<KeyGenParameters> m_generation;
     bool m_isFixedByValue = false; // nothing can be modified once it has its value
 };

@@ -5,6 +5,8 @@
 #include "TokenIASVL/SRC/Errors/CkException.h"
 
 #include <algorithm>
+#include <functional>
+#include <utility>
 
 namespace TokenIAS {
 
@@ -50,6 +52,30 @@ bool Any(const std::vector<Condition>& conditions, Holds holds) {
     return std::any_of(conditions.begin(), conditions.end(), holds);
 }
 
+// `isVerified` tells of each way to authenticate that the condition names.
+bool IsMet(IAS::ICard& card, int cia, const Condition& condition,
+           const std::function<bool(IAuth&)>& isVerified) {
+    const auto isMet = [&](const Condition& part) { return IsMet(card, cia, part, isVerified); };
+    switch (condition.type()) {
+    case Condition::Always:
+        return true;
+    case Condition::AuthId:
+        return isVerified(*FindAuth(card, cia, condition));
+    case Condition::AuthReference:
+        return card.establishAuthRef(cia, condition.authReference());
+    case Condition::And:
+        return All(condition.andSc(), isMet);
+    case Condition::Or:
+        return Any(condition.orSc(), isMet);
+    default:
+        return false;
+    }
+}
+
+bool IsEstablished(IAS::ICard& card, int cia, const Condition& condition) {
+    return IsMet(card, cia, condition, [](IAuth& auth) { return auth.isVerified(); });
+}
+
 // Lets the card look at a remembered secret; false when it refuses that.
 template <typename Verify>
 bool IsAccepted(Verify verify) {
@@ -70,44 +96,8 @@ CSecurityHandler::~CSecurityHandler() = default;
 
 // ---- Conditions ----
 
-bool CSecurityHandler::IsEstablished(IAS::ICard& card, int cia, const Condition& condition) {
-    const auto isEstablished = [&](const Condition& part) {
-        return IsEstablished(card, cia, part);
-    };
-    switch (condition.type()) {
-    case Condition::Always:
-        return true;
-    case Condition::AuthId:
-        return FindAuth(card, cia, condition)->isVerified();
-    case Condition::AuthReference:
-        return card.establishAuthRef(cia, condition.authReference());
-    case Condition::And:
-        return All(condition.andSc(), isEstablished);
-    case Condition::Or:
-        return Any(condition.orSc(), isEstablished);
-    default:
-        return false;
-    }
-}
-
 bool CSecurityHandler::EstablishSilently(IAS::ICard& card, int cia, const Condition& condition) {
-    const auto establish = [&](const Condition& part) {
-        return EstablishSilently(card, cia, part);
-    };
-    switch (condition.type()) {
-    case Condition::Always:
-        return true;
-    case Condition::AuthId:
-        return VerifyRemembered(*FindAuth(card, cia, condition));
-    case Condition::AuthReference:
-        return card.establishAuthRef(cia, condition.authReference());
-    case Condition::And:
-        return All(condition.andSc(), establish);
-    case Condition::Or:
-        return Any(condition.orSc(), establish);
-    default:
-        return false;
-    }
+    return IsMet(card, cia, condition, [this](IAuth& auth) { return VerifyRemembered(auth); });
 }
 
 bool CSecurityHandler::VerifyRemembered(IAuth& auth) {
@@ -141,17 +131,15 @@ void CSecurityHandler::Ask(int cia, const Condition& condition) {
 
 void CSecurityHandler::setUserHasBeenPrompted(int cia, bool hasBeen) {
     m_promptedCia = cia;
-    m_userHasBeenPrompted = m_isPromptFresh = hasBeen;
+    m_isPromptFresh = hasBeen;
 }
 
-// Whether the user must be asked now, whatever he has entered before. The login that has just asked
-// him counts for the first operation after it, but not with another application's keys.
+// Whether the user must be asked for what isn't verified, whatever is remembered. The login that
+// has just asked him counts for the first operation after it, but not with another application's
+// keys.
 bool CSecurityHandler::TakeForce(int cia, bool isSignPin, bool force) {
-    const bool isSpared =
-        !isSignPin && m_userHasBeenPrompted && m_isPromptFresh && m_promptedCia == cia;
-    if (isSignPin || force)
-        m_userHasBeenPrompted = false;
-    m_isPromptFresh = false;
+    const bool isFresh = std::exchange(m_isPromptFresh, false);
+    const bool isSpared = !isSignPin && isFresh && m_promptedCia == cia;
     return force && !isSpared;
 }
 
@@ -243,11 +231,6 @@ ByteVector CSecurityHandler::restore(int cia, const ByteVector& authId, AuthData
     return PartOf(data, type);
 }
 
-void CSecurityHandler::purge(int cia, const ByteVector& authId) {
-    CheckEntry(cia, authId);
-    m_cache.purge(cia, authId);
-}
-
 // No program may lose a try with a PIN that holds no longer. Each application's is remembered on
 // its own.
 void CSecurityHandler::purge(const IAS::IPin& pin) {
@@ -255,7 +238,7 @@ void CSecurityHandler::purge(const IAS::IPin& pin) {
         for (const auto& auth : m_card.enumAuth(cia)) {
             const auto* const other = dynamic_cast<const IAS::IPin*>(auth.get());
             if (other != nullptr && other->pwdReference() == pin.pwdReference())
-                purge(cia, other->authId());
+                m_cache.purge(cia, other->authId());
         }
 }
 

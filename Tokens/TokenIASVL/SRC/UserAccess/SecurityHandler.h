@@ -19,8 +19,8 @@ public:
     ~CSecurityHandler() override;
 
     // False when the condition can't be met without the user and he can't be asked for it. What
-    // keeps him from authenticating is thrown. With `force` he is asked also when it is met, unless
-    // he has just been.
+    // keeps him from authenticating is thrown. With `force` a remembered PIN doesn't do, unless he
+    // has just been asked for it.
     bool establish(IAS::ICard& card, int cia, const Condition& condition, bool force) override;
     // Asks the user for what the condition needs. Use this, not authenticate: it counts.
     void Ask(int cia, const Condition& condition);
@@ -41,7 +41,6 @@ public:
     void save(int cia, const VC::ByteVector& authId, AuthDataType type,
               const VC::ByteVector& value);
     VC::ByteVector restore(int cia, const VC::ByteVector& authId, AuthDataType type) const;
-    void purge(int cia, const VC::ByteVector& authId);
     void purge(const IAS::IPin& pin); // in all applications that have it
     void purgeLocal(int cia);         // only this process forgets, and all of the application
 
@@ -51,7 +50,6 @@ protected:
     bool onAuthReference(int cia, const IAS::CCioAuthReference& reference) override;
 
 private:
-    bool IsEstablished(IAS::ICard& card, int cia, const Condition& condition);
     bool EstablishSilently(IAS::ICard& card, int cia, const Condition& condition);
     bool VerifyRemembered(IAS::IAuth& auth);
     bool TakeForce(int cia, bool isSignPin, bool force);
@@ -60,7 +58,6 @@ private:
     IAS::CAuthCache m_cache;
     unsigned m_questions = 0;
     int m_promptedCia = 0;
-    bool m_userHasBeenPrompted = false;
     bool m_isPromptFresh = false;
 };
 
