@@ -132,6 +132,11 @@ protected:
         EXPECT_EQ(TOK(GetDeviceStatus)(slot, &status), CKR_OK);
         return status;
     }
+    std::string ReadersMaker() const {
+        CK_SLOT_INFO info = {};
+        EXPECT_EQ(TOK(GetSlotInfo)(1, &info, nullptr), CKR_OK);
+        return {std::begin(info.manufacturerID), std::end(info.manufacturerID)};
+    }
     bool AwaitSlots(const std::vector<CK_SLOT_ID>& expected, CK_BBOOL withToken = CK_FALSE) const {
         return Becomes([&] { return Slots(withToken) == expected; });
     }
@@ -239,17 +244,11 @@ TEST_F(ModuleTest, TellsEachEventOnce) {
         });
     };
     EXPECT_TRUE(await(true));
-    const auto manufacturer = [this] {
-        CK_SLOT_INFO info;
-        CK_BYTE application[20];
-        EXPECT_EQ(TOK(GetSlotInfo)(1, &info, application), CKR_OK);
-        return std::string(std::begin(info.manufacturerID), std::end(info.manufacturerID));
-    };
-    const std::string before = manufacturer();
+    const std::string before = ReadersMaker();
     Pull();
     EXPECT_TRUE(await(false));
     EXPECT_TRUE(await(false));
-    EXPECT_EQ(manufacturer(), before) << "the library would take it for another reader";
+    EXPECT_EQ(ReadersMaker(), before) << "the library would take it for another reader";
     Insert();
     EXPECT_TRUE(await(true));
     // A card that isn't ours leaves the removal to tell of.
@@ -293,20 +292,9 @@ TEST_F(ModuleTest, StartsAndEndsDuringAnEndlessTransaction) {
 
 TEST_F(ModuleTest, NamesTheReadersMakerWhileOthersUseTheCard) {
     EXPECT_EQ(Slots(CK_TRUE), std::vector<CK_SLOT_ID>{1});
-    SCARDCONTEXT context;
-    SCARDHANDLE card;
-    DWORD protocol;
-    ASSERT_EQ(SCardEstablishContext(SCARD_SCOPE_USER, nullptr, nullptr, &context), 0);
-    ASSERT_EQ(SCardConnect(context, PcscService::kReader, SCARD_SHARE_SHARED, SCARD_PROTOCOL_ANY,
-                           &card, &protocol),
-              0);
-    EXPECT_EQ(SCardBeginTransaction(card), 0);
-    CK_SLOT_INFO info;
-    EXPECT_EQ(TOK(GetSlotInfo)(1, &info, nullptr), CKR_OK);
-    const std::string maker(std::begin(info.manufacturerID), std::end(info.manufacturerID));
-    EXPECT_EQ(maker.substr(0, 8), "Virtual ");
-    SCardDisconnect(card, SCARD_LEAVE_CARD);
-    SCardReleaseContext(context);
+    const OthersConnection other(SCARD_SHARE_SHARED);
+    ASSERT_EQ(SCardBeginTransaction(other.card), 0);
+    EXPECT_EQ(ReadersMaker().substr(0, 8), "Virtual ");
 }
 
 TEST_F(TwoApplications, HaveASlotEach) {
