@@ -1,4 +1,5 @@
 // The objects of a slot's card, and how new ones come to it.
+#include "IAS/SRC/Commands/Failures.h"
 #include "TokenIASVL/SRC/Objects/Certificate.h"
 #include "TokenIASVL/SRC/Objects/DataObject.h"
 #include "TokenIASVL/SRC/Objects/KeyAttributes.h"
@@ -10,6 +11,42 @@
 #include <utility>
 
 namespace TokenIAS {
+
+namespace {
+
+// Reading the user's data shows whether the card still takes him for logged in. Others may be for
+// somebody else, or have lost their value.
+void CheckLogin(const IAS::IDataObject& data) {
+    const IAS::ProtectionClass readers = data.protectionClass(IAS::CCioAccessControlRule::Read);
+    if (readers != IAS::kUserRole && readers != IAS::kUserOrAdministrator)
+        return;
+    try {
+        data.value();
+    } catch (const SCU::IsoException& refusal) {
+        if (!IAS::IsLasting(refusal))
+            throw;
+    }
+}
+
+// What the card lists of one kind. A list that is damaged counts as an empty one here, so that the
+// others can be used; those who write to the card are still refused.
+template <typename List>
+auto Listed(List list) -> decltype(list()) {
+    try {
+        return list();
+    } catch (const VC::CardFrameworkException& failure) {
+        const std::string text = failure.GetDebugMessage();
+        for (const char* const damage :
+             {VC::ExcFormatDecodingError, VC::ExcBERDataOverflow, VC::ExcBEREmptyOctet,
+              VC::ExcBERIllegalClass, VC::ExcBERInconsistentDataLength, VC::ExcBERTagValueOverflow,
+              VC::ExcBERUnexpectedEndOfOctet, VC::ExcBERUnexpectedIndefiniteLength})
+            if (text == damage)
+                return {};
+        throw;
+    }
+}
+
+} // namespace
 
 // ---- Reading them from the card ----
 
@@ -31,17 +68,16 @@ void CSlot::Private::loadObjects(CSlot& slot, bool isPrivate) {
     const auto self = slot.shared_from_this();
     const IAS::AccessClass access = isPrivate ? IAS::ACCESS_PRIVATE : IAS::ACCESS_PUBLIC;
     std::vector<std::shared_ptr<CObject>> found;
-    for (const auto& data : Card().enumDataObjects(cia, access)) {
+    for (const auto& data : Listed([&] { return Card().enumDataObjects(cia, access); })) {
         found.push_back(std::make_shared<CDataObject>(self, data));
-        // Shows whether the card still takes the user for logged in.
         if (isPrivate && data->priv())
-            found.back()->asBytes(CKA_VALUE);
+            CheckLogin(*data);
     }
-    for (const auto& certificate : Card().enumCertificates(cia, access))
+    for (const auto& certificate : Listed([&] { return Card().enumCertificates(cia, access); }))
         found.push_back(std::make_shared<CCertificate>(self, certificate));
-    for (const auto& key : Card().enumPublicKeys(cia, access))
+    for (const auto& key : Listed([&] { return Card().enumPublicKeys(cia, access); }))
         found.push_back(std::make_shared<CPublicKey>(self, key));
-    for (const auto& key : Card().enumPrivateKeys(cia, access))
+    for (const auto& key : Listed([&] { return Card().enumPrivateKeys(cia, access); }))
         found.push_back(std::make_shared<CPrivateKey>(self, key));
     for (std::shared_ptr<CObject>& object : found)
         objects[object->handle()] = std::move(object);

@@ -325,6 +325,57 @@ TEST_F(ObjectsTest, FindsWhatProgramsLookFor) {
     }
 }
 
+// Whatever is damaged costs itself only, and stays as it is.
+TEST_F(ObjectsTest, UsesTheRestOfADamagedCard) {
+    const Bytes damaged = FromHex("3084ffffffff010203");
+    const Bytes certificates = m_card->File(Info::kCertificates);
+    const Bytes data = m_card->File(Info::kDataContainers);
+    const auto with = [](Bytes list, const char* part, const char* other) {
+        const Bytes before = FromHex(part);
+        const Bytes after = FromHex(other);
+        const auto found = std::search(list.begin(), list.end(), before.begin(), before.end());
+        std::copy(after.begin(), after.end(), found);
+        return list;
+    };
+    const struct {
+        const char* what;
+        const char* file;
+        Bytes content;
+        CK_ULONG objects;
+    } cases[] = {
+        {"list of certificates", Info::kCertificates, damaged, 7},
+        {"list of data", Info::kDataContainers, damaged, 6},
+        {"list of public keys", Info::kPublicKeys, damaged, 7},
+        {"list that is cut off", Info::kPublicKeys, FromHex("308201"), 7},
+        {"certificate", Info::kEcCertificate, damaged, 9},
+        {"certificate without a file", Info::kCertificates, with(certificates, "b002", "b0ee"), 9},
+        {"private data without a file", Info::kDataContainers, with(data, "b102", "b1ee"), 9},
+        {"data for the administrator", Info::kDataContainers,
+         with(data, "030204d00402ad01", "030204d00402ad00"), 9},
+    };
+    for (const auto& each : cases) {
+        SCOPED_TRACE(each.what);
+        EXPECT_EQ(m_library->C_Finalize(nullptr), CKR_OK);
+        Pull();
+        m_card = IssuedCard();
+        m_card->AddFile(each.file, each.content);
+        Insert();
+        Begin();
+        EXPECT_EQ(Count({}), each.objects);
+        const CK_OBJECT_HANDLE key = m_session->Find(CKO_PRIVATE_KEY, "RSA key");
+        const Bytes digest(32, 0x5A);
+        EXPECT_TRUE(Verifies(test::TestRsaKey(), digest,
+                             m_session->Sign({CKM_RSA_PKCS, nullptr, 0}, key, digest)));
+        if (each.file == Info::kCertificates) {
+            const CK_RV rv = Create(CertificateTemplate("New"));
+            EXPECT_EQ(rv == CKR_OK, each.content != damaged);
+        }
+        if (each.content == damaged) {
+            EXPECT_EQ(m_card->File(each.file), damaged);
+        }
+    }
+}
+
 // ---- New objects ----
 
 const Attributes kOnCard = {{CKA_TOKEN, true}};
