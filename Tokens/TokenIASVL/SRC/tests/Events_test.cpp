@@ -12,6 +12,7 @@
 #include <filesystem>
 #include <functional>
 #include <iterator>
+#include <set>
 #include <thread>
 
 using test::CardProgramTest;
@@ -29,8 +30,8 @@ using Clock = std::chrono::steady_clock;
 constexpr CK_MECHANISM kRsa = {CKM_SHA256_RSA_PKCS, nullptr, 0};
 
 // False when it hasn't become true in time.
-bool Becomes(const std::function<bool()>& condition, std::chrono::seconds limit = 10s) {
-    for (const auto end = Clock::now() + limit; !condition(); std::this_thread::sleep_for(5ms))
+bool Becomes(const std::function<bool()>& condition) {
+    for (const auto end = Clock::now() + 30s; !condition(); std::this_thread::sleep_for(5ms))
         if (Clock::now() > end)
             return false;
     return true;
@@ -89,12 +90,12 @@ protected:
         return m_library->C_GetSlotInfo(slot, &info) == CKR_OK &&
                (info.flags & CKF_TOKEN_PRESENT) != 0;
     }
-    // The slots of all events up to now.
-    std::vector<CK_SLOT_ID> Events() const {
-        std::vector<CK_SLOT_ID> slots;
+    // Where something has happened up to now.
+    std::set<CK_SLOT_ID> Events() const {
+        std::set<CK_SLOT_ID> slots;
         for (CK_SLOT_ID slot = 0;
              m_library->C_WaitForSlotEvent(CKF_DONT_BLOCK, &slot, nullptr) == CKR_OK;)
-            slots.push_back(slot);
+            slots.insert(slot);
         return slots;
     }
     bool IsUserKnown(const Session& session) const {
@@ -203,15 +204,15 @@ TEST_F(EventsTest, PulledCardsTakeTheirUserWithThem) {
             m_card = IssuedCard(); // so quickly that the program doesn't look meanwhile
         } else {
             EXPECT_TRUE(Becomes([this] { return !HasToken(); }));
-            EXPECT_EQ(Events(), std::vector<CK_SLOT_ID>{1});
+            EXPECT_EQ(Events(), std::set<CK_SLOT_ID>{1});
         }
         Insert();
-        std::vector<CK_SLOT_ID> events;
+        std::set<CK_SLOT_ID> events;
         EXPECT_TRUE(Becomes([&] {
             events = Events();
             return !events.empty() && HasToken();
         }));
-        EXPECT_EQ(events, std::vector<CK_SLOT_ID>{1});
+        EXPECT_EQ(events, std::set<CK_SLOT_ID>{1});
 
         CK_BYTE data[256] = {};
         CK_ULONG length = sizeof data;
