@@ -21,8 +21,13 @@ void CDataObject::Read(CAttribute& attribute) const {
         return attribute.setString(m_data->application());
     case CKA_OBJECT_ID:
         return attribute.setBytes(m_data->oid());
-    case CKA_VALUE:
+    case CKA_VALUE: {
+        // Programs read the length of all they find: users would be asked for a PIN that isn't
+        // theirs.
+        const auto readers = m_data->protectionClass(IAS::CCioAccessControlRule::Read);
+        Check(readers != IAS::kAdministratorRole, CKR_ATTRIBUTE_SENSITIVE);
         return attribute.setBytes(m_data->value());
+    }
     default:
         throw CkException(CKR_ATTRIBUTE_TYPE_INVALID);
     }
