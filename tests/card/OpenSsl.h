@@ -1,10 +1,11 @@
-// OpenSSL's objects and numbers for the card's side of the protocols.
+// OpenSSL as cards and the peers of their tests use it.
 #pragma once
 
 #include "CardKeys.h"
 
 #include <openssl/bn.h>
 #include <openssl/evp.h>
+#include <openssl/rsa.h>
 
 #include <cstddef>
 #include <memory>
@@ -43,6 +44,37 @@ inline Bytes Digest(const EVP_MD* algorithm, const Bytes& message) {
     Bytes digest(EVP_MD_get_size(algorithm));
     EVP_Digest(message.data(), message.size(), digest.data(), nullptr, algorithm, nullptr);
     return digest;
+}
+
+// Without an algorithm the data were signed as they stand.
+inline bool IsRsaSignature(const Key& key, const EVP_MD* algorithm, const Bytes& digest,
+                           const Bytes& signature, int padding = RSA_PKCS1_PADDING) {
+    const Handle<EVP_PKEY_CTX> context(EVP_PKEY_CTX_new(key.get(), nullptr), EVP_PKEY_CTX_free);
+    EVP_PKEY_verify_init(context.get());
+    EVP_PKEY_CTX_set_rsa_padding(context.get(), padding);
+    if (algorithm != nullptr)
+        EVP_PKEY_CTX_set_signature_md(context.get(), algorithm);
+    return EVP_PKEY_verify(context.get(), signature.data(), signature.size(), digest.data(),
+                           digest.size()) == 1;
+}
+
+inline Bytes PointOf(const Key& key) {
+    unsigned char* start = nullptr;
+    const std::size_t length = EVP_PKEY_get1_encoded_public_key(key.get(), &start);
+    const Bytes point(start, start + length);
+    OPENSSL_free(start);
+    return point;
+}
+
+// What both have in common, on the curve P-256.
+inline Bytes SharedSecret(const Key& own, const Key& peer) {
+    const Handle<EVP_PKEY_CTX> context(EVP_PKEY_CTX_new(own.get(), nullptr), EVP_PKEY_CTX_free);
+    Bytes secret(32);
+    std::size_t length = secret.size();
+    EVP_PKEY_derive_init(context.get());
+    EVP_PKEY_derive_set_peer(context.get(), peer.get());
+    Require(EVP_PKEY_derive(context.get(), secret.data(), &length) == 1, "no shared secret");
+    return secret;
 }
 
 } // namespace test

@@ -17,7 +17,13 @@ using TokenIAS::TraceLines;
 namespace {
 
 CIasToken* g_pIasToken = nullptr;
-bool g_isThreadLeft = false; // of a token object that couldn't be destroyed
+
+// Those that threads still use can't be destroyed. Leak checkers find them here.
+struct LeftToken {
+    CIasToken* token;
+    const LeftToken* before;
+};
+const LeftToken* g_leftTokens = nullptr;
 
 // For calls that tell nothing but their return value.
 void Nothing(TraceLines&, CK_RV) {}
@@ -69,10 +75,10 @@ CK_RV Finalize() {
             delete token;
         } else {
             VC::KeepLibrary();
-            g_isThreadLeft = true;
+            g_leftTokens = new LeftToken{token, g_leftTokens};
         }
     }
-    if (!g_isThreadLeft) // which needs all that
+    if (g_leftTokens == nullptr) // they need all that
         EndOtherLibraries();
     return CKR_OK;
 }

@@ -20,6 +20,8 @@ protected:
 
     CardProgramTest() : CardProgramTest(IssuedCard()) {}
     explicit CardProgramTest(std::shared_ptr<IasCard> card) : m_card(std::move(card)) { Insert(); }
+    // Not every library can be unloaded, and at the exit the service has gone.
+    ~CardProgramTest() override { m_library->C_Finalize(nullptr); }
 
     static std::shared_ptr<IasCard> IssuedCard(const CardInformation& information = {}) {
         auto card = IasCard::Issued();

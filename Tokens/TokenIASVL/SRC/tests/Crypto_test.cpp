@@ -11,14 +11,12 @@
 
 #include <atomic>
 #include <chrono>
-#include <functional>
 #include <set>
 #include <thread>
 
 namespace {
 
 using test::Bytes;
-using test::Key;
 
 constexpr struct Hash {
     const EVP_MD* (*algorithm)();
@@ -65,22 +63,9 @@ Bytes DigestInfo(const EVP_MD* algorithm, const Bytes& digest) {
     return der;
 }
 
-test::Handle<EVP_PKEY_CTX> WithRsaKey(int (*init)(EVP_PKEY_CTX*), int padding) {
-    test::Handle<EVP_PKEY_CTX> context(EVP_PKEY_CTX_new(test::TestRsaKey().get(), nullptr),
-                                       EVP_PKEY_CTX_free);
-    init(context.get());
-    EVP_PKEY_CTX_set_rsa_padding(context.get(), padding);
-    return context;
-}
-
-// Without an algorithm the data are signed as they stand.
 bool IsRsaSignature(const EVP_MD* algorithm, const Bytes& data, const Bytes& signature,
                     int padding = RSA_PKCS1_PADDING) {
-    const auto context = WithRsaKey(EVP_PKEY_verify_init, padding);
-    if (algorithm != nullptr)
-        EVP_PKEY_CTX_set_signature_md(context.get(), algorithm);
-    return EVP_PKEY_verify(context.get(), signature.data(), signature.size(), data.data(),
-                           data.size()) == 1;
+    return test::IsRsaSignature(test::TestRsaKey(), algorithm, data, signature, padding);
 }
 
 bool IsEcSignature(const Bytes& digest, const Bytes& signature) {
@@ -89,7 +74,10 @@ bool IsEcSignature(const Bytes& digest, const Bytes& signature) {
 }
 
 Bytes Encipher(const Bytes& data, int padding, const EVP_MD* hash) {
-    const auto context = WithRsaKey(EVP_PKEY_encrypt_init, padding);
+    const test::Handle<EVP_PKEY_CTX> context(EVP_PKEY_CTX_new(test::TestRsaKey().get(), nullptr),
+                                             EVP_PKEY_CTX_free);
+    EVP_PKEY_encrypt_init(context.get());
+    EVP_PKEY_CTX_set_rsa_padding(context.get(), padding);
     if (hash != nullptr)
         EVP_PKEY_CTX_set_rsa_oaep_md(context.get(), hash);
     Bytes block(256);
@@ -457,19 +445,9 @@ Bytes Derived(const Bytes& secret, const EVP_MD* hash, const Bytes& shared, std:
 }
 
 TEST_F(CryptoModuleTest, AgreesOnKeys) {
-    const Key other = test::NewEcKey();
-    unsigned char* start = nullptr;
-    const std::size_t pointLength = EVP_PKEY_get1_encoded_public_key(other.get(), &start);
-    Bytes point(start, start + pointLength);
-    OPENSSL_free(start);
-    const Key card = test::TestEcKey();
-    const test::Handle<EVP_PKEY_CTX> context(EVP_PKEY_CTX_new(other.get(), nullptr),
-                                             EVP_PKEY_CTX_free);
-    Bytes secret(32), shared = {1, 2, 3};
-    std::size_t length = secret.size();
-    EVP_PKEY_derive_init(context.get());
-    EVP_PKEY_derive_set_peer(context.get(), card.get());
-    ASSERT_EQ(EVP_PKEY_derive(context.get(), secret.data(), &length), 1);
+    const test::Key other = test::NewEcKey();
+    Bytes point = test::PointOf(other), shared = {1, 2, 3};
+    const Bytes secret = test::SharedSecret(other, test::TestEcKey());
 
     CK_ECDH1_DERIVE_PARAMS plain = {CKD_NULL, 0, nullptr, point.size(), point.data()};
     for (const std::size_t wanted : {16, 32, 48}) {

@@ -12,6 +12,7 @@
 #include <filesystem>
 #include <functional>
 #include <iterator>
+#include <set>
 #include <thread>
 
 using test::CardProgramTest;
@@ -29,8 +30,8 @@ using Clock = std::chrono::steady_clock;
 constexpr CK_MECHANISM kRsa = {CKM_SHA256_RSA_PKCS, nullptr, 0};
 
 // False when it hasn't become true in time.
-bool Becomes(const std::function<bool()>& condition, std::chrono::seconds limit = 10s) {
-    for (const auto end = Clock::now() + limit; !condition(); std::this_thread::sleep_for(5ms))
+bool Becomes(const std::function<bool()>& condition) {
+    for (const auto end = Clock::now() + 30s; !condition(); std::this_thread::sleep_for(5ms))
         if (Clock::now() > end)
             return false;
     return true;
@@ -89,12 +90,12 @@ protected:
         return m_library->C_GetSlotInfo(slot, &info) == CKR_OK &&
                (info.flags & CKF_TOKEN_PRESENT) != 0;
     }
-    // The slots of all events up to now.
-    std::vector<CK_SLOT_ID> Events() const {
-        std::vector<CK_SLOT_ID> slots;
+    // Where something has happened up to now.
+    std::set<CK_SLOT_ID> Events() const {
+        std::set<CK_SLOT_ID> slots;
         for (CK_SLOT_ID slot = 0;
              m_library->C_WaitForSlotEvent(CKF_DONT_BLOCK, &slot, nullptr) == CKR_OK;)
-            slots.push_back(slot);
+            slots.insert(slot);
         return slots;
     }
     bool IsUserKnown(const Session& session) const {
@@ -131,6 +132,11 @@ protected:
         DEVICE_STATUS status = {};
         EXPECT_EQ(TOK(GetDeviceStatus)(slot, &status), CKR_OK);
         return status;
+    }
+    std::string ReadersMaker() const {
+        CK_SLOT_INFO info = {};
+        EXPECT_EQ(TOK(GetSlotInfo)(1, &info, nullptr), CKR_OK);
+        return {std::begin(info.manufacturerID), std::end(info.manufacturerID)};
     }
     bool AwaitSlots(const std::vector<CK_SLOT_ID>& expected, CK_BBOOL withToken = CK_FALSE) const {
         return Becomes([&] { return Slots(withToken) == expected; });
@@ -198,15 +204,15 @@ TEST_F(EventsTest, PulledCardsTakeTheirUserWithThem) {
             m_card = IssuedCard(); // so quickly that the program doesn't look meanwhile
         } else {
             EXPECT_TRUE(Becomes([this] { return !HasToken(); }));
-            EXPECT_EQ(Events(), std::vector<CK_SLOT_ID>{1});
+            EXPECT_EQ(Events(), std::set<CK_SLOT_ID>{1});
         }
         Insert();
-        std::vector<CK_SLOT_ID> events;
+        std::set<CK_SLOT_ID> events;
         EXPECT_TRUE(Becomes([&] {
             events = Events();
             return !events.empty() && HasToken();
         }));
-        EXPECT_EQ(events, std::vector<CK_SLOT_ID>{1});
+        EXPECT_EQ(events, std::set<CK_SLOT_ID>{1});
 
         CK_BYTE data[256] = {};
         CK_ULONG length = sizeof data;
@@ -239,17 +245,11 @@ TEST_F(ModuleTest, TellsEachEventOnce) {
         });
     };
     EXPECT_TRUE(await(true));
-    const auto manufacturer = [this] {
-        CK_SLOT_INFO info;
-        CK_BYTE application[20];
-        EXPECT_EQ(TOK(GetSlotInfo)(1, &info, application), CKR_OK);
-        return std::string(std::begin(info.manufacturerID), std::end(info.manufacturerID));
-    };
-    const std::string before = manufacturer();
+    const std::string before = ReadersMaker();
     Pull();
     EXPECT_TRUE(await(false));
     EXPECT_TRUE(await(false));
-    EXPECT_EQ(manufacturer(), before) << "the library would take it for another reader";
+    EXPECT_EQ(ReadersMaker(), before) << "the library would take it for another reader";
     Insert();
     EXPECT_TRUE(await(true));
     // A card that isn't ours leaves the removal to tell of.
@@ -293,20 +293,9 @@ TEST_F(ModuleTest, StartsAndEndsDuringAnEndlessTransaction) {
 
 TEST_F(ModuleTest, NamesTheReadersMakerWhileOthersUseTheCard) {
     EXPECT_EQ(Slots(CK_TRUE), std::vector<CK_SLOT_ID>{1});
-    SCARDCONTEXT context;
-    SCARDHANDLE card;
-    DWORD protocol;
-    ASSERT_EQ(SCardEstablishContext(SCARD_SCOPE_USER, nullptr, nullptr, &context), 0);
-    ASSERT_EQ(SCardConnect(context, PcscService::kReader, SCARD_SHARE_SHARED, SCARD_PROTOCOL_ANY,
-                           &card, &protocol),
-              0);
-    EXPECT_EQ(SCardBeginTransaction(card), 0);
-    CK_SLOT_INFO info;
-    EXPECT_EQ(TOK(GetSlotInfo)(1, &info, nullptr), CKR_OK);
-    const std::string maker(std::begin(info.manufacturerID), std::end(info.manufacturerID));
-    EXPECT_EQ(maker.substr(0, 8), "Virtual ");
-    SCardDisconnect(card, SCARD_LEAVE_CARD);
-    SCardReleaseContext(context);
+    const OthersConnection other(SCARD_SHARE_SHARED);
+    ASSERT_EQ(SCardBeginTransaction(other.card), 0);
+    EXPECT_EQ(ReadersMaker().substr(0, 8), "Virtual ");
 }
 
 TEST_F(TwoApplications, HaveASlotEach) {

@@ -1,11 +1,11 @@
 // Certificates, data and keys as programs read, make, change and delete them.
 #include "CardProgram.h"
 #include "OpenSsl.h"
+#include "RsaNumbers.h"
 #include "TokenModule/token_module.h"
 
 #include <openssl/core_names.h>
 #include <openssl/param_build.h>
-#include <openssl/rsa.h>
 #include <openssl/x509.h>
 
 #include <algorithm>
@@ -67,15 +67,6 @@ bool IsRsa(const Key& key) {
 const Bytes kP256 = FromHex("06082a8648ce3d030107");
 const Bytes kExponent = {1, 0, 1};
 
-Bytes PointOf(const Key& key) {
-    Bytes point(200);
-    std::size_t length = 0;
-    EVP_PKEY_get_octet_string_param(key.get(), OSSL_PKEY_PARAM_PUB_KEY, point.data(), point.size(),
-                                    &length);
-    point.resize(length);
-    return point;
-}
-
 Key KeyFrom(const char* type, OSSL_PARAM_BLD* numbers) {
     const test::Handle<OSSL_PARAM> parameters(OSSL_PARAM_BLD_to_param(numbers), OSSL_PARAM_free);
     const test::Handle<EVP_PKEY_CTX> context(EVP_PKEY_CTX_new_from_name(nullptr, type, nullptr),
@@ -108,27 +99,12 @@ bool Verifies(const Key& key, const Bytes& digest, const Bytes& signature) {
     constexpr std::uint8_t kEcdsa = 0x44;
     if (!IsRsa(key))
         return test::CardAlgorithm(kEcdsa).Verify(key, digest, signature);
-    const test::Handle<EVP_PKEY_CTX> context(EVP_PKEY_CTX_new(key.get(), nullptr),
-                                             EVP_PKEY_CTX_free);
-    EVP_PKEY_verify_init(context.get());
-    EVP_PKEY_CTX_set_rsa_padding(context.get(), RSA_PKCS1_PADDING);
-    return EVP_PKEY_verify(context.get(), signature.data(), signature.size(), digest.data(),
-                           digest.size()) == 1;
+    return test::IsRsaSignature(key, nullptr, digest, signature);
 }
 
 Attributes RsaNumbers(const Key& key) {
     Attributes numbers;
-    const std::pair<CK_ATTRIBUTE_TYPE, const char*> names[] = {
-        {CKA_MODULUS, OSSL_PKEY_PARAM_RSA_N},
-        {CKA_PUBLIC_EXPONENT, OSSL_PKEY_PARAM_RSA_E},
-        {CKA_PRIVATE_EXPONENT, OSSL_PKEY_PARAM_RSA_D},
-        {CKA_PRIME_1, OSSL_PKEY_PARAM_RSA_FACTOR1},
-        {CKA_PRIME_2, OSSL_PKEY_PARAM_RSA_FACTOR2},
-        {CKA_EXPONENT_1, OSSL_PKEY_PARAM_RSA_EXPONENT1},
-        {CKA_EXPONENT_2, OSSL_PKEY_PARAM_RSA_EXPONENT2},
-        {CKA_COEFFICIENT, OSSL_PKEY_PARAM_RSA_COEFFICIENT1},
-    };
-    for (const auto& [type, name] : names)
+    for (const auto& [type, name] : test::kRsaNumbers)
         numbers.emplace_back(type, test::Parameter(key, name));
     return numbers;
 }
@@ -141,7 +117,7 @@ Attributes PublicNumbers(const Key& key) {
     if (IsRsa(key))
         return {{CKA_MODULUS, test::Parameter(key, OSSL_PKEY_PARAM_RSA_N)},
                 {CKA_PUBLIC_EXPONENT, test::Parameter(key, OSSL_PKEY_PARAM_RSA_E)}};
-    return {{CKA_EC_PARAMS, kP256}, {CKA_EC_POINT, PointOf(key)}};
+    return {{CKA_EC_PARAMS, kP256}, {CKA_EC_POINT, test::PointOf(key)}};
 }
 
 Bytes Certificate(const Key& key, const char* name) {

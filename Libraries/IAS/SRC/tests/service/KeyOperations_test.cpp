@@ -58,25 +58,6 @@ ByteVector Enciphered(const Bytes& data, const EVP_MD* oaepHash) {
     return VectorOf(result);
 }
 
-Bytes PointOf(const test::Key& key) {
-    unsigned char* point = nullptr;
-    const std::size_t length = EVP_PKEY_get1_encoded_public_key(key.get(), &point);
-    const Bytes bytes(point, point + length);
-    OPENSSL_free(point);
-    return bytes;
-}
-
-Bytes Agreed(const test::Key& own, const test::Key& peer) {
-    const test::Handle<EVP_PKEY_CTX> context(EVP_PKEY_CTX_new(own.get(), nullptr),
-                                             EVP_PKEY_CTX_free);
-    Bytes secret(32);
-    std::size_t length = secret.size();
-    EVP_PKEY_derive_init(context.get());
-    EVP_PKEY_derive_set_peer(context.get(), peer.get());
-    EXPECT_EQ(EVP_PKEY_derive(context.get(), secret.data(), &length), 1);
-    return secret;
-}
-
 class KeyOperationsTest : public test::SigningCardTest {
 protected:
     using SigningCardTest::SigningCardTest;
@@ -157,8 +138,8 @@ TEST_F(KeyOperationsTest, DeciphersAndAgrees) {
               VC::ExcCiphertextInvalid);
 
     const test::Key peer = test::NewEcKey();
-    EXPECT_EQ(Decipher(Ec(*card), IAS::EcdhDerive, nullptr, VectorOf(PointOf(peer))),
-              VectorOf(Agreed(peer, test::TestEcKey())));
+    EXPECT_EQ(Decipher(Ec(*card), IAS::EcdhDerive, nullptr, VectorOf(test::PointOf(peer))),
+              VectorOf(test::SharedSecret(peer, test::TestEcKey())));
     EXPECT_EQ(
         FailureOf([&] { Decipher(Ec(*card), IAS::EcdhDerive, nullptr, ByteVector(0x04, 65)); }),
         "IsoException");

@@ -77,13 +77,7 @@ test::Key PublicHalf(const IPrivateKey& key) {
 bool IsSignature(const ByteVector& signature, const test::Key& key) {
     if (EVP_PKEY_get_base_id(key.get()) == EVP_PKEY_EC)
         return test::CardAlgorithm(0x44).Verify(key, kMessageHash, test::BytesOf(signature));
-    const test::Handle<EVP_PKEY_CTX> verifier(EVP_PKEY_CTX_new(key.get(), nullptr),
-                                              EVP_PKEY_CTX_free);
-    EVP_PKEY_verify_init(verifier.get());
-    EVP_PKEY_CTX_set_signature_md(verifier.get(), EVP_sha256());
-    return EVP_PKEY_verify(verifier.get(), signature.begin(),
-                           static_cast<std::size_t>(signature.size()), kMessageHash.data(),
-                           kMessageHash.size()) == 1;
+    return test::IsRsaSignature(key, EVP_sha256(), kMessageHash, test::BytesOf(signature));
 }
 
 // How a key comes on the card.

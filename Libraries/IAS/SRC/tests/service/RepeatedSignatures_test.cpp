@@ -30,14 +30,7 @@ bool IsRight(const test::Key& key, const ByteVector& signature, const EVP_MD* ha
              const Bytes& value, int padding) {
     if (padding == 0)
         return test::CardAlgorithm(0x44).Verify(key, value, test::BytesOf(signature));
-    const test::Handle<EVP_PKEY_CTX> context(EVP_PKEY_CTX_new(key.get(), nullptr),
-                                             EVP_PKEY_CTX_free);
-    EVP_PKEY_verify_init(context.get());
-    EVP_PKEY_CTX_set_rsa_padding(context.get(), padding);
-    EVP_PKEY_CTX_set_signature_md(context.get(), hash);
-    return EVP_PKEY_verify(context.get(), signature.begin(),
-                           static_cast<std::size_t>(signature.size()), value.data(),
-                           value.size()) == 1;
+    return test::IsRsaSignature(key, hash, value, test::BytesOf(signature), padding);
 }
 
 class RepeatedSignaturesTest : public test::SigningCardTest {

@@ -1,13 +1,11 @@
 // What the logs of a program with an IAS card tell, and what they never do.
+#include "../RsaNumbers.h"
 #include "CardInformation.h"
 #include "IasInstallation.h"
 #include "OpenSsl.h"
 #include "PcscService.h"
 #include "TestLog.h"
 #include "p11mux/tests/Program.h"
-
-#include <openssl/core_names.h>
-#include <openssl/rsa.h>
 
 #include <string>
 #include <vector>
@@ -80,20 +78,11 @@ TEST_F(LogTest, ShowsNoSecret) {
     std::vector<CK_ATTRIBUTE> attributes = {{CKA_CLASS, &objectClass, sizeof objectClass},
                                             {CKA_KEY_TYPE, &type, sizeof type},
                                             {CKA_TOKEN, &yes, sizeof yes}};
-    const std::pair<CK_ATTRIBUTE_TYPE, const char*> names[] = {
-        {CKA_MODULUS, OSSL_PKEY_PARAM_RSA_N},
-        {CKA_PUBLIC_EXPONENT, OSSL_PKEY_PARAM_RSA_E},
-        {CKA_PRIVATE_EXPONENT, OSSL_PKEY_PARAM_RSA_D},
-        {CKA_PRIME_1, OSSL_PKEY_PARAM_RSA_FACTOR1},
-        {CKA_PRIME_2, OSSL_PKEY_PARAM_RSA_FACTOR2},
-        {CKA_EXPONENT_1, OSSL_PKEY_PARAM_RSA_EXPONENT1},
-        {CKA_EXPONENT_2, OSSL_PKEY_PARAM_RSA_EXPONENT2},
-        {CKA_COEFFICIENT, OSSL_PKEY_PARAM_RSA_COEFFICIENT1}};
     std::vector<Bytes> numbers;
-    for (const auto& [attribute, name] : names)
+    for (const auto& [attribute, name] : test::kRsaNumbers)
         numbers.push_back(test::Parameter(rsa, name));
     for (std::size_t i = 0; i < numbers.size(); ++i)
-        attributes.push_back({names[i].first, numbers[i].data(), numbers[i].size()});
+        attributes.push_back({test::kRsaNumbers[i].type, numbers[i].data(), numbers[i].size()});
     // The first attribute of a template is shown, without its value.
     std::swap(attributes.front(), attributes[6]);
     CK_OBJECT_HANDLE key = 0;
