@@ -354,9 +354,11 @@ TEST_F(EventsTest, EndsAtAnyMoment) {
         }
     });
     Clock::duration total{};
-    for (int i = 0; i < 200; ++i) {
+    int rounds = 0;
+    // Under the sanitizers each takes long.
+    for (const auto end = Clock::now() + 20s; rounds < 200 && Clock::now() < end; ++rounds) {
         m_library.Start();
-        if (i % 4 != 0) {
+        if (rounds % 4 != 0) {
             m_library.Slots();
             CK_SESSION_HANDLE session;
             m_library->C_OpenSession(1, CKF_SERIAL_SESSION, nullptr, nullptr, &session);
@@ -367,9 +369,15 @@ TEST_F(EventsTest, EndsAtAnyMoment) {
     }
     isOver = true;
     user.join();
-    EXPECT_LT(total / 200, 100ms);
+    EXPECT_LT(total / rounds, 100ms);
     EXPECT_TRUE(Becomes([&] { return CountFiles("/proc/self/task") <= threads; }));
     EXPECT_LE(CountFiles("/proc/self/fd"), descriptors);
+}
+
+// The leak checker takes what running threads hold for lost.
+bool g_endsWithThreads = false;
+extern "C" __attribute__((visibility("default"))) int __lsan_is_turned_off() {
+    return g_endsWithThreads;
 }
 
 TEST_F(EventsTest, ProgramsEndWhileACardIsBeingOpened) {
@@ -379,7 +387,11 @@ TEST_F(EventsTest, ProgramsEndWhileACardIsBeingOpened) {
         const char* name;
         std::function<void()> end;
     } cases[] = {
-        {"exit", [] { std::exit(0); }},
+        {"exit",
+         [] {
+             g_endsWithThreads = true;
+             std::exit(0);
+         }},
         {"unloading",
          [&] {
              m_library.Unload();
