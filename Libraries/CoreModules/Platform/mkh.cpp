@@ -193,6 +193,19 @@ bool MKH_find_key(const ini& store, const char* section, keyValueStruct& key) {
     return FindRecord(store, section, &key.record, &key.length) == 1 && MKH_check_key_valid(key);
 }
 
+crypto::SecretVector MKH_unwrap_key(const keyValueStruct& key) {
+    crypto::SecretBytes<32> wrappingKey;
+    if (key.length < kRecordBytes || !MKH_get_wrapping_key(wrappingKey))
+        return {};
+    const auto* const record = reinterpret_cast<const unsigned char*>(key.record);
+    crypto::SecretVector bytes(kWrappedBytes);
+    if (SYS_AES_cbc(record + kWrapped, kWrappedBytes, bytes.data(), record + kIv, wrappingKey.bytes,
+                    sizeof wrappingKey.bytes, 0) != 0)
+        return {};
+    bytes.resize(static_cast<std::size_t>(MKH_get_key_size(key)));
+    return bytes;
+}
+
 int MKH_get_key_in_path(const char* path, const char* section, char** record, int* length,
                         void* unused) {
     return get_key(path, section, record, length, unused);

@@ -42,6 +42,10 @@ ini MKH_load_signed(const char* name);
 // MKH_get_key in "keys.conf" as it was loaded: for many look-ups. Whether there is a proper record.
 bool MKH_find_key(const ini& store, const char* section, keyValueStruct& key);
 
+// Deciphers the key of a record with the wrapping key. Empty when there is no record, or no wrapping
+// key for this user.
+crypto::SecretVector MKH_unwrap_key(const keyValueStruct& key);
+
 extern "C" {
 
 // get_key under another name.

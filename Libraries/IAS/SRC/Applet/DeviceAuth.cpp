@@ -81,32 +81,15 @@ std::unique_ptr<VlmSmDualAuth<T>> NewVersion2Channel(const DeviceAuthCard& card)
 
 // ---- With a key that terminal and card share ----
 
-ByteVector Part(const keyValueStruct& record, int position, int length) {
-    ByteVector part(static_cast<unsigned char>(0), length);
-    unsigned char* bytes = part.begin();
-    VC::Require(MKH_update_variable(&bytes, record, position, length) == 0);
-    return part;
-}
-
 // The key of all cards. Empty when the installation doesn't have it, or not for this user.
 ByteVector getSecureMessageKeys(const ini& store, const char* algorithm, int keyRef) {
-    constexpr int kIv = 2;
-    constexpr int kIvSize = 16;
-    constexpr int kWrappedKey = 23;
     const std::string section = std::string("v4_") + algorithm + "_" + std::to_string(keyRef);
     const std::unique_ptr<keyValueStruct, void (*)(keyValueStruct*)> record(MKH_create_key_struct(),
                                                                             MKH_free);
-    crypto::SecretBytes<32> wrappingKey;
-    if (!record || !MKH_find_key(store, section.c_str(), *record) ||
-        !MKH_get_wrapping_key(wrappingKey))
+    if (!record || !MKH_find_key(store, section.c_str(), *record))
         return ByteVector(0);
-    IASSCU::CAESKey key;
-    key.SetKey(ByteVector(wrappingKey.bytes, sizeof wrappingKey.bytes));
-    return key
-        .Decrypt(Part(*record, kWrappedKey, MKH_get_key_length(*record)),
-                 IASSCU::CSymmetricKey::Cbc, IASSCU::CSymmetricKey::NoPadding,
-                 Part(*record, kIv, kIvSize))
-        .substr(0, MKH_get_key_size(*record));
+    const crypto::SecretVector key = MKH_unwrap_key(*record);
+    return ByteVector(key.data(), static_cast<long>(key.size()), 0);
 }
 
 DeviceAuth deviceAuthSymmetric(const DeviceAuthCard& card, const ini& keys,

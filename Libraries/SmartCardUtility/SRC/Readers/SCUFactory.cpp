@@ -3,6 +3,7 @@
 #include "CoreLib/CardFrameworkException.h"
 #include "SmartCardUtility/SRC/Readers/PCSCWrapperMicrosoftRegulator.h"
 #include "SmartCardUtility/SRC/Readers/PoolingThread.h"
+#include "SmartCardUtility/SRC/Runtime/CallTrace.h"
 #include "SmartCardUtility/SRC/Runtime/Config.h"
 #include "SmartCardUtility/SRC/Runtime/Log.h"
 #include "SmartCardUtility/SRC/Runtime/PerfCounter.h"
@@ -36,21 +37,6 @@ Hub& GetHub() {
             hub = fresh.release();
     }
     return *hub;
-}
-
-// The first and the last part of a call's trace.
-std::string CallStart(const char* operation) {
-    std::ostringstream text;
-    text << " " << logprocess << operation << "\n{";
-    return text.str();
-}
-
-std::string CallEnd(const PerfCounter& time) {
-    PerfMonitor::Add(PerfMonitor::Operations, time);
-    std::ostringstream text;
-    text << "}\n(" << PerfMonitor::Query(PerfMonitor::Operations) << " ms, "
-         << PerfMonitor::Total(PerfMonitor::Operations) << " s)";
-    return text.str();
 }
 
 std::string StatesToString(const std::list<SCUFactory::PCSCStatus>& statuses, const char* arrow) {

@@ -32,6 +32,9 @@ public:
 
     // Stores what the card has there. Blocks of which the cache gets only a part stay unknown.
     void AddToCache(std::uint16_t offset, const VC::ByteVectorBase& data);
+    // Forgets the blocks that the range touches, before the card changes them. Gives their bytes,
+    // from the start of the first one, if the cache had them all.
+    VC::ByteVector TakeBlocks(std::uint16_t offset, std::uint16_t length);
     // Forgets the file's bytes.
     void FlushCache();
 

@@ -33,7 +33,7 @@ struct SharedContextRecord {
     unsigned char sessionKeyMac[16];
     unsigned char ssc[8];
     std::uint8_t mutualAuthTryLeft;
-    unsigned char reservedEnd;
+    std::uint8_t hasExtendedLength;
     std::uint64_t cardUse; // what CardUse said when the record was last good
 };
 #pragma pack(pop)
@@ -239,6 +239,17 @@ void SharedContext::SetSSC(const VC::ByteVectorBase& value) {
 }
 VC::ByteVector SharedContext::GetSSC() const {
     return Get('T', &SharedContextRecord::ssc);
+}
+
+bool SharedContext::HasExtendedLength() const {
+    bool isExtended = false;
+    Access('D',
+           [&](const SharedContextRecord& record) { isExtended = record.hasExtendedLength != 0; });
+    return isExtended;
+}
+
+void SharedContext::SetExtendedLength(bool isExtended) {
+    Access('D', [&](SharedContextRecord& record) { record.hasExtendedLength = isExtended; });
 }
 
 void SharedContext::SetMutualAuthTryLeft(std::uint8_t tries) {

@@ -74,6 +74,10 @@ public:
     void SetSessionKeyMac(const VC::ByteVectorBase& value);
     void SetSSC(const VC::ByteVectorBase& value);
 
+    // Whether the card wants lengths of several bytes in its commands.
+    bool HasExtendedLength() const;
+    void SetExtendedLength(bool isExtended);
+
     // Not 0 after a mutual authentication that failed.
     std::uint8_t GetMutualAuthTryLeft() const;
     void SetMutualAuthTryLeft(std::uint8_t tries);

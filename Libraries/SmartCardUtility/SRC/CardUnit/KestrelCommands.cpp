@@ -1,0 +1,306 @@
+// The commands of the Kestrel V2 applet for keys and data objects.
+#include "SmartCardUtility/SRC/CardUnit/PCSCSmartCardComm.h"
+#include "SmartCardUtility/SRC/CardUnit/PCSCTransaction.h"
+#include "SmartCardUtility/SRC/CardUnit/SCUKestrelV2Internal.h"
+#include "SmartCardUtility/SRC/CardUnit/SecureMessagingSSCFilter.h"
+#include "SmartCardUtility/SRC/Values/CardServiceException.h"
+
+#include <algorithm>
+#include <optional>
+
+namespace SCU {
+
+namespace {
+
+constexpr unsigned char kSecureMessaging = 0x0C;
+constexpr unsigned char kChained = 0x10;
+
+constexpr unsigned char kPerformSecurityOperation = 0x2A;
+constexpr unsigned char kPutData = 0xDB;
+
+constexpr int kMaxShortData = 255;
+constexpr int kFirstPiece = 200;
+// With its wrapping it just fits into a short command.
+constexpr int kMaxUnchainedData = 237;
+
+constexpr unsigned short kAuthentication = 0xA4;
+constexpr unsigned short kSignature = 0xB6;
+constexpr unsigned short kPublicKey = 0x7F49;
+constexpr unsigned short kPrivateKey = 0x7F48;
+constexpr unsigned short kPublicReference = 0x83;
+constexpr unsigned short kPrivateReference = 0x84;
+constexpr unsigned short kModulus = 0x81;
+constexpr unsigned short kExponent = 0x82;
+
+VC::ByteVector Object(unsigned short tag, const VC::ByteVector& value) {
+    return BerTLV(tag, value).ToByteVector();
+}
+
+VC::ByteVector OptionalObject(unsigned short tag, const VC::ByteVector& value) {
+    return value.empty() ? VC::ByteVector(0) : Object(tag, value);
+}
+
+VC::ByteVector Reference(unsigned short tag, unsigned short reference) {
+    return Object(tag, VC::ByteVector(static_cast<unsigned char>(reference), 1));
+}
+
+VC::ByteVector Template(unsigned short use, unsigned short tag, unsigned short reference) {
+    return Object(use, Reference(tag, reference));
+}
+
+// The card wants one byte for the length, whatever it is.
+VC::ByteVector HashObject(unsigned char tag, const VC::ByteVector& value) {
+    VC::ByteVector object(tag, 1);
+    object.Append(static_cast<unsigned char>(value.size()));
+    return object += value;
+}
+
+std::optional<VC::ByteVector> FindModulus(const VC::ByteVector& objects) {
+    for (int pos = 0; pos < objects.size();) {
+        const BerTLV object(objects, pos);
+        if (object.getTag() == Tag(kModulus))
+            return object.ValueAsByteVector();
+        if (object.getTag().isConstructed())
+            if (auto modulus = FindModulus(object.toBinaryContent()))
+                return modulus;
+    }
+    return std::nullopt;
+}
+
+} // namespace
+
+// ---- Data objects ----
+
+void SCUKestrelV2Internal::GetData_(unsigned short tag, unsigned long length,
+                                    ResponseApdu& response) {
+    Send(0xCA, tag >> 8, tag, {}, length, response);
+    if (response.GetSw() == 0x6E00)
+        BCS_Iso7816::GetData_(tag, length, response);
+}
+
+void SCUKestrelV2Internal::GetDataBer_(unsigned short, const VC::ByteVector& data,
+                                       ResponseApdu& response) {
+    Send(0xCB, 0x00, 0xFF, data, kNoLength, response);
+}
+
+void SCUKestrelV2Internal::CreateFile_(const VC::ByteVector& controlParameters,
+                                       ResponseApdu& response) {
+    Send(0xE0, 0, 0, controlParameters, kNoLength, response);
+}
+
+void SCUKestrelV2Internal::PutData_(unsigned short, const VC::ByteVector& data,
+                                    ResponseApdu& response) {
+    const unsigned char cla = m_cla | kSecureMessaging;
+    const bool isExtended = GetSecureMessagingSSCFilter().IsExtendedLength();
+    if (data.size() > kMaxUnchainedData && !isExtended) {
+        SendInPieces(CommandApduExt(cla, kPutData, 0x00, 0xFF, data), Protection::Encryption,
+                     response);
+        response = ResponseApdu({}, response.GetSw());
+        return;
+    }
+    CommandApdu command(cla, kPutData, 0x00, 0xFF);
+    command.SetExtendedLength(data.size() > kMaxUnchainedData);
+    command.SetData(data);
+    GetSmartCardComm().SendCommandAPDU(command, response);
+}
+
+// Wraps the command as a whole, and sends that past the filters. The response gets the data without
+// their wrapping.
+void SCUKestrelV2Internal::SendInPieces(CommandApdu command, Protection protection,
+                                        ResponseApdu& response) {
+    SecureMessagingSSCFilter& filter = GetSecureMessagingSSCFilter();
+    const PCSCTransaction transaction(GetPCSCSmartCardComm());
+    transaction.Require();
+    response = ResponseApdu();
+    if (!filter.CheckAuthenticated())
+        return;
+    if (protection == Protection::Encryption)
+        ComputeEncryptedMacApdu_(command);
+    else
+        ComputeMACApdu_(command);
+
+    const VC::ByteVector data = command.GetData();
+    ResponseApdu answer;
+    const auto send = [&](unsigned char chaining, int start, int length) {
+        CommandApdu piece(command.GetCla() | chaining, command.GetIns(), command.GetP1(),
+                          command.GetP2(), data.substr(start, length));
+        SendDirectPCSCAPDU_(piece, answer);
+        return answer.IsSuccess();
+    };
+    int done = 0;
+    bool isAccepted = true;
+    do {
+        isAccepted = send(kChained, done, kFirstPiece);
+        done += kFirstPiece;
+    } while (isAccepted && data.size() - done > kMaxShortData);
+    if (isAccepted)
+        send(0, done, data.size() - done);
+    if (answer.GetSw1() == 0x61)
+        GetResponse_(answer.GetSw2(), answer);
+    if (answer.GetSw() == 0x6982) // the card may have given up the channel
+        GetContext().ChangeState(~State_Authenticated, 0);
+    response = ResponseApdu(filter.ReadAnswer(answer), answer.GetSw());
+}
+
+// ---- Keys ----
+
+void SCUKestrelV2Internal::GeneratePublicKeyPair_(unsigned short keyRef,
+                                                  const VC::ByteVector& exponentData,
+                                                  ResponseApdu& response) {
+    ResponseApdu answer;
+    SendWithClass(m_cla | kSecureMessaging, 0x46, 0x02, keyRef,
+                  Object(kPublicKey, Object(kExponent, exponentData)), kNoLength, answer);
+    VC::ByteVector modulus(0);
+    if (answer.IsSuccess()) {
+        const auto found = FindModulus(answer.GetData());
+        VC::Require(found.has_value(),
+                    "GeneratePublicKeyPair: No modulus tag found in card answer.");
+        modulus = *found;
+    }
+    response = ResponseApdu(modulus, answer.GetSw());
+}
+
+void SCUKestrelV2Internal::GetModulusPublicKey_(unsigned short keyNumber, ResponseApdu& response) {
+    constexpr int kUsualHeaders = 14;
+    const VC::ByteVector request = Template(kSignature, kPublicReference, keyNumber) +=
+        VC::ByteVector("7F49 02 81 00");
+    ResponseApdu answer;
+    GetDataBer_(0x00FF, request, answer);
+    VC::ByteVector modulus(0);
+    if (answer.IsSuccess()) {
+        std::optional<VC::ByteVector> found;
+        try {
+            found = FindModulus(answer.GetData());
+        } catch (const VC::CardFrameworkException&) {
+            // Cards may write lengths that don't fit.
+        }
+        modulus = found ? *found : answer.GetData().substr(kUsualHeaders, answer.GetDataLength());
+    }
+    response = ResponseApdu(modulus, answer.GetSw());
+}
+
+void SCUKestrelV2Internal::PutKey(const VC::ByteVector& reference, unsigned short tag,
+                                  const VC::ByteVector& value, ResponseApdu& response) {
+    PutData_(0x00FF, VC::ByteVector(reference) += Object(tag, value), response);
+}
+
+void SCUKestrelV2Internal::PutDataSecretKey_(unsigned short keyRef,
+                                             const VC::ByteVector& keyValueEnc,
+                                             const VC::ByteVector& keyValueMac,
+                                             ResponseApdu& response) {
+    PutKey(Reference(kPublicReference, keyRef) += Object(0xDF23, keyValueEnc), 0xDF24, keyValueMac,
+           response);
+}
+
+void SCUKestrelV2Internal::PutDataPrivateKeyAT_(unsigned short keyRef, KeyCRTElement keyElement,
+                                                const VC::ByteVector& keyData,
+                                                ResponseApdu& response) {
+    PutKey(Template(kAuthentication, kPrivateReference, keyRef), kPrivateKey,
+           Object(keyElement, keyData), response);
+}
+
+void SCUKestrelV2Internal::PutDataPrivateKeyDST_(unsigned short keyRef, KeyCRTElement keyElement,
+                                                 const VC::ByteVector& keyData,
+                                                 ResponseApdu& response) {
+    PutKey(Template(kSignature, kPrivateReference, keyRef), kPrivateKey,
+           Object(keyElement, keyData), response);
+}
+
+void SCUKestrelV2Internal::PutDataPublicKeyAT_(unsigned short keyRef,
+                                               const VC::ByteVector& keyValue,
+                                               ResponseApdu& response) {
+    PutKey(Template(kAuthentication, kPublicReference, keyRef), kPublicKey, keyValue, response);
+}
+
+void SCUKestrelV2Internal::PutDataPublicKeyDST_(unsigned short keyRef,
+                                                const VC::ByteVector& keyValue,
+                                                ResponseApdu& response) {
+    PutKey(Template(kSignature, kPublicReference, keyRef), kPublicKey, keyValue, response);
+}
+
+void SCUKestrelV2Internal::PutDataPublicKeyDST_(unsigned short keyRef,
+                                                const VC::ByteVector& primeValue,
+                                                const VC::ByteVector& modulusValue,
+                                                ResponseApdu& response) {
+    PutDataPublicKeyDST_(
+        keyRef, OptionalObject(kExponent, primeValue) += OptionalObject(kModulus, modulusValue),
+        response);
+}
+
+void SCUKestrelV2Internal::PutDataDHKeyExchange_(unsigned short, const VC::ByteVector&,
+                                                 ResponseApdu&) {
+    throw NotImplementedException("PutDataDHKeyExchange_ method is not implemented.");
+}
+
+// ---- Operations with keys ----
+
+void SCUKestrelV2Internal::PSO_ComputeDigitalSignature_(ResponseApdu& response) {
+    PerformSecurityOperation_(DigitalSignature, DigitalSignatureInput, VC::ByteVector(0), 0,
+                              response);
+}
+
+void SCUKestrelV2Internal::PSO_Hash_(const VC::ByteVector& dataToHash, ResponseApdu& response) {
+    constexpr int kBlock = 64;
+    int done = 0;
+    for (; dataToHash.size() - done > kBlock; done += kBlock) {
+        PerformSecurityOperation_(HashCode, PlainValue, dataToHash.substr(done, kBlock), kNoLength,
+                                  response);
+        if (!response.IsSuccess())
+            return;
+    }
+    PerformSecurityOperation_(HashCode, HashTemplate,
+                              HashObject(PlainValue, dataToHash.substr(done, kBlock)), kNoLength,
+                              response);
+}
+
+void SCUKestrelV2Internal::PSO_Hash_(const VC::ByteVector& finalDataToHash,
+                                     const VC::ByteVector& intermediateHash,
+                                     const VC::ByteVector& intermediateHashCounter,
+                                     ResponseApdu& response) {
+    const VC::ByteVector state = VC::ByteVector(intermediateHash) += intermediateHashCounter;
+    PerformSecurityOperation_(HashCode, HashTemplate,
+                              HashObject(HashCode, state) +=
+                              HashObject(PlainValue, finalDataToHash),
+                              kNoLength, response);
+}
+
+void SCUKestrelV2Internal::PSO_HashExtern_(const VC::ByteVector& hashedData,
+                                           ResponseApdu& response) {
+    PerformSecurityOperation_(HashCode, HashTemplate, HashObject(HashCode, hashedData), kNoLength,
+                              response);
+}
+
+void SCUKestrelV2Internal::PSO_Decipher_(const VC::ByteVector& cryptogram, ResponseApdu& response) {
+    constexpr unsigned char kPadded = 0x81;
+    const VC::ByteVector data = VC::ByteVector(kPadded, 1) += cryptogram;
+    if (data.size() <= kMaxShortData)
+        PerformSecurityOperation_(PlainValue, PaddedCryptogram, data, 0, response);
+    else
+        PSO_Decipher2048_(data, response);
+}
+
+void SCUKestrelV2Internal::PSO_Decipher2048_(const VC::ByteVector& data, ResponseApdu& response) {
+    if (GetSecurityLevel_() != 0) {
+        SendInPieces(CommandApduExt(m_cla | kSecureMessaging, kPerformSecurityOperation, PlainValue,
+                                    PaddedCryptogram, data),
+                     Protection::Mac, response);
+        return;
+    }
+    const PCSCTransaction transaction(GetSmartCardComm());
+    int done = 0;
+    do {
+        SendWithClass(kChained, kPerformSecurityOperation, PlainValue, PaddedCryptogram,
+                      data.substr(done, kFirstPiece), kNoLength, response);
+        if (!response.IsSuccess())
+            return;
+        done += kFirstPiece;
+    } while (data.size() - done > kMaxShortData);
+    SendWithClass(0, kPerformSecurityOperation, PlainValue, PaddedCryptogram,
+                  data.substr(done, data.size()), kNoLength, response);
+}
+
+void SCUKestrelV2Internal::IsVerified_(unsigned short codeId, ResponseApdu& response) {
+    Send(0x20, 0, codeId, {}, kNoLength, response);
+}
+
+} // namespace SCU

@@ -1,0 +1,220 @@
+#include "SmartCardUtility/SRC/CardUnit/PCSCSmartCardComm.h"
+
+#include "SmartCardUtility/SRC/CardUnit/PCSCTransaction.h"
+#include "SmartCardUtility/SRC/Runtime/Log.h"
+#include "SmartCardUtility/SRC/Values/CardServiceException.h"
+
+#include <winscard.h>
+
+#include <utility>
+
+namespace SCU {
+
+namespace {
+
+constexpr int kMaxResponseLength = 300;
+constexpr int kStatusLength = 2;
+constexpr unsigned char kSelect = 0xA4;
+constexpr unsigned char kGetResponse = 0xC0;
+constexpr unsigned char kSecureMessaging = 0x0C;
+
+bool IsConnectionLoss(long code) {
+    return code == SCARD_W_RESET_CARD || code == SCARD_W_UNPOWERED_CARD ||
+           code == SCARD_E_SERVICE_STOPPED || code == SCARD_E_READER_UNAVAILABLE;
+}
+
+bool HasMore(const ResponseApdu& response) {
+    return response.GetSw1() == 0x61 || response.GetSw1() == 0x9F;
+}
+
+// The protocol T=0 has no room for an Le behind data, and T=1 wants one in every short command.
+VC::ByteVector BytesFor(unsigned long protocol, const CommandApdu& command) {
+    VC::ByteVector bytes = command.GetBytes();
+    const int isoCase = command.GetIsoCase();
+    if (protocol == SCARD_PROTOCOL_T0 && isoCase == 4)
+        bytes.resize(bytes.size() - 1, 0);
+    if (protocol == SCARD_PROTOCOL_T1 && isoCase % 2 == 1 && !command.IsExtendedLength())
+        bytes.Append(static_cast<unsigned char>(0));
+    return bytes;
+}
+
+} // namespace
+
+PCSCSmartCardComm::PCSCSmartCardComm(std::unique_ptr<PCSCWrapper> wrapper, ISCU& scu)
+    : m_pPCSCWrapper(std::move(wrapper)), m_rSCU(scu) {}
+
+PCSCSmartCardComm::~PCSCSmartCardComm() {
+    if (m_pPCSCWrapper == nullptr || m_lTransactionCount == 0)
+        return;
+    try {
+        m_pPCSCWrapper->EndTransaction();
+    } catch (const SCardCommException&) {
+        // It ends with the connection.
+    }
+}
+
+PCSCWrapper& PCSCSmartCardComm::GetPCSCWrapper() const {
+    if (m_pPCSCWrapper == nullptr)
+        throw VC::CardServiceException("PCSCWrapper not defined.");
+    return *m_pPCSCWrapper;
+}
+
+void PCSCSmartCardComm::SetPCSCWrapper(std::unique_ptr<PCSCWrapper> wrapper) {
+    m_pPCSCWrapper = std::move(wrapper);
+}
+
+template <typename Operation>
+void PCSCSmartCardComm::WithRecovery(bool mayRepeat, Operation operation) {
+    try {
+        operation();
+    } catch (const SCardCommException& failure) {
+        long code = failure.GetReturnCode();
+        if (code == SCARD_W_RESET_CARD) {
+            const long repaired = m_rSCU.ResetCardConnection_(false, false);
+            if (!mayRepeat || repaired == SCARD_W_REMOVED_CARD)
+                throw;
+            try {
+                if (repaired == 0)
+                    return operation();
+            } catch (const SCardCommException& second) {
+                code = second.GetReturnCode();
+            }
+        }
+        if (IsConnectionLoss(code))
+            m_rSCU.ResetCardConnection_(false, false);
+        throw;
+    }
+}
+
+void PCSCSmartCardComm::SendCommandAPDU(CommandApdu& command, ResponseApdu& response) {
+    const bool isWrapped = (command.GetCla() & kSecureMessaging) != 0;
+    WithRecovery(!isWrapped, [&] { SendCommandAPDU_(command, response); });
+}
+
+void PCSCSmartCardComm::SendCommandAPDU_(CommandApdu& command, ResponseApdu& response) {
+    const PCSCTransaction transaction(*this);
+    SendDirectly(command, response);
+    if (response.GetSw1() == 0x6C) {
+        command.SetLe(response.GetSw2());
+        response = ResponseApdu(Transmit(command.GetBytes()));
+    } else if (command.GetIns() != kGetResponse) {
+        FetchRest(command, response);
+    }
+    CheckStatus(command, response);
+}
+
+void PCSCSmartCardComm::SendDirectly(const CommandApdu& command, ResponseApdu& response) {
+    response = ResponseApdu(Transmit(BytesFor(GetPCSCWrapper().GetActiveProtocol(), command)));
+}
+
+VC::ByteVector PCSCSmartCardComm::Transmit(const VC::ByteVector& command) {
+    VC::ByteVector answer;
+    GetPCSCWrapper().Transmit(command, answer, kMaxResponseLength);
+    return answer;
+}
+
+void PCSCSmartCardComm::FetchRest(const CommandApdu& command, ResponseApdu& response) {
+    constexpr int kMaxRounds = 2;
+    for (int round = 0; round < kMaxRounds && HasMore(response); ++round) {
+        const CommandApdu getResponse(command.GetCla(), kGetResponse, 0, 0, {}, response.GetSw2());
+        response = ResponseApdu(response.GetData() += Transmit(getResponse.GetBytes()));
+    }
+}
+
+void PCSCSmartCardComm::CheckStatus(const CommandApdu& command,
+                                    const ResponseApdu& response) const {
+    if (response.GetLength() != kStatusLength)
+        return;
+    const unsigned short status = response.GetSw();
+    const bool isLost = !m_bDisable6D00Check && (status == 0x6D00 || status == 0x6B00 ||
+                                                 (status == 0x6E00 && !m_bDisable6E00Check));
+    if (isLost || (command.GetIns() == kSelect && status == 0x6A86))
+        throw PCSCResetException(SCARD_W_RESET_CARD);
+}
+
+void PCSCSmartCardComm::GetAtr(Atr& atr) {
+    WithRecovery(true, [&] {
+        PCSCWrapper::PCSCStatus status;
+        GetPCSCWrapper().Status(status);
+        atr = Atr(status.bufAtr);
+    });
+}
+
+// What others know of the card's state doesn't hold after a reset.
+void PCSCSmartCardComm::WarmReset() {
+    WithRecovery(true, [this] { GetPCSCWrapper().WarmReset(); });
+    m_rSCU.ResetCardConnection_(false, true);
+}
+
+void PCSCSmartCardComm::ColdReset() {
+    WithRecovery(true, [this] { GetPCSCWrapper().ColdReset(); });
+    m_rSCU.ResetCardConnection_(false, true);
+}
+
+void PCSCSmartCardComm::LockCardAccess() {
+    if (m_lTransactionCount > 0) {
+        ++m_lTransactionCount;
+        return;
+    }
+    const bool wasReset = BeginTransaction();
+    m_lTransactionCount = 1;
+    try {
+        m_rSCU.TakeCard_();
+        if (wasReset && m_rSCU.ResetCardConnection_(false, true) == SCARD_W_REMOVED_CARD)
+            throw PCSCException(SCARD_W_REMOVED_CARD);
+    } catch (...) {
+        UnlockCardAccess();
+        throw;
+    }
+}
+
+// Whether the card was reset before.
+bool PCSCSmartCardComm::BeginTransaction() {
+    PCSCWrapper& card = GetPCSCWrapper();
+    try {
+        card.BeginTransaction();
+        return false;
+    } catch (const SCardCommException& failure) {
+        long code = failure.GetReturnCode();
+        try {
+            if (code == SCARD_W_RESET_CARD) {
+                card.Reconnect();
+                card.BeginTransaction();
+                return true;
+            }
+        } catch (const SCardCommException& second) {
+            code = second.GetReturnCode();
+        }
+        if (IsConnectionLoss(code) &&
+            m_rSCU.ResetCardConnection_(false, false) == SCARD_W_REMOVED_CARD)
+            throw PCSCException(SCARD_W_REMOVED_CARD);
+        throw;
+    }
+}
+
+void PCSCSmartCardComm::UnlockCardAccess() {
+    if (m_lTransactionCount == 0 || --m_lTransactionCount > 0)
+        return;
+    WithRecovery(true, [this] { GetPCSCWrapper().EndTransaction(); });
+}
+
+void PCSCSmartCardComm::ReleaseLockAndDetach(bool releaseContext) {
+    SCU_TRACE(DEBUG, "ReleaseLockAndDetach called");
+    if (releaseContext) {
+        SCU_TRACE(DEBUG, ".with bRealeaseContext set to true");
+        if (std::exchange(m_lTransactionCount, 0) != 0) {
+            SCU_TRACE(DEBUG, "..and transaction counter is not equal to 0");
+            SCU_TRACE(DEBUG, "...calling end transaction...");
+            try {
+                GetPCSCWrapper().EndTransaction();
+                SCU_TRACE(DEBUG, "...end transaction succeeded");
+            } catch (const SCardCommException&) {
+                SCU_TRACE(DEBUG, "...end transaction failed");
+            }
+        }
+    }
+    SCU_TRACE(DEBUG, ".Detaching...");
+    GetPCSCWrapper().Detach(releaseContext);
+}
+
+} // namespace SCU

@@ -1,0 +1,159 @@
+// How a card unit opens the secure channel: terminal and card prove that they know the same keys,
+// and each gives a half of the secret for the channel's own ones.
+#include "SmartCardUtility/SRC/CardUnit/PCSCSmartCardComm.h"
+#include "SmartCardUtility/SRC/CardUnit/PCSCTransaction.h"
+#include "SmartCardUtility/SRC/CardUnit/SCUBase.h"
+#include "SmartCardUtility/SRC/CardUnit/SecureMessaging.h"
+#include "SmartCardUtility/SRC/CardUnit/SecureMessagingSSCFilter.h"
+#include "SmartCardUtility/SRC/Runtime/Log.h"
+#include "SmartCardUtility/SRC/Runtime/PerfCounter.h"
+
+#include "CoreLib/CardFrameworkException.h"
+#include "CryptoTools/crypto_openssl.h"
+
+#include <initializer_list>
+
+namespace SCU {
+
+namespace {
+
+constexpr int kNumberLength = 8;
+constexpr int kSecretLength = 32;
+constexpr int kMacLength = 8;
+
+constexpr char kRefused[] =
+    "Secure Messaging ERROR: Authentication aborted: MutualAuthenticate() failed.";
+constexpr char kCipherFailed[] = "Authentication aborted: SYS_DES3_cbc() failed.";
+
+class SecurityLevelSwitch {
+public:
+    SecurityLevelSwitch(SecureMessagingSSCFilter& filter, SecurityLevel level)
+        : m_filter(filter), m_level(filter.GetSecurityLevel()) {
+        m_filter.SetSecurityLevel(level);
+    }
+    ~SecurityLevelSwitch() { m_filter.SetSecurityLevel(m_level); }
+    SecurityLevelSwitch(const SecurityLevelSwitch&) = delete;
+    SecurityLevelSwitch& operator=(const SecurityLevelSwitch&) = delete;
+
+private:
+    SecureMessagingSSCFilter& m_filter;
+    const SecurityLevel m_level;
+};
+
+VC::ByteVector Joined(std::initializer_list<VC::ByteVectorBase> parts) {
+    VC::ByteVector joined(0);
+    for (const VC::ByteVectorBase& part : parts)
+        joined += part;
+    return joined;
+}
+
+VC::ByteVector Mac(const VC::ByteVector& cryptogram, const VC::ByteVector& key) {
+    VC::ByteVector noCounter(static_cast<unsigned char>(0), kMacLength);
+    return SecureMessaging::retail_MAC(cryptogram, noCounter, key);
+}
+
+// What the card may count of failures; at least one.
+std::uint8_t TriesLeft(unsigned short status) {
+    const bool isCounted = (status & 0xFFF0) == 0x63C0 && status != 0x63C0;
+    return isCounted ? static_cast<std::uint8_t>(status & 0x0F) : 1;
+}
+
+} // namespace
+
+int SCUBase::GetTerminalRandom(int count, VC::ByteVector& random) {
+    random.resize(count, 0);
+    return SYS_RAND(random.begin(), count);
+}
+
+VC::ByteVector SCUBase::Random(int count) {
+    VC::ByteVector random(0);
+    VC::Require(GetTerminalRandom(count, random) == 0,
+                "Authentication aborted: GetTerminalRandom() failed.");
+    return random;
+}
+
+VC::ByteVector SCUBase::GetTerminalSerialNumber() {
+    return Random(kNumberLength);
+}
+
+void SCUBase::GetSecureMessageKeys_(VC::ByteVector&, VC::ByteVector&) {}
+
+bool SCUBase::IsAuthenticate_() {
+    return IsStateActive_(State_Authenticated);
+}
+
+void SCUBase::Authenticate_(bool trace) {
+    const PCSCTransaction transaction(GetPCSCSmartCardComm());
+    const PerfCounter time(trace);
+    if (trace)
+        SCU_TRACE(DEBUG, "\t\t\tAuthentication [begin[ ");
+    try {
+        const SecurityLevelSwitch plain(GetSecureMessagingSSCFilter(), 0);
+        ShakeHands();
+    } catch (...) {
+        SetState_(State_Selected);
+        throw;
+    }
+    SetState_(State_Authenticated);
+    if (trace)
+        SCU_TRACE(DEBUG, "\t\t\tAuthentication ]end] (" << time << " ms)");
+}
+
+void SCUBase::ShakeHands() {
+    VC::ByteVector keyEnc(0);
+    VC::ByteVector keyMac(0);
+    GetSecureMessageKeys_(keyEnc, keyMac);
+    const VC::ByteVector challenge = Random(kNumberLength);
+    const VC::ByteVector terminal = GetTerminalSerialNumber();
+    const VC::ByteVector secret = Random(kSecretLength);
+    const VC::ByteVector card = GetChipSerialNumber_();
+
+    SetAuthenticationTemplate_();
+    ResponseApdu response;
+    GetChallenge_(kNumberLength, response);
+    VC::Require(response.IsSuccess() && response.GetDataLength() == kNumberLength,
+                "Authentication aborted: GetChallenge() failed.");
+    const VC::ByteVector text = AuthenticateMutually(
+        Joined({challenge, terminal, response.GetData(), card, secret}), keyEnc, keyMac);
+
+    // Who the card has spoken to, behind its own challenge and number.
+    const VC::ByteVector echo = text.substr(2 * kNumberLength, 2 * kNumberLength);
+    VC::Require(echo == Joined({challenge, terminal}), kRefused);
+    constexpr int kHalf = kNumberLength / 2;
+    GetSecureMessagingSSCFilter().SetInitializeMode(
+        secret, text.substr(4 * kNumberLength, kSecretLength),
+        text.substr(kHalf, kHalf) += echo.substr(kHalf, kHalf));
+}
+
+// Gives what the card answers.
+VC::ByteVector SCUBase::AuthenticateMutually(const VC::ByteVector& text,
+                                             const VC::ByteVector& keyEnc,
+                                             const VC::ByteVector& keyMac) {
+    const VC::ByteVector cryptogram = SecureMessaging::Encrypt(text, keyEnc, kCipherFailed);
+    ResponseApdu response;
+    MutualAuthenticate_(Joined({cryptogram, Mac(cryptogram, keyMac)}), response);
+    SharedContext& context = GetContext();
+    if (!response.IsSuccess()) {
+        context.SetMutualAuthTryLeft(TriesLeft(response.GetSw()));
+        throw VC::CardFrameworkException(kRefused);
+    }
+    context.ResetMutualAuthTryLeft();
+
+    const VC::ByteVector answer = response.GetData().substr(0, text.size());
+    VC::Require(response.GetDataLength() == text.size() + kMacLength &&
+                    response.GetData() == Joined({answer, Mac(answer, keyMac)}),
+                kRefused);
+    return SecureMessaging::Decrypt(answer, keyEnc, kCipherFailed);
+}
+
+bool SCUBase::TestAuthentication(bool trace) {
+    if (trace)
+        SCU_TRACE(DEBUG, "---> TestAuthentication: Testing Authentication state: BEGIN\n");
+    const SecurityLevelSwitch withMac(GetSecureMessagingSSCFilter(), 1);
+    const bool isValid = TestAuthentication_(trace);
+    if (trace)
+        SCU_TRACE(DEBUG, "<--- TestAuthentication: Testing Authentication state: END\n");
+    return isValid;
+}
+
+} // namespace SCU

@@ -1,0 +1,337 @@
+#include "SmartCardUtility/SRC/CardUnit/SCUBase.h"
+
+#include "CoreLib/ByteVectorUtils.h"
+#include "Platform/config_file.h"
+#include "SmartCardUtility/SRC/CardUnit/PCSCSmartCardComm.h"
+#include "SmartCardUtility/SRC/CardUnit/PCSCTransaction.h"
+#include "SmartCardUtility/SRC/CardUnit/SecureMessagingSSCFilter.h"
+#include "SmartCardUtility/SRC/CardUnit/SharedDataSCCFilter.h"
+#include "SmartCardUtility/SRC/Readers/SCUFactory.h"
+#include "SmartCardUtility/SRC/Runtime/Log.h"
+#include "SmartCardUtility/SRC/SharedState/CacheManager.h"
+#include "SmartCardUtility/SRC/SharedState/ContextStore.h"
+#include "SmartCardUtility/SRC/Values/CardServiceException.h"
+
+#include <algorithm>
+
+namespace SCU {
+
+namespace {
+
+constexpr unsigned char kSelect = 0xA4;
+
+} // namespace
+
+// ---- The shared session ----
+
+SharedContext& SCUBase::GetContext() const {
+    return ContextStore::GetContext(m_ContextId);
+}
+
+unsigned short SCUBase::GetConnectionCount_() {
+    return GetContext().GetRefCount();
+}
+
+SCUState SCUBase::GetState_() {
+    return GetContext().GetState();
+}
+
+void SCUBase::SetState_(SCUState state) {
+    constexpr SCUState kLastUpdate = State_LastUpdateVerified | State_LastUpdateIncremented;
+    SharedContext& context = GetContext();
+    if (state == State_Disconnected)
+        context.SetState(State_Disconnected);
+    else if (state == State_Selected)
+        context.ChangeState(kLastUpdate, State_Connected | State_Selected);
+    else
+        context.ChangeState(~State_Disconnected, state);
+}
+
+bool SCUBase::IsStateActive_(SCUState state) {
+    const SCUState current = GetState_();
+    if ((state & current) != 0)
+        return true;
+    SCU_TRACE(ERROR, "Invalid SCU state.\n\tExpecting:" << SCUStateToString(state) << "\n\tHaving:"
+                                                        << SCUStateToString(current));
+    return false;
+}
+
+AID SCUBase::GetAID_() {
+    return GetContext().GetAppletID();
+}
+
+void SCUBase::SetAID_(const AID& aid) {
+    GetContext().SetAppletID(aid);
+}
+
+VC::ByteVector SCUBase::GetSessionKeyMac_() {
+    return GetContext().GetSessionKeyMac();
+}
+
+VC::ByteVector SCUBase::GetSessionKeyEnc_() {
+    return GetContext().GetSessionKeyEnc();
+}
+
+VC::ByteVector SCUBase::GetSSC_() {
+    return GetContext().GetSSC();
+}
+
+void SCUBase::ClearContext() {
+    ContextStore::InvalidateContext(m_ContextId);
+}
+
+void SCUBase::ClearContextAndCache() {
+    ClearDataCache();
+    ClearContext();
+}
+
+void SCUBase::ClearDataCache() {
+    try {
+        CacheManager().FlushCache(GetCardIdentifier_());
+        GetContext().ChangeState(~State_LastUpdateVerified, 0);
+    } catch (const PCSCException&) {
+        // A card that can't say who it is has nothing in the cache.
+    }
+}
+
+// ---- Applets ----
+
+void SCUBase::SelectApplet_(AID aid, ResponseApdu& response) {
+    SCU_TRACE(DEBUG, "\t\t\tSCUBase::SelectApplet");
+    SelectFile_(SelectByName, ReturnFCI, aid, response);
+    if (!response.IsSuccess())
+        return;
+    SetState_(State_Selected);
+    SetAID_(aid);
+}
+
+bool SCUBase::SelectSupportedApplet_(AID& aid) {
+    std::list<AID> supported;
+    GetSupportedAIDList_(supported);
+    aid = AID();
+    for (const AID& applet : supported) {
+        ResponseApdu response;
+        SelectApplet_(applet, response);
+        if (response.IsSuccess()) {
+            aid = applet;
+            return true;
+        }
+    }
+    throw VC::CardServiceException("InternalGetSerialNumbers: SelectApplet_ failed.");
+}
+
+bool SCUBase::IsAIDSupported_(const AID& aid) {
+    std::list<AID> supported;
+    GetSupportedAIDList_(supported);
+    return std::find(supported.begin(), supported.end(), aid) != supported.end();
+}
+
+void SCUBase::GetSupportedAIDList_(std::list<AID>& list) {
+    list.clear();
+    const std::string section = "SCU/" + GetSCUName_() + "/SupportedAIDs";
+    const VC::ConfigHandle config(SYS_ConfigOpen(section.c_str()));
+    char name[256];
+    int length = sizeof name;
+    for (int result = SYS_ConfigSearchFirstChild(config.get(), name, &length); result == 0;
+         result = SYS_ConfigSearchNextChild(config.get(), name, &length)) {
+        list.emplace_back(name);
+        length = sizeof name;
+    }
+}
+
+void SCUBase::SelectCardManager_(ResponseApdu&) {
+    throw NotImplementedException(
+        "SCUBase::SelectCardManager_ is not implemented: implemented in sub-classes");
+}
+
+// ---- What reader and card say of themselves ----
+
+void SCUBase::GetReaderStatusChange_(const std::string& readerName, PCSCStatus& status) {
+    SCUFactory::GetReaderStatusChange(readerName, status);
+}
+
+void SCUBase::LocateCards_(const std::string& readerName, const StringList& cardNames,
+                           PCSCStatus& status) {
+    SCU_TRACE(DEBUG, "--> Enterring LocateCards_...");
+    SCUFactory::LocateCards(readerName, cardNames, status);
+    SCU_TRACE(DEBUG, "<-- Leaving LocateCards_");
+}
+
+VC::ByteVector SCUBase::GetATR_() {
+    return m_Status.bufAtr;
+}
+
+std::string SCUBase::GetReaderName_() {
+    return m_Status.strReader;
+}
+
+std::string SCUBase::GetSmartCardName_() {
+    if (m_SmartCardName.empty()) {
+        try {
+            m_SmartCardName = GetPCSCSmartCardComm().GetPCSCWrapper().GetSmartCardName();
+        } catch (const VC::CardFrameworkException&) {
+            // Asked for again the next time.
+        }
+    }
+    return m_SmartCardName;
+}
+
+bool SCUBase::IsIdentifier(const VC::ByteVectorBase& bytes) {
+    constexpr int kLength = 8;
+    static constexpr unsigned char kUnknown[kLength] = {};
+    static constexpr unsigned char kBlank[kLength] = {0xFF};
+    if (bytes.size() < kLength)
+        return false;
+    const VC::ByteVectorBase start(bytes.begin(), kLength);
+    return start != VC::ByteVectorBase(kUnknown, kLength) &&
+           start != VC::ByteVectorBase(kBlank, kLength);
+}
+
+// Reading the numbers means commands for which somebody may want them again.
+VC::ByteVector SCUBase::Identity(VC::ByteVector (SharedContext::*number)() const) {
+    SharedContext& context = GetContext();
+    if (!IsIdentifier(context.GetCardIdentifier()) && !m_isReadingIdentity && !m_hasNoIdentity)
+        ReadIdentity();
+    return (context.*number)();
+}
+
+void SCUBase::ReadIdentity() {
+    struct Reading {
+        explicit Reading(bool& flag) : m_flag(flag) { m_flag = true; }
+        ~Reading() { m_flag = false; }
+        bool& m_flag;
+    };
+    const Reading reading(m_isReadingIdentity);
+    const PCSCTransaction transaction(GetPCSCSmartCardComm());
+    VC::ByteVector cardSerialNumber(0);
+    VC::ByteVector chipSerialNumber(0);
+    VC::ByteVector cardIdentifier(0);
+    InternalGetSerialNumbers(cardSerialNumber, chipSerialNumber, cardIdentifier);
+    SharedContext& context = GetContext();
+    context.SetCardSerialNumber(cardSerialNumber);
+    context.SetChipSerialNumber(chipSerialNumber);
+    context.SetCardIdentifier(cardIdentifier);
+    m_hasNoIdentity = !IsIdentifier(cardIdentifier);
+}
+
+VC::ByteVector SCUBase::GetCardSerialNumber_() {
+    return Identity(&SharedContext::GetCardSerialNumber);
+}
+
+VC::ByteVector SCUBase::GetChipSerialNumber_() {
+    return Identity(&SharedContext::GetChipSerialNumber);
+}
+
+VC::ByteVector SCUBase::GetCardIdentifier_() {
+    return Identity(&SharedContext::GetCardIdentifier);
+}
+
+void SCUBase::InternalGetSerialNumbers(VC::ByteVector&, VC::ByteVector&, VC::ByteVector&) {}
+
+void SCUBase::InternalReadCardIdentifier(VC::ByteVector&, bool) {}
+
+void SCUBase::GetAppletVersion_(VC::ByteVector&) {
+    throw NotImplementedException("SCUBase::GetAppletVersion() is not implemented.");
+}
+
+std::string SCUBase::GetAppletVersion_() {
+    VC::ByteVector version(0);
+    GetAppletVersion_(version);
+    return VC::AsString(version) + '\0';
+}
+
+// ---- Commands ----
+
+void SCUBase::SendCommandAPDU_(CommandApdu& command, ResponseApdu& response) {
+    GetSmartCardComm().SendCommandAPDU(command, response);
+}
+
+void SCUBase::SendDirectPCSCAPDU_(CommandApdu& command, ResponseApdu& response) {
+    GetPCSCSmartCardComm().SendDirectly(command, response);
+    if (command.GetIns() == kSelect && response.IsSuccess())
+        GetContext().SetSharedPath({});
+}
+
+void SCUBase::SendReaderCommand_(unsigned long controlCode, const CommandApdu& command,
+                                 ResponseApdu& response) {
+    constexpr int kMaxLength = 300;
+    VC::ByteVector answer(0);
+    GetPCSCSmartCardComm().GetPCSCWrapper().Control(controlCode, command.GetBytes(), answer,
+                                                    kMaxLength);
+    response = ResponseApdu(answer);
+}
+
+bool SCUBase::GetTransmitCount_(unsigned long& count) {
+    try {
+        return GetPCSCSmartCardComm().GetPCSCWrapper().GetTransmitCount(count) != 0;
+    } catch (const VC::CardFrameworkException&) {
+        return false;
+    }
+}
+
+long SCUBase::GetCardHandle_() {
+    return GetPCSCSmartCardComm().GetPCSCWrapper().GetCardHandle();
+}
+
+long SCUBase::GetCardContext_() {
+    return GetPCSCSmartCardComm().GetPCSCWrapper().GetCardContext();
+}
+
+void SCUBase::LockCardAccess_() {
+    GetSmartCardComm().LockCardAccess();
+}
+
+void SCUBase::UnlockCardAccess_() {
+    GetSmartCardComm().UnlockCardAccess();
+}
+
+void SCUBase::Disable6D00Check_() {
+    GetSmartCardComm().Disable6D00Check();
+}
+
+void SCUBase::Enable6D00Check_() {
+    GetSmartCardComm().Enable6D00Check();
+}
+
+bool SCUBase::Is6D00CheckEnabled_() {
+    return GetSmartCardComm().Is6D00CheckEnabled();
+}
+
+void SCUBase::Disable6E00Check_() {
+    GetSmartCardComm().Disable6E00Check();
+}
+
+void SCUBase::Enable6E00Check_() {
+    GetSmartCardComm().Enable6E00Check();
+}
+
+bool SCUBase::Is6E00CheckEnabled_() {
+    return GetSmartCardComm().Is6E00CheckEnabled();
+}
+
+void SCUBase::SetLastUpdateParam_(const VC::ByteVector& path, unsigned short offset,
+                                  unsigned short length) {
+    GetSharedDataSCCFilter().SetLastUpdateParam(path, offset, length);
+}
+
+void SCUBase::SetSecurityLevel_(SecurityLevel level) {
+    GetSecureMessagingSSCFilter().SetSecurityLevel(level);
+}
+
+SecurityLevel SCUBase::GetSecurityLevel_() {
+    return GetSecureMessagingSSCFilter().GetSecurityLevel();
+}
+
+void SCUBase::ComputeMACApdu_(CommandApdu& command) {
+    GetSecureMessagingSSCFilter().ComputeMACApdu(command);
+}
+
+void SCUBase::ComputeEncryptedMacApdu_(CommandApdu& command) {
+    GetSecureMessagingSSCFilter().ComputeEncryptedMacApdu(command);
+}
+
+void SCUBase::ComputeEncryptedDataField_(CommandApdu& command) {
+    GetSecureMessagingSSCFilter().ComputeEncryptedDataField(command);
+}
+
+} // namespace SCU

@@ -1,0 +1,217 @@
+// The card unit: one connection to a card, with all that its users ask of the card.
+//
+// All processes of a user see one session with the card in a reader: what is selected, the secure
+// channel and who the card is stand in the reader's shared context. When the card was reset, or
+// another user's programs have used it, the unit brings it back to where the session was. When
+// another card is in the reader, the connection ends, and everything fails until Open_.
+#pragma once
+
+#include "SmartCardUtility/SRC/CardUnit/BCS_Iso7816.h"
+#include "SmartCardUtility/SRC/CardUnit/ISCU.h"
+#include "SmartCardUtility/SRC/SharedState/SharedContext.h"
+#include "SmartCardUtility/SRC/Values/StringList.h"
+
+#include <functional>
+#include <list>
+#include <string>
+
+namespace SCU {
+
+// A unit for a kind of cards derives from it, installs the chain of BCS_Base and overrides what is
+// particular to the card. Each object is used by one thread at a time.
+//
+// Failures of the reader are SCardCommExceptions, a missing element of the chain and a refusal of
+// the card within a longer operation VC::CardServiceExceptions.
+class SCUBase : public BCS_Iso7816, public ISCU {
+public:
+    using PCSCStatus = PCSCWrapper::PCSCStatus;
+
+    ~SCUBase() override;
+
+    // ---- Connection ----
+
+    // Connects to the card in the reader; with a card handle it takes over that one instead. Gives
+    // the number of connections of all processes to the card, and 0 when the unit was open already.
+    // When it throws, the unit isn't open.
+    unsigned short Open_(const std::string& readerName, long cardHandle, unsigned long shareMode,
+                         unsigned long protocol, bool owned, bool forbidReconnect) override;
+    // Connects for a personalisation, without a part in the shared session.
+    virtual void PERSO_Open_(const std::string& readerName);
+    void Close_() override;
+    // Whether there is a connection; unless `handleOnly`, whether it still works, too. Only then
+    // the reader is asked.
+    bool IsOpen_(bool handleOnly) override;
+    // Renews the connection, or makes one to the same reader. Tells nothing: see IsOpen_.
+    virtual void Reconnect_();
+    // Goes on with a connection of the caller.
+    virtual void ResetCardHandle_(long cardHandle, unsigned long shareMode, unsigned long protocol,
+                                  bool owned, bool forbidReconnect);
+
+    // Brings a card that was reset back to where its session was. Renews the connection before
+    // unless `noReattach`, and selects the applet again if that is needed or with `force`. 0, or
+    // the PC/SC code or -1 when it fails; 0x80100069 for another card.
+    long ResetCardConnection_(bool force, bool noReattach) override;
+    // What follows the start of each transaction: brings the card back to its session when another
+    // user's programs had it. Throws when the card can't be brought there.
+    void TakeCard_() override;
+
+    // The connections of all processes.
+    virtual unsigned short GetConnectionCount_();
+    // False, because nobody counts the commands.
+    virtual bool GetTransmitCount_(unsigned long& count);
+    long GetCardHandle_() override; // 0 when there is none
+    long GetCardContext_() override;
+    std::string GetReaderName_() override;
+
+    // ---- The shared session ----
+
+    SharedContext& GetContext() const;
+    SCUState GetState_() override;
+    // 0 clears all bits. State_Selected also drops State_Authenticated; any other value adds bits.
+    void SetState_(SCUState state);
+    // Whether one of the bits is set. Logs an error when not.
+    virtual bool IsStateActive_(SCUState state);
+    AID GetAID_() override;
+    virtual void SetAID_(const AID& aid);
+    VC::ByteVector GetSessionKeyMac_() override;
+    VC::ByteVector GetSessionKeyEnc_() override;
+    VC::ByteVector GetSSC_() override;
+
+    // End the session for all processes; the second one forgets the card's files, too.
+    void ClearContext();
+    void ClearContextAndCache();
+
+    // ---- Applets ----
+
+    // A success stands in the shared session.
+    void SelectApplet_(AID aid, ResponseApdu& response) override;
+    // The first one that the card accepts. Always true: throws VC::CardServiceException when there
+    // is none.
+    bool SelectSupportedApplet_(AID& aid) override;
+    bool IsAIDSupported_(const AID& aid) override;
+    // From the settings.
+    void GetSupportedAIDList_(std::list<AID>& list) override;
+    virtual void SelectCardManager_(ResponseApdu& response); // not implemented
+
+    // ---- What reader and card say of themselves ----
+
+    // The state of a reader, now. The second one also tells whether its card has one of the names.
+    static void GetReaderStatusChange_(const std::string& readerName, PCSCStatus& status);
+    static void LocateCards_(const std::string& readerName, const StringList& cardNames,
+                             PCSCStatus& status);
+    // The connected card, and whether it was reset since and is back in its session.
+    void GetCardStatus_(PCSCStatus& status) override;
+    void GetCardStatus_(PCSCStatus& status, bool& hasBeenReset) override;
+    VC::ByteVector GetATR_() override;        // as of the last card status
+    std::string GetSmartCardName_() override; // empty when the settings have none
+    std::string GetSCUName_() override { return "SCUBase"; }
+    SCUType GetSCUType_() override { return 0; }
+
+    // Read from the card once in a session. 8 bytes each, all zeros when the card has none.
+    VC::ByteVector GetCardSerialNumber_() override;
+    VC::ByteVector GetChipSerialNumber_() override;
+    virtual VC::ByteVector GetCardIdentifier_(); // by which the cache knows its files
+    // Whether that is one: not the blank that unfinished cards have.
+    static bool IsIdentifier(const VC::ByteVectorBase& bytes);
+
+    void GetAppletVersion_(VC::ByteVector& version) override; // not implemented
+    std::string GetAppletVersion_() override;                 // as text with a NUL at the end
+
+    // ---- Secure messaging ----
+
+    // Opens the secure channel. Throws VC::CardFrameworkException when the card refuses, which it
+    // may count.
+    void Authenticate_(bool trace) override;
+    bool IsAuthenticate_() override; // logs an error when not
+    // Whether the card still accepts the channel.
+    bool TestAuthentication(bool trace);
+
+    // See SecureMessagingSSCFilter.h.
+    void SetSecurityLevel_(SecurityLevel level) override;
+    SecurityLevel GetSecurityLevel_() override;
+    void ComputeMACApdu_(CommandApdu& command) override;
+    void ComputeEncryptedMacApdu_(CommandApdu& command) override;
+    void ComputeEncryptedDataField_(CommandApdu& command) override;
+
+    // ---- Commands ----
+
+    void SendCommandAPDU_(CommandApdu& command, ResponseApdu& response) override;
+    // Past all filters, as PCSCSmartCardComm::SendDirectly.
+    void SendDirectPCSCAPDU_(CommandApdu& command, ResponseApdu& response) override;
+    // To the reader itself.
+    void SendReaderCommand_(unsigned long controlCode, const CommandApdu& command,
+                            ResponseApdu& response) override;
+
+    // See SmartCardComm.h.
+    virtual void LockCardAccess_();
+    virtual void UnlockCardAccess_();
+    virtual void Disable6D00Check_();
+    virtual void Enable6D00Check_();
+    virtual bool Is6D00CheckEnabled_();
+    virtual void Disable6E00Check_();
+    virtual void Enable6E00Check_();
+    virtual bool Is6E00CheckEnabled_();
+
+    // See SharedDataSCCFilter.h.
+    virtual void SetLastUpdateParam_(const VC::ByteVector& path, unsigned short offset,
+                                     unsigned short length);
+
+protected:
+    // Brings the card back to what the session says of it, if an applet is selected there or with
+    // `force`. With `clearCache` the card's files are read anew when it has lost the applet. False
+    // when there is nothing to bring back, and when the card refuses.
+    virtual bool RestoreContext(bool force, bool clearCache);
+    // Forgets the card's files in the cache of all processes.
+    virtual void ClearDataCache();
+
+    // ---- For the kind of card ----
+
+    virtual void InternalGetSerialNumbers(VC::ByteVector& cardSerialNumber,
+                                          VC::ByteVector& chipSerialNumber,
+                                          VC::ByteVector& cardIdentifier);
+    // Without an effect on the session; `reselect` allows to select the applet for it.
+    virtual void InternalReadCardIdentifier(VC::ByteVector& cardIdentifier, bool reselect);
+    // The keys of 16 bytes by which terminal and card know each other.
+    virtual void GetSecureMessageKeys_(VC::ByteVector& keyEnc, VC::ByteVector& keyMac);
+    virtual void SetAuthenticationTemplate_() {}
+    virtual bool TestAppletSelection_() { return false; }
+    virtual bool TestAuthentication_(bool) { return false; }
+
+    virtual VC::ByteVector GetTerminalSerialNumber();
+    // 0 for success.
+    virtual int GetTerminalRandom(int count, VC::ByteVector& random);
+
+private:
+    unsigned short Connect(const std::function<void(PCSCWrapper&)>& attach, bool isOwn);
+    unsigned short JoinSession(const PCSCStatus& statusBefore);
+    void EnterContext();
+    void LeaveContext() noexcept;
+    bool ContinueSession(const PCSCStatus& statusBefore);
+    void RenewOrOpen();
+    void AskCardStatus(PCSCStatus& status);
+
+    long RepairConnection(bool force, bool noReattach);
+    VC::ByteVector TryToReadIdentifier();
+    void CheckIfSameCard(const VC::ByteVector& identifier);
+    bool IsAppletSelected();
+    bool RestoreChannel(bool force, bool clearCache);
+    bool SelectAppletAgain(const AID& aid, bool wasAuthenticated, bool clearCache);
+    void SelectFileAgain(const VC::ByteVector& path);
+
+    VC::ByteVector Identity(VC::ByteVector (SharedContext::*number)() const);
+    void ReadIdentity();
+
+    VC::ByteVector Random(int count);
+    void ShakeHands();
+    VC::ByteVector AuthenticateMutually(const VC::ByteVector& text, const VC::ByteVector& keyEnc,
+                                        const VC::ByteVector& keyMac);
+
+    std::string m_ContextId; // empty without a part in a session
+    std::string m_SmartCardName;
+    PCSCStatus m_Status;
+    bool m_bResetOnGoing = false;
+    bool m_isReadingIdentity = false;
+    bool m_hasNoIdentity = false; // the card in the reader, as it says
+};
+
+} // namespace SCU

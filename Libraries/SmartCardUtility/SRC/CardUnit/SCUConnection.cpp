@@ -1,0 +1,461 @@
+// How a card unit connects to its card, and brings both back after a disturbance.
+#include "SmartCardUtility/SRC/CardUnit/PCSCSmartCardComm.h"
+#include "SmartCardUtility/SRC/CardUnit/PCSCTransaction.h"
+#include "SmartCardUtility/SRC/CardUnit/SCUBase.h"
+#include "SmartCardUtility/SRC/CardUnit/SecureMessagingSSCFilter.h"
+#include "SmartCardUtility/SRC/Readers/SCUFactory.h"
+#include "SmartCardUtility/SRC/Readers/SCardCommException.h"
+#include "SmartCardUtility/SRC/Runtime/Log.h"
+#include "SmartCardUtility/SRC/SharedState/ContextStore.h"
+#include "SmartCardUtility/SRC/Values/CardServiceException.h"
+
+#include <winscard.h>
+
+#include <utility>
+
+namespace SCU {
+
+namespace {
+
+constexpr unsigned long kAnyProtocol = SCARD_PROTOCOL_T0 | SCARD_PROTOCOL_T1;
+
+// A status word is an ordinary answer for the lifetime of the object.
+class CheckOff {
+public:
+    using Switch = void (SCUBase::*)();
+
+    CheckOff(SCUBase& scu, bool isOn, Switch off, Switch on) : m_rSCU(scu), m_isOn(isOn), m_on(on) {
+        if (m_isOn)
+            (m_rSCU.*off)();
+    }
+    ~CheckOff() {
+        if (m_isOn)
+            (m_rSCU.*m_on)();
+    }
+    CheckOff(const CheckOff&) = delete;
+    CheckOff& operator=(const CheckOff&) = delete;
+
+private:
+    SCUBase& m_rSCU;
+    const bool m_isOn;
+    const Switch m_on;
+};
+
+CheckOff No6D00Check(SCUBase& scu) {
+    return {scu, scu.Is6D00CheckEnabled_(), &SCUBase::Disable6D00Check_,
+            &SCUBase::Enable6D00Check_};
+}
+
+CheckOff No6E00Check(SCUBase& scu) {
+    return {scu, scu.Is6E00CheckEnabled_(), &SCUBase::Disable6E00Check_,
+            &SCUBase::Enable6E00Check_};
+}
+
+// The codes after which a connection may be saved.
+bool IsRepairable(long code) {
+    return code == SCARD_W_RESET_CARD || code == SCARD_W_UNPOWERED_CARD ||
+           code == SCARD_E_SERVICE_STOPPED;
+}
+
+} // namespace
+
+SCUBase::~SCUBase() {
+    try {
+        SCUBase::Close_();
+    } catch (const VC::CardFrameworkException& failure) {
+        SCU_TRACE(WARNING, failure.GetDebugMessage());
+    }
+    LeaveContext();
+}
+
+// ---- Opening and closing ----
+
+unsigned short SCUBase::Open_(const std::string& readerName, long cardHandle,
+                              unsigned long shareMode, unsigned long protocol, bool owned,
+                              bool forbidReconnect) {
+    if (IsOpen_(false))
+        return 0;
+    const CheckOff no6E00Check = No6E00Check(*this);
+    const auto attach = [&](PCSCWrapper& card) {
+        if (cardHandle != 0)
+            card.AttachByHandle(cardHandle, 0, shareMode, protocol, owned, forbidReconnect);
+        else
+            card.AttachByReader(readerName, SCARD_SHARE_SHARED, kAnyProtocol);
+    };
+    LeaveContext();
+    m_Status.strReader = readerName;
+    m_SmartCardName.clear();
+    try {
+        return Connect(attach, cardHandle == 0);
+    } catch (const PCSCResetException&) { // as when another program ends in the midst of its work
+        return Connect(attach, cardHandle == 0);
+    }
+}
+
+unsigned short SCUBase::Connect(const std::function<void(PCSCWrapper&)>& attach, bool isOwn) {
+    PCSCSmartCardComm& comm = GetPCSCSmartCardComm();
+    PCSCWrapper& card = comm.GetPCSCWrapper();
+    PCSCStatus statusBefore;
+    statusBefore.strReader = m_Status.strReader;
+    card.GetReaderStatusChange(statusBefore);
+    comm.ReleaseLockAndDetach(true);
+    m_hasNoIdentity = false;
+    try {
+        attach(card);
+        return JoinSession(statusBefore);
+    } catch (...) {
+        LeaveContext();
+        comm.ReleaseLockAndDetach(isOwn);
+        throw;
+    }
+}
+
+unsigned short SCUBase::JoinSession(const PCSCStatus& statusBefore) {
+    const PCSCTransaction transaction(GetPCSCSmartCardComm());
+    PCSCStatus status;
+    GetCardStatus_(status);
+    EnterContext();
+    SharedContext& context = GetContext();
+    context.TakeCard();
+    unsigned short count = context.AddRefCount();
+    SCU_TRACE(DEBUG, "GetRefCount : " << count);
+    if (count > 1) {
+        SCU_TRACE(DEBUG, "Check Card changed.\n");
+        const VC::ByteVector known = context.GetCardIdentifier();
+        VC::ByteVector identifier(0);
+        InternalReadCardIdentifier(identifier, true);
+        if (identifier != known) {
+            SCU_TRACE(DEBUG, "Card has been changed: Old Card Id " << known << " NewCard Id  "
+                                                                   << identifier);
+            ContextStore::InvalidateContext(m_ContextId);
+            EnterContext();
+            context.TakeCard();
+            count = context.AddRefCount();
+        }
+    }
+    if (count == 1 || !ContinueSession(statusBefore)) {
+        SCU_TRACE(DEBUG, "Card has been changed update info\n");
+        context.SetState(State_Connected);
+        ReadIdentity();
+    }
+    GetSecureMessagingSSCFilter().SetExtendedLength(context.HasExtendedLength());
+    return count;
+}
+
+// When nobody had the card before, it may have been pulled and put back since the session. Or
+// another process came at the same time: its session must go on.
+bool SCUBase::ContinueSession(const PCSCStatus& statusBefore) {
+    if ((statusBefore.dwState & SCARD_STATE_INUSE) != 0)
+        return true;
+    SharedContext& context = GetContext();
+    context.SetSharedPath({});
+    context.ChangeState(State_Connected | State_Selected | State_Authenticated, 0);
+    return RestoreContext(false, true);
+}
+
+void SCUBase::EnterContext() {
+    m_ContextId = ContextStore::CreateContext(m_Status.strReader);
+}
+
+void SCUBase::LeaveContext() noexcept {
+    const std::string key = std::exchange(m_ContextId, {});
+    if (key.empty())
+        return;
+    try {
+        ContextStore::ReleaseContext(key);
+    } catch (const VC::CardFrameworkException&) {
+        // The system takes it back with the process.
+    }
+}
+
+void SCUBase::PERSO_Open_(const std::string& readerName) {
+    if (IsOpen_(false))
+        return;
+    LeaveContext();
+    PCSCSmartCardComm& comm = GetPCSCSmartCardComm();
+    comm.ReleaseLockAndDetach(true);
+    comm.GetPCSCWrapper().AttachByReader(readerName, SCARD_SHARE_SHARED, kAnyProtocol);
+    m_Status.strReader = readerName;
+}
+
+// The session first: whoever opens the card between the two steps must not find one without anybody
+// who has the card.
+void SCUBase::Close_() {
+    if (GetCardHandle_() == 0)
+        return;
+    SCU_TRACE(DEBUG, "Releasing context on reader '" << m_Status.strReader << "'");
+    LeaveContext();
+    GetPCSCSmartCardComm().ReleaseLockAndDetach(true);
+}
+
+bool SCUBase::IsOpen_(bool handleOnly) {
+    if (GetCardHandle_() == 0 || handleOnly)
+        return GetCardHandle_() != 0;
+    const auto isAlive = [this] {
+        PCSCStatus status;
+        GetPCSCSmartCardComm().GetPCSCWrapper().Status(status);
+        return GetConnectionCount_() != 0;
+    };
+    long code = 0;
+    try {
+        return isAlive();
+    } catch (const PCSCException& failure) {
+        code = failure.GetReturnCode();
+    }
+    if (!IsRepairable(code) || ResetCardConnection_(false, false) != 0 || GetCardHandle_() == 0)
+        return false;
+    try {
+        return isAlive();
+    } catch (const PCSCException&) {
+        return false;
+    }
+}
+
+void SCUBase::Reconnect_() {
+    constexpr int kAttempts = 2;
+    for (int i = 0; i < kAttempts; ++i) {
+        try {
+            return RenewOrOpen();
+        } catch (const PCSCException& failure) {
+            if (!IsRepairable(failure.GetReturnCode()) || ResetCardConnection_(false, false) != 0)
+                return;
+        }
+    }
+}
+
+void SCUBase::RenewOrOpen() {
+    if (GetCardHandle_() == 0 || GetConnectionCount_() == 0) {
+        Open_(GetReaderName_(), 0, 0, 0, true, false);
+        return;
+    }
+    GetPCSCSmartCardComm().Reattach();
+    GetContext().AddRefCount();
+}
+
+void SCUBase::ResetCardHandle_(long cardHandle, unsigned long shareMode, unsigned long protocol,
+                               bool owned, bool forbidReconnect) {
+    PCSCSmartCardComm& comm = GetPCSCSmartCardComm();
+    comm.ReleaseLockAndDetach(true);
+    comm.GetPCSCWrapper().AttachByHandle(cardHandle, 0, shareMode, protocol, owned,
+                                         forbidReconnect);
+}
+
+// ---- The card's status ----
+
+void SCUBase::GetCardStatus_(PCSCStatus& status) {
+    bool hasBeenReset = false;
+    GetCardStatus_(status, hasBeenReset);
+}
+
+void SCUBase::GetCardStatus_(PCSCStatus& status, bool& hasBeenReset) {
+    status.strReader = GetReaderName_();
+    hasBeenReset = false;
+    try {
+        AskCardStatus(status);
+    } catch (const SCardCommException& failure) {
+        const long code = failure.GetReturnCode();
+        hasBeenReset = code == SCARD_W_RESET_CARD;
+        if (!hasBeenReset && (IsRepairable(code) || code == SCARD_E_NO_SERVICE))
+            ClearContext();
+        if (!hasBeenReset || ResetCardConnection_(false, false) != 0)
+            throw SCardCommException(failure);
+        AskCardStatus(status);
+    }
+    m_Status = status;
+}
+
+void SCUBase::AskCardStatus(PCSCStatus& status) {
+    if (GetCardHandle_() == 0)
+        throw SCardCommException(SCardCommException::FrameworkPCSC, SCARD_E_INVALID_HANDLE,
+                                 "Cannot get card status: card handle is invalide");
+    GetPCSCSmartCardComm().GetPCSCWrapper().Status(status);
+    if ((status.dwState & SCARD_ABSENT) != 0)
+        ClearContext();
+}
+
+// ---- Repairs ----
+
+void SCUBase::TakeCard_() {
+    SharedContext& context = GetContext();
+    const bool isUnchanged = context.TakeCard();
+    if (m_bResetOnGoing || (isUnchanged && (context.GetState() & State_Selected) != 0))
+        return;
+    const AID aid = context.GetAppletID();
+    if (aid.empty() || !IsAIDSupported_(aid) || RestoreContext(true, false))
+        return;
+    // A PIN that comes next would go to another applet.
+    throw VC::CardServiceException("The card doesn't select its applet again.");
+}
+
+long SCUBase::ResetCardConnection_(bool force, bool noReattach) {
+    if (m_bResetOnGoing) {
+        SCU_TRACE(INFO, "<---> ResetCardConnection_: Reseting card connection: ... already on "
+                        "going: Quit\n");
+        return -1;
+    }
+    struct OnGoing {
+        explicit OnGoing(bool& flag) : m_flag(flag) { m_flag = true; }
+        ~OnGoing() { m_flag = false; }
+        bool& m_flag;
+    };
+    const OnGoing onGoing(m_bResetOnGoing);
+    SCU_TRACE(INFO, "---> ResetCardConnection_: Reseting card connection: BEGIN\n");
+    const CheckOff no6E00Check = No6E00Check(*this);
+    long result = -1;
+    try {
+        result = RepairConnection(force, noReattach);
+        SCU_TRACE(INFO, "<--- ResetCardConnection_: END\n");
+    } catch (const SCardCommException& failure) {
+        SCU_TRACE(INFO, "<--- ResetCardConnection_: END\n" << failure.GetDebugMessage());
+        if (failure.GetReturnCode() != 0)
+            result = failure.GetReturnCode();
+    } catch (const VC::CardFrameworkException& failure) {
+        SCU_TRACE(INFO, "<--- ResetCardConnection_: END\n" << failure.GetDebugMessage());
+    }
+    return result;
+}
+
+long SCUBase::RepairConnection(bool force, bool noReattach) {
+    try {
+        PCSCStatus status;
+        SCUFactory::GetReaderStatusChange(m_Status.strReader, status);
+        if (!noReattach)
+            GetPCSCSmartCardComm().Reattach();
+        force = force || (status.dwState & SCARD_STATE_INUSE) == 0;
+    } catch (const PCSCException&) {
+        ClearContext();
+        throw;
+    }
+    const PCSCTransaction transaction(GetPCSCSmartCardComm());
+    const VC::ByteVector path = GetContext().GetSharedPath();
+    GetContext().SetSharedPath({});
+    const VC::ByteVector identifier = TryToReadIdentifier();
+    CheckIfSameCard(identifier);
+    // Where no path is known no file may be selected: the next command could mean another one.
+    if (!RestoreContext(force || path.empty(), true))
+        return -1;
+    if (identifier.empty()) // the applet had to be selected for that
+        CheckIfSameCard(TryToReadIdentifier());
+    if (!path.empty())
+        SelectFileAgain(path);
+    return 0;
+}
+
+VC::ByteVector SCUBase::TryToReadIdentifier() {
+    VC::ByteVector identifier(0);
+    try {
+        InternalReadCardIdentifier(identifier, false);
+    } catch (const VC::CardFrameworkException&) {
+        identifier.clear();
+    }
+    return identifier;
+}
+
+// Another card must not get what was meant for the first one, so the connection ends.
+void SCUBase::CheckIfSameCard(const VC::ByteVector& identifier) {
+    const VC::ByteVector known = GetContext().GetCardIdentifier();
+    if (identifier.empty() || !IsIdentifier(known) || identifier == known)
+        return;
+    SCU_TRACE(INFO, "The smart card has changed: current Card's ID is not the same than in the "
+                    "shared context");
+    ContextStore::InvalidateContext(std::exchange(m_ContextId, {}));
+    GetPCSCSmartCardComm().ReleaseLockAndDetach(true);
+    throw PCSCException(SCARD_W_REMOVED_CARD);
+}
+
+void SCUBase::SelectFileAgain(const VC::ByteVector& path) {
+    CommandApdu select(m_cla, 0xA4, SelectByPathFromMF, ReturnNothing, path);
+    ResponseApdu response;
+    GetSecureMessagingSSCFilter().SendCommandAPDU(select, response);
+    if (response.IsSuccess())
+        GetContext().SetSharedPath(path);
+}
+
+bool SCUBase::RestoreContext(bool force, bool clearCache) {
+    const CheckOff no6D00Check = No6D00Check(*this);
+    SCU_TRACE(DEBUG, "---> RestoreContext: Restoring Card Context if needed: BEGIN\n");
+    const SCUState state = GetState_();
+    if ((state & State_Selected) == 0 && !force) {
+        SCU_TRACE(DEBUG, "<--- RestoreContext: Applet not supposed to be selected: no context "
+                         "restore needed: END\n");
+        return false;
+    }
+    const AID aid = GetAID_();
+    if (!IsAIDSupported_(aid)) {
+        SCU_TRACE(DEBUG, "<--- RestoreContext: Applet not selected by this SCU type: aborting "
+                         "restore operation: END\n");
+        return false;
+    }
+    const bool wasAuthenticated = (state & State_Authenticated) != 0;
+    if (force || !IsAppletSelected())
+        return SelectAppletAgain(aid, wasAuthenticated, clearCache);
+    return !wasAuthenticated || RestoreChannel(force, clearCache);
+}
+
+bool SCUBase::IsAppletSelected() {
+    try {
+        return TestAppletSelection_();
+    } catch (const VC::CardFrameworkException&) {
+        return false;
+    }
+}
+
+bool SCUBase::RestoreChannel(bool force, bool clearCache) {
+    SCU_TRACE(DEBUG, "--- RestoreContext: Authentication is ON, test if it is still valid\n");
+    const bool trace = IsLogActivated();
+    try {
+        if (TestAuthentication(trace)) {
+            SCU_TRACE(DEBUG, "<--- RestoreContext: Authentication is still Valid END\n");
+            return true;
+        }
+        SCU_TRACE(DEBUG,
+                  "--- RestoreContext: Authentication is OUT, Clear Cache and re-authenticate\n");
+        if (clearCache)
+            ClearDataCache();
+        Authenticate_(trace);
+        SCU_TRACE(DEBUG, "<--- RestoreContext END");
+        return true;
+    } catch (const VC::CardServiceException&) {
+        SCU_TRACE(DEBUG, "--- RestoreContext: Error occured during Authentication test or restore, "
+                         "return to Selected state and clear cache\n");
+        SetState_(State_Selected);
+        if (clearCache)
+            ClearDataCache();
+        SCU_TRACE(DEBUG, "<--- RestoreContext END");
+        return force;
+    }
+}
+
+bool SCUBase::SelectAppletAgain(const AID& aid, bool wasAuthenticated, bool clearCache) {
+    try {
+        SharedContext& context = GetContext();
+        context.SetState(State_Connected);
+        if (clearCache)
+            ClearDataCache();
+        context.SetSharedPath({});
+        context.SetSessionKeyEnc({});
+        context.SetSessionKeyMac({});
+        context.SetSSC({});
+        ResponseApdu response;
+        SelectApplet_(aid, response);
+        if (!response.IsSuccess()) {
+            SCU_TRACE(DEBUG, "<--- RestoreContext: the card refuses the applet: END\n");
+            return false;
+        }
+        if (wasAuthenticated) {
+            SCU_TRACE(INFO, "--- RestoreContext: Authentication is OUT since applet has just been "
+                            "selected, re-authenticate\n");
+            Authenticate_(IsLogActivated());
+        }
+        return true;
+    } catch (const SCardCommException& failure) {
+        if (clearCache)
+            ClearDataCache();
+        SCU_TRACE(DEBUG, "<--- RestoreContext Failed with SCardCommException: "
+                             << failure.GetReturnCode() << " '" << failure.GetDebugMessage()
+                             << "' Data cache cleared ! END");
+        return false;
+    }
+}
+
+} // namespace SCU

@@ -1,0 +1,3 @@
+#include "SmartCardUtility/SRC/CardUnit/SCUKestrelVx.h"
+
+template class SCU::SCUKestrelVx<SCU::SCUKestrelV2Internal>;

@@ -1,0 +1,283 @@
+#include "SmartCardUtility/SRC/CardUnit/SecureMessagingSSCFilter.h"
+
+#include "CoreLib/CardFrameworkException.h"
+#include "CoreLib/Digest.h"
+#include "SmartCardUtility/SRC/CardUnit/PCSCTransaction.h"
+#include "SmartCardUtility/SRC/CardUnit/SCUBase.h"
+#include "SmartCardUtility/SRC/CardUnit/SecureMessaging.h"
+#include "SmartCardUtility/SRC/Readers/SCardCommException.h"
+#include "SmartCardUtility/SRC/Runtime/Log.h"
+
+#include <winscard.h>
+
+#include <utility>
+
+namespace SCU {
+
+namespace {
+
+constexpr unsigned char kSecureMessaging = 0x0C;
+constexpr unsigned short kSecurityNotSatisfied = 0x6982;
+
+constexpr unsigned short kPlainData = 0x81;
+constexpr unsigned short kCryptogram = 0x87;
+constexpr unsigned short kExpectedLength = 0x97;
+constexpr unsigned short kMac = 0x8E;
+
+constexpr unsigned char kEraseBinary = 0x0E;
+constexpr unsigned char kVerify = 0x20;
+constexpr unsigned char kPerformSecurityOperation = 0x2A;
+constexpr unsigned char kSelect = 0xA4;
+
+enum class Kind {
+    Session, // never protected
+    Secret,  // brings a PIN
+    NewKey,  // always protected
+    KeyData, // always encrypted
+    Ordinary,
+};
+
+Kind KindOf(const CommandApdu& command) {
+    switch (command.GetIns()) {
+    case 0x82: // EXTERNAL and MUTUAL AUTHENTICATE
+    case 0x84: // GET CHALLENGE
+    case 0xC0: // GET RESPONSE
+    case kSelect:
+        return Kind::Session;
+    case kVerify:
+    case 0x24: // CHANGE REFERENCE DATA
+    case 0x2C: // RESET RETRY COUNTER
+        return Kind::Secret;
+    case 0x46: // GENERATE ASYMMETRIC KEY PAIR
+        return Kind::NewKey;
+    case 0xDA: // PUT DATA
+    case 0xDB:
+        return Kind::KeyData;
+    default:
+        return Kind::Ordinary;
+    }
+}
+
+// With some commands the card takes the Le for no part of what is protected.
+bool HasUnprotectedLe(const CommandApdu& command) {
+    return command.GetIns() == kPerformSecurityOperation || command.GetIns() == kEraseBinary ||
+           (command.GetIns() == kVerify && command.GetIsoCase() <= 2);
+}
+
+VC::ByteVector Header(const CommandApdu& command) {
+    return command.GetBytes().substr(0, 4);
+}
+
+class Depth {
+public:
+    explicit Depth(int& depth) : m_depth(depth) { ++m_depth; }
+    ~Depth() { --m_depth; }
+    Depth(const Depth&) = delete;
+    Depth& operator=(const Depth&) = delete;
+
+private:
+    int& m_depth;
+};
+
+} // namespace
+
+SecureMessagingSSCFilter::SecureMessagingSSCFilter(SCUBase& scu,
+                                                   std::unique_ptr<SmartCardComm> next)
+    : SmartCardCommFilter(std::move(next)), m_rSCUBase(scu) {}
+
+VC::ByteVector SecureMessagingSSCFilter::GetSSC() const {
+    return m_rSCUBase.GetContext().GetSSC();
+}
+
+void SecureMessagingSSCFilter::SetSSC(const VC::ByteVector& ssc) {
+    m_rSCUBase.GetContext().SetSSC(ssc);
+}
+
+VC::ByteVector SecureMessagingSSCFilter::GetSessionKeyMac() const {
+    return m_rSCUBase.GetContext().GetSessionKeyMac();
+}
+
+VC::ByteVector SecureMessagingSSCFilter::GetSessionKeyEnc() const {
+    return m_rSCUBase.GetContext().GetSessionKeyEnc();
+}
+
+void SecureMessagingSSCFilter::SetInitializeMode(const VC::ByteVector& seedA,
+                                                 const VC::ByteVector& seedB,
+                                                 const VC::ByteVector& ssc) {
+    constexpr int kKeyLength = 16;
+    const VC::ByteVector secret = SecureMessaging::f_Xor(seedA, seedB);
+    const auto key = [&](unsigned long number) {
+        VC::ByteVector numbered = secret;
+        numbered.Append(number);
+        const VC::ByteVector digest = VC::CDigest(VC::CDigest::SHA1, numbered);
+        return digest.substr(0, kKeyLength);
+    };
+    SharedContext& context = m_rSCUBase.GetContext();
+    context.SetSSC(ssc);
+    context.SetSessionKeyEnc(key(1));
+    context.SetSessionKeyMac(key(2));
+}
+
+bool SecureMessagingSSCFilter::CheckAuthenticated() {
+    if (m_rSCUBase.IsAuthenticate_())
+        return true;
+    if (m_rSCUBase.GetContext().GetMutualAuthTryLeft() != 0) {
+        SCU_TRACE(DEBUG,
+                  "A Previous Mutual Authentication failed: do not perform this one to avoid "
+                  "possible card block !");
+        return false;
+    }
+    m_rSCUBase.Authenticate_(IsLogActivated());
+    return true;
+}
+
+VC::ByteVector SecureMessagingSSCFilter::NextMac(const VC::ByteVectorBase& data) {
+    VC::ByteVector ssc = GetSSC();
+    const VC::ByteVector mac = SecureMessaging::retail_MAC(data, ssc, GetSessionKeyMac());
+    SetSSC(ssc);
+    return mac;
+}
+
+// The data object has the command's data and may be empty. With `hasLe` the Le becomes an object,
+// too, which the MAC covers with another value when the card wants that.
+void SecureMessagingSSCFilter::AddMac(CommandApdu& command, const VC::ByteVector& dataObject,
+                                      bool hasLe, int leDifference) {
+    const auto lengthObject = [&](int le) {
+        const auto byte = static_cast<unsigned char>(le);
+        return BerTLV(kExpectedLength, VC::ByteVector(byte, 1)).ToByteVector();
+    };
+    const int le = command.GetLe();
+    VC::ByteVector body = dataObject;
+    VC::ByteVector covered = Header(command);
+    if (hasLe || !dataObject.empty())
+        covered = SecureMessaging::Pad(covered) += dataObject;
+    if (hasLe) {
+        body += lengthObject(le);
+        covered += lengthObject(le + leDifference);
+        command.SetLe(CommandApdu::kNoLe);
+    }
+    body += BerTLV(kMac, NextMac(covered)).ToByteVector();
+    command.SetData(body);
+}
+
+void SecureMessagingSSCFilter::ComputeMACApdu(CommandApdu& command) {
+    command.SetCla(command.GetCla() | kSecureMessaging);
+    const bool isLeApart = HasUnprotectedLe(command);
+    const int isoCase = command.GetIsoCase();
+    VC::ByteVector dataObject(0);
+    if (isLeApart || isoCase >= 3)
+        dataObject = BerTLV(kPlainData, command.GetData()).ToByteVector();
+    AddMac(command, dataObject, !isLeApart && isoCase % 2 == 0, 0);
+}
+
+void SecureMessagingSSCFilter::ComputeEncryptedMacApdu(CommandApdu& command) {
+    constexpr int kLeDifference = 12;
+    const int isoCase = command.GetIsoCase();
+    if (isoCase <= 2)
+        return ComputeMACApdu(command);
+    command.SetCla(command.GetCla() | kSecureMessaging);
+    ComputeEncryptedDataField(command);
+    AddMac(command, command.GetData(), isoCase == 4, kLeDifference);
+}
+
+void SecureMessagingSSCFilter::ComputeEncryptedDataField(CommandApdu& command) {
+    if (command.GetIsoCase() <= 2)
+        return;
+    constexpr unsigned char kPadded = 1;
+    VC::ByteVector value(kPadded, 1);
+    value += SecureMessaging::Encrypt(SecureMessaging::Pad(command.GetData()), GetSessionKeyEnc(),
+                                      "ComputeEncryptedDataField aborted: SYS_DES3_cbc failed.");
+    command.SetData(BerTLV(kCryptogram, value).ToByteVector());
+}
+
+VC::ByteVector SecureMessagingSSCFilter::ReadAnswer(const ResponseApdu& answer) {
+    const VC::ByteVector objects = answer.GetData();
+    VC::ByteVector data(0);
+    for (int pos = 0; pos < objects.size();) {
+        const int start = pos;
+        const BerTLV object(objects, pos);
+        if (object.getTag() == Tag(kPlainData))
+            data = object.ValueAsByteVector();
+        if (object.getTag() == Tag(kMac) &&
+            object.ValueAsByteVector() != NextMac(VC::ByteVectorBase(objects.begin(), start))) {
+            m_rSCUBase.GetContext().ChangeState(~State_Authenticated, 0);
+            throw VC::CardFrameworkException(VC::ExcMessageIntegrityError);
+        }
+    }
+    return data;
+}
+
+SecureMessagingSSCFilter::Protection
+SecureMessagingSSCFilter::ProtectionFor(const CommandApdu& command) const {
+    const bool isMarked = (command.GetCla() & kSecureMessaging) != 0;
+    const bool isWanted = isMarked || m_securityLevel == 1 || m_securityLevel == 2;
+    switch (KindOf(command)) {
+    case Kind::Session:
+        return Protection::None;
+    case Kind::Secret: // without data the MAC is all there is
+        return isWanted ? Protection::Encryption : Protection::None;
+    case Kind::NewKey:
+        return Protection::Mac;
+    case Kind::KeyData:
+        return Protection::Encryption;
+    case Kind::Ordinary:
+        break;
+    }
+    if (!isWanted)
+        return Protection::None;
+    return m_securityLevel == 2 && !isMarked ? Protection::Encryption : Protection::Mac;
+}
+
+void SecureMessagingSSCFilter::SendCommandAPDUFilterMode(CommandApdu& command,
+                                                         ResponseApdu& response) {
+    const Depth depth(m_nDepth);
+    const Protection protection = ProtectionFor(command);
+    if (protection == Protection::None)
+        SendPlain(command, response);
+    else
+        SendProtected(protection, command, response);
+}
+
+void SecureMessagingSSCFilter::SendPlain(CommandApdu command, ResponseApdu& response) {
+    if (IsExtendedLength() && KindOf(command) == Kind::Ordinary && command.GetIsoCase() != 1)
+        command.SetExtendedLength(true);
+    GetSmartCardComm().SendCommandAPDU(command, response);
+    // Whoever knows the path tells it.
+    if (command.GetIns() == kSelect && response.IsSuccess())
+        m_rSCUBase.GetContext().SetSharedPath({});
+}
+
+void SecureMessagingSSCFilter::SendProtected(Protection protection, CommandApdu& command,
+                                             ResponseApdu& response) {
+    // The next command of another process must not come between, as it has the next counter.
+    const PCSCTransaction transaction(GetSmartCardComm());
+    transaction.Require();
+    response = ResponseApdu();
+    if (!CheckAuthenticated())
+        return;
+    CommandApdu wrapped = command;
+    if (protection == Protection::Mac)
+        ComputeMACApdu(wrapped);
+    else
+        ComputeEncryptedMacApdu(wrapped);
+    if (IsExtendedLength())
+        wrapped.SetExtendedLength(true);
+
+    ResponseApdu answer;
+    try {
+        GetSmartCardComm().SendCommandAPDU(wrapped, answer);
+    } catch (const SCardCommException& failure) {
+        if (failure.GetReturnCode() != SCARD_W_RESET_CARD || m_nDepth > 1)
+            throw;
+        SCU_TRACE(DEBUG, "Re-try command after recovery from a card-reset condition.");
+        return SendCommandAPDUFilterMode(command, response);
+    }
+    if (answer.GetSw() == kSecurityNotSatisfied && answer.GetDataLength() == 0 && m_nDepth <= 1) {
+        SCU_TRACE(DEBUG, "Recover from broken secure messaging and re-try command.");
+        m_rSCUBase.GetContext().ChangeState(~State_Authenticated, 0);
+        return SendCommandAPDUFilterMode(command, response);
+    }
+    response = ResponseApdu(ReadAnswer(answer), answer.GetSw());
+}
+
+} // namespace SCU
