@@ -106,6 +106,10 @@ Bytes FileCard::Atr() const {
 
 void FileCard::Reset() {
     const std::lock_guard<std::mutex> lock(m_mutex);
+    ForgetSession();
+}
+
+void FileCard::ForgetSession() {
     m_folder.clear();
     m_file.reset();
     for (auto& [place, pin] : m_pins) {
@@ -121,6 +125,7 @@ FileCard::Command FileCard::Parse(const Bytes& bytes) {
     if (rest == 0)
         return command;
     const bool isExtended = rest > 1 && bytes[4] == 0;
+    command.hasExtendedLengths = isExtended;
     const std::size_t width = isExtended ? 2 : 1;
     const std::size_t start = isExtended ? 5 : 4;
     const auto lengthAt = [&](std::size_t offset) {
@@ -304,6 +309,7 @@ Bytes FileCard::UpdateBinary(const Command& command) {
 }
 
 void FileCard::Check(const Condition& condition, const Command& command) const {
+    Require(!condition.isNever, 0x6982);
     Require(!condition.isChannelNeeded || command.cameByChannel, 0x6982);
     Require(!condition.pin || IsVerified(*condition.pin), 0x6982);
 }

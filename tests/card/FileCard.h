@@ -41,7 +41,7 @@ public:
     void ProtectFromChanges(const std::string& path, std::uint8_t pinReference);
 
     Bytes Atr() const override;
-    void Reset() override;
+    void Reset() final;
     Bytes Process(const Bytes& command) final;
 
     struct Command {
@@ -52,6 +52,8 @@ public:
         Bytes data;
         std::size_t expected; // how many bytes the answer may have; 0 when the command has no Le
         bool cameByChannel = false;
+        bool hasExtendedLengths = false;
+        bool cameInParts = false;
 
         // Whether the answer is to have all there is.
         bool WantsAll() const { return expected == 256 || expected == 65536; }
@@ -78,10 +80,14 @@ protected:
     // leaves the others to its base. m_mutex is held.
     virtual Bytes Execute(const Command& command);
 
+    // All that a reset ends. A derived card adds what it has. m_mutex is held.
+    virtual void ForgetSession();
+
     // What a command needs to be allowed.
     struct Condition {
         std::optional<std::uint8_t> pin;
         bool isChannelNeeded = false;
+        bool isNever = false;
     };
     void Check(const Condition& condition, const Command& command) const;
     bool IsVerified(std::uint8_t pinReference) const;
