@@ -18,7 +18,7 @@ std::size_t Number(const Bytes& bytes, std::size_t offset) {
 }
 
 bool IsUpdate(const FileCard::Command& command) {
-    return command.ins == 0xd6 || command.ins == 0xd7;
+    return command.ins == 0xd6 || command.ins == 0xd7 || command.ins == 0x0e;
 }
 
 std::string Normal(const std::string& path) {
@@ -284,7 +284,6 @@ void FileCard::Write(const Bytes& data, Bytes& content, std::size_t offset) {
     std::copy(data.begin(), data.end(), content.begin() + offset);
 }
 
-// The file that READ and UPDATE BINARY mean, and where in it.
 std::pair<Bytes&, std::size_t> FileCard::Target(const Command& command) {
     const bool hasShortId = (command.p1 & 0x80) != 0;
     const std::size_t offset = hasShortId ? command.p2 : command.p1 << 8 | command.p2;

@@ -121,6 +121,8 @@ protected:
     // The content of a file: the selected one for 0, else that with the short or the full
     // identifier, which is selected then. The offset is one that a command may begin at.
     Bytes& Open(unsigned id, std::size_t offset, const Command& command);
+    // The file that commands for binary files mean with their parameters, and where in it.
+    std::pair<Bytes&, std::size_t> Target(const Command& command);
     static void Write(const Bytes& data, Bytes& content, std::size_t offset);
 
     // Nothing for a PIN that the card doesn't have.
@@ -151,7 +153,6 @@ private:
     std::string Find(const Command& select) const;
     const Pin* FindPin(std::uint8_t reference) const;
     Pin& PinOf(const Command& command);
-    std::pair<Bytes&, std::size_t> Target(const Command& command);
 
     Bytes Select(const Command& command);
     Bytes ReadBinary(const Command& command);
