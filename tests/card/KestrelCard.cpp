@@ -152,6 +152,8 @@ Bytes KestrelCard::Execute(const Command& command) {
         Require(!isForHandshake, 0x6a88); // it would have answered
         return CryptoCard::Execute(command);
     }
+    case 0x2a:
+        return PerformOperation(command);
     case 0x46:
         return MakeKeyPair(command);
     case 0xda:
@@ -220,6 +222,18 @@ Bytes KestrelCard::Erase(const Command& command) {
 }
 
 // ---- Keys ----
+
+Bytes KestrelCard::PerformOperation(Command command) {
+    // Terminals write the length of what is to be signed as one byte, also from 128 on.
+    constexpr std::size_t kHeader = 2;
+    constexpr std::uint8_t kDigest = 0x90;
+    const Bytes& data = command.data;
+    const bool takesDigest = command.p1 == 0x90 && command.p2 == 0xa0;
+    if (takesDigest && data.size() >= kHeader + 0x80 && data[0] == kDigest &&
+        data[1] == data.size() - kHeader)
+        command.data = Encode(kDigest, Slice(data, kHeader, data.size()));
+    return CryptoCard::Execute(command);
+}
 
 Bytes KestrelCard::PutData(Command command) {
     constexpr std::uint8_t kStaticKeys = 0x83;

@@ -72,6 +72,7 @@ private:
     Bytes ManageCard(const Command& command) const;
     Bytes TellProduction() const;
     Bytes Erase(const Command& command);
+    Bytes PerformOperation(Command command);
     Bytes PutData(Command command);
     Bytes PutStaticKeys(const Bytes& data);
     Bytes MakeKeyPair(const Command& command);

@@ -3,7 +3,7 @@
 #include "Tlv.h"
 
 #include <gtest/gtest.h>
-#include <openssl/core_names.h>
+#include <openssl/rsa.h>
 
 #include <string>
 
@@ -223,4 +223,113 @@ TEST(KestrelCard, ProtectsCommands) {
     EXPECT_EQ("9000", terminal.Authenticate());
     EXPECT_EQ("9000", SelectApplet(*card));
     EXPECT_FALSE(card->HasChannel());
+}
+
+TEST(KestrelCard, RefusesTerminals) {
+    const auto card = KestrelCard::Issued();
+    SelectApplet(*card);
+    Terminal terminal(*card);
+    card->RefuseAuthentication(0x6985);
+    EXPECT_EQ("6985", terminal.Authenticate());
+    card->RefuseAuthentication(0x9000);
+    EXPECT_EQ("63c2", terminal.Authenticate(Bytes(8)));
+    card->SetChipNumber(Bytes(8), false);
+    EXPECT_EQ(88u, Ask(*card, "00ca9f7f2d").size());
+    EXPECT_EQ("9000", terminal.Authenticate(Bytes(8)));
+    card->Misbehave(test::SymmetricAuthentication::Fault::WrongMac);
+    EXPECT_EQ("wrong MAC", terminal.Authenticate(Bytes(8)));
+    EXPECT_EQ("6a88", Ask(*card, "002241a406 830102 950180"));
+}
+
+TEST(KestrelCard, TakesAndMakesKeyPairs) {
+    const auto card = KestrelCard::Issued();
+    SelectApplet(*card);
+    Ask(*card, kVerify);
+    Terminal terminal(*card);
+    ASSERT_EQ("9000", terminal.Authenticate());
+    const auto signature = [&] {
+        EXPECT_EQ("9000", Ask(*card, "002241b606 800142 840102"));
+        Ask(*card, "002a90a022 9020" + ToHex(Bytes(32, 0x5a)));
+        return ToHex(card->Process(FromHex("002a9e9a00")));
+    };
+    const auto expected = [](const test::Key& key) {
+        return ToHex(test::CardAlgorithm(0x42).Sign(key, Bytes(32, 0x5a))) + "9000";
+    };
+
+    const test::Key written = test::LoadKey("made-3.pem");
+    const std::pair<std::uint8_t, const char*> parts[] = {{0x92, "rsa-factor1"},
+                                                          {0x93, "rsa-factor2"},
+                                                          {0x94, "rsa-coefficient1"},
+                                                          {0x95, "rsa-exponent1"},
+                                                          {0x96, "rsa-exponent2"}};
+    for (const auto& [tag, name] : parts)
+        EXPECT_EQ("9000", terminal.Put(Joined(
+                              {FromHex("b603840102"),
+                               Encode(0x7f48, Encode(tag, test::Parameter(written, name)))})));
+    const Bytes publicKey = Encode(0x7f49, test::PublicKeyObjects(written));
+    EXPECT_EQ("9000", terminal.Put(Joined({FromHex("b603830102"), publicKey})));
+    EXPECT_EQ(expected(written), signature());
+
+    const test::Key made = test::LoadKey("made-1.pem");
+    EXPECT_EQ(ToHex(Encode(0x7f49, test::PublicKeyObjects(made))) + "9000",
+              terminal.Send("0c460202", FromHex("8108 7f4905 8203010001")));
+    EXPECT_EQ(expected(made), signature());
+
+    const Bytes keys(16, 0x33);
+    EXPECT_EQ("9000", terminal.Put(
+                          Joined({FromHex("830101"), Encode(0xdf23, keys), Encode(0xdf24, keys)})));
+    EXPECT_EQ("63c2", terminal.Authenticate());
+}
+
+TEST(KestrelCard, DigestsMessages) {
+    const auto card = KestrelCard::Issued();
+    SelectApplet(*card);
+    Ask(*card, kVerify);
+    Ask(*card, "002241b606 800142 840101");
+    const Bytes message(130, 'a');
+    const std::string block = ToHex(Bytes(64, 'a'));
+    const std::string state =
+        "eac1afff7e2fe3745215a1576aea3c451df0539e97f91d40f96170a75b4dc7210000000000000400";
+    const Bytes digest = test::Digest(EVP_sha256(), message);
+    const std::string expected =
+        ToHex(test::CardAlgorithm(0x42).Sign(test::TestRsaKey(), digest)) + "9000";
+
+    EXPECT_EQ("9000", Ask(*card, "002a908040" + block));
+    EXPECT_EQ("9000", Ask(*card, "002a908040" + block));
+    for (const std::string& last : {std::string("04 80026161"), "2e 9028" + state + "80026161"}) {
+        EXPECT_EQ("9000", Ask(*card, "002a90a0" + last));
+        EXPECT_EQ(expected, Ask(*card, "002a9e9a00"));
+    }
+}
+
+TEST(KestrelCard, DeciphersLongCryptograms) {
+    const auto card = KestrelCard::Issued();
+    SelectApplet(*card);
+    Ask(*card, kVerify);
+    Terminal terminal(*card);
+    ASSERT_EQ("9000", terminal.Authenticate());
+    const test::Key key = test::TestRsaKey();
+    const test::Handle<EVP_PKEY_CTX> context(EVP_PKEY_CTX_new(key.get(), nullptr),
+                                             EVP_PKEY_CTX_free);
+    EVP_PKEY_encrypt_init(context.get());
+    EVP_PKEY_CTX_set_rsa_padding(context.get(), RSA_PKCS1_PADDING);
+    Bytes data(257, 0x81);
+    std::size_t length = 256;
+    const Bytes secret = {1, 2, 3};
+    EVP_PKEY_encrypt(context.get(), &data[1], &length, secret.data(), secret.size());
+
+    Ask(*card, "002241b806 80011a 840101");
+    EXPECT_EQ("0102039000", ToHex(terminal.SendWhole("002a8086", data)));
+    EXPECT_EQ("without MAC 0102039000", terminal.Send("0c2a8086", Encode(0x81, data)));
+    EXPECT_EQ("9000", terminal.Send("0c200081", FromHex("8100")));
+}
+
+TEST(KestrelCard, CanBeCorvane) {
+    const auto card = KestrelCard::Issued(KestrelCard::Model::Corvane);
+    EXPECT_EQ("9000", Ask(*card, "00a400000ba0000001444d554c544f53"));
+    EXPECT_EQ(ToHex(Bytes(127)) + "9000", Ask(*card, "800000007f"));
+    EXPECT_EQ("9000", SelectApplet(*card));
+    EXPECT_EQ("6d00", Ask(*card, "000000007f"));
+    Ask(*card, "00a4080c0450154401");
+    EXPECT_EQ("00019000", Ask(*card, "00b00000000002"));
 }
