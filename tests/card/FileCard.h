@@ -41,7 +41,7 @@ public:
     void ProtectFromChanges(const std::string& path, std::uint8_t pinReference);
 
     Bytes Atr() const override;
-    void Reset() final;
+    void Reset() override;
     Bytes Process(const Bytes& command) final;
 
     struct Command {
