@@ -18,7 +18,7 @@ std::size_t Number(const Bytes& bytes, std::size_t offset) {
 }
 
 bool IsUpdate(const FileCard::Command& command) {
-    return command.ins == 0xd6 || command.ins == 0xd7;
+    return command.ins == 0xd6 || command.ins == 0xd7 || command.ins == 0x0e;
 }
 
 std::string Normal(const std::string& path) {
@@ -106,6 +106,10 @@ Bytes FileCard::Atr() const {
 
 void FileCard::Reset() {
     const std::lock_guard<std::mutex> lock(m_mutex);
+    ForgetSession();
+}
+
+void FileCard::ForgetSession() {
     m_folder.clear();
     m_file.reset();
     for (auto& [place, pin] : m_pins) {
@@ -121,6 +125,7 @@ FileCard::Command FileCard::Parse(const Bytes& bytes) {
     if (rest == 0)
         return command;
     const bool isExtended = rest > 1 && bytes[4] == 0;
+    command.hasExtendedLengths = isExtended;
     const std::size_t width = isExtended ? 2 : 1;
     const std::size_t start = isExtended ? 5 : 4;
     const auto lengthAt = [&](std::size_t offset) {
@@ -279,7 +284,6 @@ void FileCard::Write(const Bytes& data, Bytes& content, std::size_t offset) {
     std::copy(data.begin(), data.end(), content.begin() + offset);
 }
 
-// The file that READ and UPDATE BINARY mean, and where in it.
 std::pair<Bytes&, std::size_t> FileCard::Target(const Command& command) {
     const bool hasShortId = (command.p1 & 0x80) != 0;
     const std::size_t offset = hasShortId ? command.p2 : command.p1 << 8 | command.p2;
@@ -304,6 +308,7 @@ Bytes FileCard::UpdateBinary(const Command& command) {
 }
 
 void FileCard::Check(const Condition& condition, const Command& command) const {
+    Require(!condition.isNever, 0x6982);
     Require(!condition.isChannelNeeded || command.cameByChannel, 0x6982);
     Require(!condition.pin || IsVerified(*condition.pin), 0x6982);
 }

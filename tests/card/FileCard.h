@@ -52,6 +52,8 @@ public:
         Bytes data;
         std::size_t expected; // how many bytes the answer may have; 0 when the command has no Le
         bool cameByChannel = false;
+        bool hasExtendedLengths = false;
+        bool cameInParts = false;
 
         // Whether the answer is to have all there is.
         bool WantsAll() const { return expected == 256 || expected == 65536; }
@@ -78,10 +80,14 @@ protected:
     // leaves the others to its base. m_mutex is held.
     virtual Bytes Execute(const Command& command);
 
+    // All that a reset ends. A derived card adds what it has. m_mutex is held.
+    virtual void ForgetSession();
+
     // What a command needs to be allowed.
     struct Condition {
         std::optional<std::uint8_t> pin;
         bool isChannelNeeded = false;
+        bool isNever = false;
     };
     void Check(const Condition& condition, const Command& command) const;
     bool IsVerified(std::uint8_t pinReference) const;
@@ -115,6 +121,8 @@ protected:
     // The content of a file: the selected one for 0, else that with the short or the full
     // identifier, which is selected then. The offset is one that a command may begin at.
     Bytes& Open(unsigned id, std::size_t offset, const Command& command);
+    // The file that commands for binary files mean with their parameters, and where in it.
+    std::pair<Bytes&, std::size_t> Target(const Command& command);
     static void Write(const Bytes& data, Bytes& content, std::size_t offset);
 
     // Nothing for a PIN that the card doesn't have.
@@ -145,7 +153,6 @@ private:
     std::string Find(const Command& select) const;
     const Pin* FindPin(std::uint8_t reference) const;
     Pin& PinOf(const Command& command);
-    std::pair<Bytes&, std::size_t> Target(const Command& command);
 
     Bytes Select(const Command& command);
     Bytes ReadBinary(const Command& command);

@@ -24,6 +24,8 @@ const SecureChannel::Dialect SecureChannel::kVersion3TripleDes = {
     Cipher::TripleDes, false, true, true, false, false, false, false};
 const SecureChannel::Dialect SecureChannel::kVersion3Aes = {Cipher::Aes, false, true,  true,
                                                             true,        false, false, false};
+const SecureChannel::Dialect SecureChannel::kKestrel = {
+    Cipher::TripleDes, false, true, false, false, false, true, true, 8, true, true};
 
 namespace {
 
@@ -33,6 +35,7 @@ constexpr std::uint32_t kCryptogram = 0x87;
 constexpr std::uint32_t kMac = 0x8e;
 constexpr std::uint32_t kExpectedLength = 0x97;
 constexpr std::uint32_t kStatus = 0x99;
+constexpr std::uint8_t kAnswerOverhead = 12; // the MAC, and the header of the data
 
 void Require(bool condition) {
     if (!condition)
@@ -101,6 +104,9 @@ FileCard::Command SecureChannel::Unwrap(const FileCard::Command& command) {
         Pad(covered, m_counter.size());
     covered.insert(covered.end(), command.data.begin(),
                    command.data.end() - Encode(kMac, mac).size());
+    const bool hasBoth = objects.size() == 2 && objects.front().tag == kCryptogram;
+    if (m_dialect.coversWholeLength && hasBoth)
+        covered.back() += kAnswerOverhead;
     Require(mac == Mac(covered));
 
     FileCard::Command inner = command;
@@ -130,8 +136,17 @@ FileCard::Command SecureChannel::Unwrap(const FileCard::Command& command) {
 
 FileCard::Answer SecureChannel::Wrap(const FileCard::Answer& answer,
                                      const FileCard::Command& command) {
+    constexpr std::uint8_t kPerformOperation = 0x2a;
+    if (m_dialect.hasPlainAnswers && command.cameInParts && command.ins == kPerformOperation)
+        return {answer.status, answer.data.empty() ? Bytes() : Encode(kPlainData, answer.data)};
     Count();
     Bytes data;
+    if (m_dialect.hasPlainAnswers) {
+        if (!answer.data.empty())
+            data = Encode(kPlainData, answer.data);
+        Append(data, Encode(kMac, Mac(data)));
+        return {answer.status, data};
+    }
     if (!answer.data.empty()) {
         const std::uint32_t tag = CryptogramTag(command.ins);
         Bytes value(tag == kCryptogram ? 1 : 0, 1);

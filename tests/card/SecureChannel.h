@@ -33,6 +33,11 @@ public:
         bool allowsPlainCommands;
         bool allowsPlainSelection;
         std::size_t macLength = 8;
+        // Answers have their data in plain and no object for the status word; those to parts of a
+        // decryption aren't protected at all.
+        bool hasPlainAnswers = false;
+        // Beside a cryptogram the MAC covers the expected length of the protected answer.
+        bool coversWholeLength = false;
     };
     static const Dialect kVersion0TripleDes;
     static const Dialect kVersion0Aes;
@@ -42,6 +47,7 @@ public:
     static const Dialect kVersion2Aes;
     static const Dialect kVersion3TripleDes;
     static const Dialect kVersion3Aes;
+    static const Dialect kKestrel;
     static Dialect DialectOf(int version, Cipher cipher); // versions are 0 to 3
 
     // Keys of 16 bytes, for AES also of 24 or 32; the counter is as long as the cipher's block.

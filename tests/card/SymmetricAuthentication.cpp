@@ -96,6 +96,8 @@ Answer SymmetricAuthentication::GiveChallenge(std::size_t length) {
 
 Answer SymmetricAuthentication::Authenticate(const Bytes& data) {
     const Bytes& challenge = m_run.challenge;
+    if (m_refusal != 0x9000)
+        return {m_refusal};
     if (m_triesLeft == 0)
         return {0x6983};
     if (challenge.empty())
@@ -114,7 +116,7 @@ Answer SymmetricAuthentication::Authenticate(const Bytes& data) {
     const bool isForThisCard = Take(text, kNumberLength) == m_profile.serialNumber;
     if (mac != Mac(cryptogram) || !isFresh || !isForThisCard) {
         --m_triesLeft;
-        return {0x6300};
+        return {static_cast<std::uint16_t>(m_profile.hidesTries ? 0x6300 : 0x63c0 | m_triesLeft)};
     }
     m_triesLeft = m_profile.tries;
 
@@ -160,7 +162,8 @@ void SymmetricAuthentication::OpenChannel(const Bytes& secret) {
     for (const Bytes& challenge : {m_run.challenge, m_run.terminalChallenge})
         counter.insert(counter.end(), challenge.end() - half, challenge.end());
     const bool hasSha256 = m_profile.version == 1 ? m_run.algorithm == 0x8c : isAes;
-    SecureChannel::Dialect dialect = SecureChannel::DialectOf(m_profile.version, m_profile.cipher);
+    SecureChannel::Dialect dialect =
+        m_profile.dialect.value_or(SecureChannel::DialectOf(m_profile.version, m_profile.cipher));
     dialect.macLength = m_profile.challengeLength;
     Open(SecureChannel::FromSecret(dialect, secret, hasSha256 ? EVP_sha256() : EVP_sha1(),
                                    m_run.algorithm == kLongKeys ? 32 : 16, counter),

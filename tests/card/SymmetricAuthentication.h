@@ -29,6 +29,10 @@ public:
         // answer.
         std::uint8_t sessionPin = 0;
         int tries = 3; // wrong MACs or secrets answer 6300, and all that follows the last one 6983
+        // Else the status word of a wrong one tells how many are left: 63c2.
+        bool hidesTries = true;
+        // Of the channel, for cards that don't speak as their generation does.
+        std::optional<SecureChannel::Dialect> dialect = std::nullopt;
     };
 
     enum class Fault {
@@ -44,6 +48,10 @@ public:
         : m_profile(profile), m_triesLeft(profile.tries) {}
 
     void Misbehave(Fault fault) { m_fault = fault; }
+    // What MUTUAL AUTHENTICATE answers from now on; 9000 ends that.
+    void Refuse(std::uint16_t status) { m_refusal = status; }
+    // The card gets other keys or another number.
+    void SetProfile(const Profile& profile) { m_profile = profile; }
 
     void Reset() override { m_run = {}; }
     std::optional<FileCard::Answer> Execute(const FileCard::Command& command) override;
@@ -64,9 +72,10 @@ private:
     Bytes Respond(const Bytes& secret) const;
     void OpenChannel(const Bytes& secret);
 
-    const Profile m_profile;
+    Profile m_profile;
     int m_triesLeft;
     Fault m_fault = Fault::None;
+    std::uint16_t m_refusal = 0x9000;
     Run m_run;
 };
 

@@ -95,6 +95,11 @@ Bytes Joined(std::initializer_list<Bytes> parts) {
     return all;
 }
 
+Bytes Slice(const Bytes& bytes, std::size_t offset, std::size_t length) {
+    const auto start = bytes.begin() + offset;
+    return {start, start + std::min(length, bytes.size() - offset)};
+}
+
 Bytes BigEndian(std::size_t number, std::size_t width) {
     Bytes bytes(width);
     for (; width != 0; number >>= 8)

@@ -16,6 +16,8 @@ struct Tlv {
 
 void Append(Bytes& target, const Bytes& bytes);
 Bytes Joined(std::initializer_list<Bytes> parts);
+// As much of it as there is.
+Bytes Slice(const Bytes& bytes, std::size_t offset, std::size_t length);
 Bytes BigEndian(std::size_t number, std::size_t width);
 std::size_t NumberIn(const Bytes& bigEndian);
 Bytes Encode(std::uint32_t tag, const Bytes& value);
