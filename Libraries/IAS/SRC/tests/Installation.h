@@ -5,14 +5,12 @@
 #include "CardKeys.h"
 #include "CoreLib/ByteVector.h"
 #include "IAS/SRC/Channels/SmSymmetricAuth.h"
-#include "Platform/mkh.h"
-#include "SignedStore.h"
+#include "InstalledKeys.h"
 #include "SymmetricAuthentication.h"
 #include "VectorOf.h"
 
 #include <gtest/gtest.h>
 #include <openssl/pem.h>
-#include <unistd.h>
 
 #include <cstdlib>
 #include <memory>
@@ -20,30 +18,9 @@
 
 namespace test {
 
-// Programs that start while it exists find it. It needs a build that CanSignStores. Sections are
-// named as the guides for both files say.
-class Installation {
+// Sections are named as the guides for both files say.
+class Installation : public InstalledKeys {
 public:
-    Installation() {
-        for (const char* module : {"PKCS11_v2.01_-_PKCS15_Module", "PKCS11_v2.20_-_IAS_V4_Module"})
-            WriteFile(m_root / "p11mux/" + module, "Name: " + m_root / "lib/module.so\n");
-        const std::string wrappingKey = m_root / "keystore/" + std::to_string(geteuid());
-        WriteFile(wrappingKey, "WrappingKey: " + std::string(32, '5') + "\n");
-        EXPECT_EQ(chmod(wrappingKey.c_str(), 0600), 0);
-    }
-
-    // A key that all cards have, by a section such as "v4_aes128_1".
-    void AddKey(const std::string& section, const Bytes& key) {
-        Bytes bytes = key;
-        bytes.resize(32);
-        unsigned char* record = bytes.data();
-        int size = static_cast<int>(key.size());
-        MKH_encrypt_key(&record, &size);
-        m_keys += "[" + section + "]\nkey.value = " + ToHex(record, size) + "\n";
-        free(record);
-        WriteFile(m_root / "lib/keys.conf", Signed(m_keys + kSignature));
-    }
-
     // The terminal's key with its certificate, or a card's key that is trusted, by sections such as
     // "terminal_2048" and "card_p256".
     void AddCredentials(const std::string& section, const Key& key, const Bytes& certificate = {},
@@ -63,14 +40,6 @@ public:
         WriteFile(m_root / "lib/credentials.conf",
                   Signed(kSignature + ReadFile(m_root / "credentials")));
     }
-
-    // Its files: "lib/keys.conf" and "lib/credentials.conf".
-    std::string operator/(const std::string& name) const { return m_root / name; }
-
-private:
-    const TempDir m_root;
-    const ScopedEnv m_environment{"VC_SYSTEM_PATH", m_root.Path()};
-    std::string m_keys;
 };
 
 // A card's side of a key that all cards have: it holds what was made of that for its serial number.

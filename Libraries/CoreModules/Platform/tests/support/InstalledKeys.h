@@ -1,0 +1,50 @@
+// The keys that a deployment shares with cards, on the machine of a test.
+#pragma once
+
+#include "Platform/mkh.h"
+#include "SignedStore.h"
+#include "TestSupport.h"
+
+#include <gtest/gtest.h>
+#include <unistd.h>
+
+#include <cstdlib>
+#include <string>
+
+namespace test {
+
+// Programs that start while it exists find it. It needs a build that CanSignStores.
+class InstalledKeys {
+public:
+    InstalledKeys() {
+        for (const char* module : {"PKCS11_v2.01_-_PKCS15_Module", "PKCS11_v2.20_-_IAS_V4_Module"})
+            WriteFile(m_root / "p11mux/" + module, "Name: " + m_root / "lib/module.so\n");
+        const std::string wrappingKey = m_root / "keystore/" + std::to_string(geteuid());
+        WriteFile(wrappingKey, "WrappingKey: " + std::string(32, '5') + "\n");
+        EXPECT_EQ(chmod(wrappingKey.c_str(), 0600), 0);
+    }
+
+    // A key that all cards have, by a section such as "v4_aes128_1".
+    void AddKey(const std::string& section, const Bytes& key) {
+        Bytes bytes = key;
+        bytes.resize(32);
+        unsigned char* record = bytes.data();
+        int size = static_cast<int>(key.size());
+        MKH_encrypt_key(&record, &size);
+        m_keys += "[" + section + "]\nkey.value = " + ToHex(record, size) + "\n";
+        free(record);
+        WriteFile(m_root / "lib/keys.conf", Signed(m_keys + kSignature));
+    }
+
+    // Its files: "lib/keys.conf" and whatever else a test puts there.
+    std::string operator/(const std::string& name) const { return m_root / name; }
+
+protected:
+    const TempDir m_root;
+
+private:
+    const ScopedEnv m_environment{"VC_SYSTEM_PATH", m_root.Path()};
+    std::string m_keys;
+};
+
+} // namespace test
