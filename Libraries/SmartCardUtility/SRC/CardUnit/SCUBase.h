@@ -11,6 +11,7 @@
 #include "SmartCardUtility/SRC/SharedState/SharedContext.h"
 #include "SmartCardUtility/SRC/Values/StringList.h"
 
+#include <cstdint>
 #include <functional>
 #include <list>
 #include <string>
@@ -183,11 +184,13 @@ protected:
 
 private:
     unsigned short Connect(const std::function<void(PCSCWrapper&)>& attach, bool isOwn);
-    unsigned short JoinSession(const PCSCStatus& statusBefore);
-    void EnterContext();
+    void Disconnect();
+    unsigned short JoinSession(bool wasInUse);
+    void JoinAgain();
+    unsigned short EnterContext();
     void LeaveContext() noexcept;
-    bool ContinueSession(const PCSCStatus& statusBefore);
-    void RenewOrOpen();
+    bool IsInSession() const;
+    bool ContinueSession();
     void AskCardStatus(PCSCStatus& status);
 
     long RepairConnection(bool force, bool noReattach);
@@ -206,10 +209,13 @@ private:
     VC::ByteVector AuthenticateMutually(const VC::ByteVector& text, const VC::ByteVector& keyEnc,
                                         const VC::ByteVector& keyMac);
 
-    std::string m_ContextId; // empty without a part in a session
+    std::string m_ContextId;        // empty without a part in a session
+    std::uint64_t m_session = 0;    // that it has a part in
+    VC::ByteVector m_identifier{0}; // of the card that was opened
     std::string m_SmartCardName;
     PCSCStatus m_Status;
     bool m_bResetOnGoing = false;
+    bool m_isDisturbed = false; // until the card is known to be back in its session
     bool m_isReadingIdentity = false;
     bool m_hasNoIdentity = false; // the card in the reader, as it says
 };
