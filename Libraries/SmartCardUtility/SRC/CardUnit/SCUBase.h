@@ -185,12 +185,12 @@ protected:
 private:
     unsigned short Connect(const std::function<void(PCSCWrapper&)>& attach, bool isOwn);
     void Disconnect();
-    unsigned short JoinSession(bool wasInUse);
+    unsigned short JoinSession(unsigned long readerState);
     void JoinAgain();
     unsigned short EnterContext();
     void LeaveContext() noexcept;
     bool IsInSession() const;
-    bool ContinueSession();
+    bool ContinueSession(unsigned long readerState);
     void AskCardStatus(PCSCStatus& status);
 
     long RepairConnection(bool force, bool noReattach);

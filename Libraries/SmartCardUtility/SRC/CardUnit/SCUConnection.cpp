@@ -1,4 +1,5 @@
 // How a card unit connects to its card, and brings both back after a disturbance.
+#include "CoreLib/CardFrameworkException.h"
 #include "SmartCardUtility/SRC/CardUnit/PCSCSmartCardComm.h"
 #include "SmartCardUtility/SRC/CardUnit/PCSCTransaction.h"
 #include "SmartCardUtility/SRC/CardUnit/SCUBase.h"
@@ -52,6 +53,11 @@ CheckOff No6D00Check(SCUBase& scu) {
 CheckOff No6E00Check(SCUBase& scu) {
     return {scu, scu.Is6E00CheckEnabled_(), &SCUBase::Disable6E00Check_,
             &SCUBase::Enable6E00Check_};
+}
+
+// The service counts how often a card has come or gone.
+std::uint16_t InsertionOf(unsigned long readerState) {
+    return static_cast<std::uint16_t>(readerState >> 16);
 }
 
 // The codes after which a connection may be saved.
@@ -112,7 +118,7 @@ unsigned short SCUBase::Connect(const std::function<void(PCSCWrapper&)>& attach,
         const PCSCTransaction transaction(comm);
         transaction.Require();
         card.Status(m_Status);
-        return JoinSession((before.dwState & SCARD_STATE_INUSE) != 0);
+        return JoinSession(before.dwState);
     } catch (...) {
         LeaveContext();
         comm.ReleaseLockAndDetach(isOwn);
@@ -126,9 +132,10 @@ void SCUBase::Disconnect() {
     GetPCSCSmartCardComm().ReleaseLockAndDetach(true);
 }
 
-// Within a transaction. `wasInUse` tells whether anybody had a connection to the card before.
-unsigned short SCUBase::JoinSession(bool wasInUse) {
+// Within a transaction. The state is that of the reader before the connection, 0 if unknown.
+unsigned short SCUBase::JoinSession(unsigned long readerState) {
     m_hasNoIdentity = false;
+    m_isDisturbed = false;
     unsigned short count = EnterContext();
     SharedContext& context = GetContext();
     if (count > 1) {
@@ -143,20 +150,24 @@ unsigned short SCUBase::JoinSession(bool wasInUse) {
             count = EnterContext();
         }
     }
-    if (count == 1 || !(wasInUse || ContinueSession())) {
+    if (count == 1 || !ContinueSession(readerState)) {
         SCU_TRACE(DEBUG, "Card has been changed update info\n");
         context.SetState(State_Connected);
         ReadIdentity();
     }
+    context.SetInsertion(InsertionOf(readerState));
     m_identifier = context.GetCardIdentifier();
     GetSecureMessagingSSCFilter().SetExtendedLength(context.HasExtendedLength());
     return count;
 }
 
-// When nobody had the card before, it may have been pulled and put back since the session. Or
-// another process came at the same time: its session must go on.
-bool SCUBase::ContinueSession() {
+// The card may have been pulled, changed elsewhere and put back since. When nobody had it before,
+// that can't be told from another process that came at the same time: its session must go on.
+bool SCUBase::ContinueSession(unsigned long readerState) {
     SharedContext& context = GetContext();
+    if ((readerState & SCARD_STATE_INUSE) != 0 &&
+        context.GetInsertion() == InsertionOf(readerState))
+        return true;
     context.SetSharedPath({});
     context.ChangeState(State_Connected | State_Selected | State_Authenticated, 0);
     return RestoreContext(false, true);
@@ -285,8 +296,12 @@ void SCUBase::TakeCard_() {
         return;
     if (!IsInSession())
         return JoinAgain();
-    if (m_isDisturbed && ResetCardConnection_(false, true) != 0)
-        throw VC::CardServiceException(kNotInSession);
+    if (m_isDisturbed) {
+        const long code = ResetCardConnection_(false, true);
+        if (code == SCARD_W_REMOVED_CARD)
+            throw PCSCException(code);
+        VC::Require(code == 0, kNotInSession);
+    }
     SharedContext& context = GetContext();
     if (context.TakeCard() && (context.GetState() & State_Selected) != 0)
         return;
@@ -294,8 +309,7 @@ void SCUBase::TakeCard_() {
     AID aid = context.GetAppletID();
     const bool isSelected =
         aid.empty() ? SelectSupportedApplet_(aid) : SelectAppletAgain(aid, false, false);
-    if (!isSelected)
-        throw VC::CardServiceException(kNotInSession);
+    VC::Require(isSelected, kNotInSession);
 }
 
 // Somebody has ended the session of all processes, but this one still has its card.
@@ -303,7 +317,7 @@ void SCUBase::JoinAgain() {
     const VC::ByteVector identifier = m_identifier;
     LeaveContext();
     try {
-        JoinSession(false);
+        JoinSession(0);
         if (IsIdentifier(identifier) && m_identifier != identifier)
             throw PCSCException(SCARD_W_REMOVED_CARD);
     } catch (...) {

@@ -37,6 +37,7 @@ struct SharedContextRecord {
     std::uint8_t hasExtendedLength;
     std::uint64_t cardUse; // what CardUse said when the record was last good
     std::uint64_t session; // 0 before the first connection
+    std::uint16_t insertion;
 };
 #pragma pack(pop)
 static_assert(offsetof(SharedContextRecord, state) == 4);
@@ -269,6 +270,16 @@ bool SharedContext::HasExtendedLength() const {
 
 void SharedContext::SetExtendedLength(bool isExtended) {
     Access('D', [&](SharedContextRecord& record) { record.hasExtendedLength = isExtended; });
+}
+
+std::uint16_t SharedContext::GetInsertion() const {
+    std::uint16_t insertion = 0;
+    Access('D', [&](const SharedContextRecord& record) { insertion = record.insertion; });
+    return insertion;
+}
+
+void SharedContext::SetInsertion(std::uint16_t insertion) {
+    Access('D', [&](SharedContextRecord& record) { record.insertion = insertion; });
 }
 
 void SharedContext::SetMutualAuthTryLeft(std::uint8_t tries) {

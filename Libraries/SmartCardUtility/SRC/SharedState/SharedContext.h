@@ -81,6 +81,10 @@ public:
     bool HasExtendedLength() const;
     void SetExtendedLength(bool isExtended);
 
+    // By which a card that was pulled and put back is known.
+    std::uint16_t GetInsertion() const;
+    void SetInsertion(std::uint16_t insertion);
+
     // Not 0 after a mutual authentication that failed.
     std::uint8_t GetMutualAuthTryLeft() const;
     void SetMutualAuthTryLeft(std::uint8_t tries);

@@ -220,6 +220,18 @@ TEST_F(UnitSessionTest, CardThatComesBackIsOpenedAgain) {
     }
 }
 
+TEST_F(UnitSessionTest, CardThatWasChangedElsewhereIsReadAnew) {
+    const Bytes changed(800, 0x55);
+    ASSERT_EQ(Read(m_unit, kFile, 0, 800), Part(0, 800));
+    m_inserted.Pull();
+    m_card->AddFile(kFile, changed);
+    m_card->AddFile("0002", Bytes(32, '2'));
+    const InsertedCard back(m_card);
+    CardUnit newer; // while the first one still holds what was its connection
+    OpenUnit(newer);
+    EXPECT_EQ(Read(newer, kFile, 0, 800), changed);
+}
+
 TEST_F(UnitSessionTest, ProgramsThatComeAndGoLeaveTheSessionAlone) {
     constexpr int kProcesses = 6;
     constexpr int kRounds = 10;
