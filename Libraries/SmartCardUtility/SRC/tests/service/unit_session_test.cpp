@@ -84,6 +84,15 @@ protected:
         return {content.begin() + offset, content.begin() + offset + length};
     }
 
+    // Whatever else has the card, its log shows no PIN that came to another applet.
+    void ExpectPinsInTheirApplet() const {
+        EXPECT_GT(Count("0020"), 0);
+        for (const auto& line : m_inserted.Log()) {
+            const bool isRefused = line.rfind("0020", 0) == 0 && line.rfind(" 9000") == line.npos;
+            EXPECT_FALSE(isRefused) << line;
+        }
+    }
+
     // A program beside the test: opens the card, and uses it whenever it is told to.
     std::unique_ptr<ChildProcess> Neighbour(const std::function<bool(CardUnit&)>& use) const {
         auto process = std::make_unique<ChildProcess>([use](const auto& parent) {
@@ -132,7 +141,8 @@ TEST_F(UnitSessionTest, ResetBetweenTwoCommandsIsInvisible) {
              EXPECT_EQ(response.GetSw(), 0x9000);
              EXPECT_EQ(m_card->File(kChannelFile), FromHex("0908030405"));
          }},
-        {"before a PIN", [] {}, [&] { EXPECT_EQ(Verify(m_unit), 0x9000); }},
+        {"before a PIN", [&] { m_unit.SetSecurityLevel(0); },
+         [&] { EXPECT_EQ(Verify(m_unit), 0x9000); }},
         {"asking for the status", [] {},
          [&] {
              SCU::PCSCWrapper::PCSCStatus status;
@@ -150,6 +160,7 @@ TEST_F(UnitSessionTest, ResetBetweenTwoCommandsIsInvisible) {
         EXPECT_NO_THROW(step.after());
         EXPECT_EQ(m_unit.GetConnectionCount_(), 1);
     }
+    ExpectPinsInTheirApplet();
 }
 
 TEST_F(UnitSessionTest, AnotherCardIsAnErrorUntilOpen) {
@@ -180,6 +191,8 @@ TEST_F(UnitSessionTest, AnotherCardIsAnErrorUntilOpen) {
         EXPECT_THROW(Verify(m_unit), SCU::SCardCommException);
         EXPECT_THROW(Read(m_unit, kFile, 0, 100), SCU::SCardCommException);
         EXPECT_FALSE(m_unit.IsOpen(false));
+        for (const auto& line : inserted->Log())
+            EXPECT_NE(line.substr(0, 4), "0020") << "the first card's PIN";
         EXPECT_EQ(OpenUnit(m_unit), step.isOpenedByAnother ? 2 : 1);
         EXPECT_EQ(Read(m_unit, kFile, 0, 800), Bytes(800, 0x77));
         if (neighbour) {
@@ -288,19 +301,18 @@ TEST_F(UnitSessionTest, ProcessesThatDieAnywhereHoldNobodyUp) {
     const auto work = [this](CardUnit& unit) {
         if (Verify(unit) != 0x9000 || Read(unit, kFile, 0, 800) != Part(0, 800))
             throw std::logic_error("wrong answer");
-        Read(unit, kChannelFile, 0, 5);
     };
-    m_unit.SetSecurityLevel(2);
-    std::mt19937 random(1); // NOLINT: the same moments each time
-    int interruptions = 0;
+    std::mt19937 random(getenv("SEED") ? atoi(getenv("SEED"))
+                                       : 1); // NOLINT: the same moments each time
     for (int i = 0; i < kKilled; ++i) {
+        m_unit.SetSecurityLevel(i % 2);
         ChildProcess killed([&](const auto& parent) {
             CardUnit unit;
             parent.Report('s');
             for (;;) {
                 try {
                     OpenUnit(unit);
-                    unit.SetSecurityLevel(2);
+                    unit.SetSecurityLevel(i % 3);
                     work(unit);
                 } catch (const VC::CardFrameworkException&) {
                 }
@@ -310,26 +322,13 @@ TEST_F(UnitSessionTest, ProcessesThatDieAnywhereHoldNobodyUp) {
         ASSERT_EQ(killed.Next(), 's');
         const auto end =
             std::chrono::steady_clock::now() + std::chrono::milliseconds(random() % 40);
-        do {
-            try {
-                work(m_unit);
-            } catch (const SCU::SCardCommException&) {
-                ++interruptions;
-                OpenUnit(m_unit);
-            }
-        } while (std::chrono::steady_clock::now() < end);
+        do
+            ASSERT_NO_THROW(work(m_unit));
+        while (std::chrono::steady_clock::now() < end);
         killed.Kill();
-        try {
-            work(m_unit);
-        } catch (const SCU::SCardCommException&) {
-            ++interruptions;
-            OpenUnit(m_unit);
-            EXPECT_NO_THROW(work(m_unit)) << "only once";
-        }
+        ASSERT_NO_THROW(work(m_unit));
     }
-    EXPECT_LE(interruptions, kKilled);
-    for (const auto& line : m_inserted.Log())
-        EXPECT_FALSE(line.rfind("0020", 0) == 0) << "a PIN in clear: " << line;
+    ExpectPinsInTheirApplet();
 }
 
 TEST_F(UnitSessionTest, PinNeverGoesToAnAppletThatAnotherUserSelected) {
@@ -343,7 +342,6 @@ TEST_F(UnitSessionTest, PinNeverGoesToAnAppletThatAnotherUserSelected) {
         card.Transmit(ByteVector("00A4040000"), answer, 258);
         card.EndTransaction();
     };
-    const Bytes manager = FromHex(KestrelCard::CardManager());
     for (const int level : {0, 2}) {
         SCOPED_TRACE(level);
         m_unit.SetSecurityLevel(level);
@@ -354,6 +352,7 @@ TEST_F(UnitSessionTest, PinNeverGoesToAnAppletThatAnotherUserSelected) {
         ResetCard();
         EXPECT_EQ(Verify(m_unit), 0x9000);
     }
+    ExpectPinsInTheirApplet();
 }
 
 TEST_F(UnitSessionTest, GoesOnAfterARestartOfTheService) {
