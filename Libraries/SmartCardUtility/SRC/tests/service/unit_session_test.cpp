@@ -302,8 +302,7 @@ TEST_F(UnitSessionTest, ProcessesThatDieAnywhereHoldNobodyUp) {
         if (Verify(unit) != 0x9000 || Read(unit, kFile, 0, 800) != Part(0, 800))
             throw std::logic_error("wrong answer");
     };
-    std::mt19937 random(getenv("SEED") ? atoi(getenv("SEED"))
-                                       : 1); // NOLINT: the same moments each time
+    std::mt19937 random(1); // the same moments each time
     for (int i = 0; i < kKilled; ++i) {
         m_unit.SetSecurityLevel(i % 2);
         ChildProcess killed([&](const auto& parent) {
