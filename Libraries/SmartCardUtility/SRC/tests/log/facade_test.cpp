@@ -45,7 +45,10 @@ public:
     }
 
     void TakeCard_() override {}
-    SCUState GetState_() override { return m_state; }
+    SCUState GetState_() override {
+        ++m_stateQuestions;
+        return m_state;
+    }
     AID GetAID_() override { return AID("F001"); }
     unsigned short Open_(const std::string& reader, long handle, unsigned long share,
                          unsigned long protocol, bool owned, bool forbidReconnect) override {
@@ -94,6 +97,7 @@ public:
         status.strReader = reader;
     }
 
+    int m_stateQuestions = 0;
     SCUState m_state = State_Disconnected;
     SCUState m_stateAfterReconnect = State_Disconnected;
 };
@@ -559,4 +563,9 @@ TEST_F(FacadeTest, IsAPlainCallWithoutTheLog) {
     });
     EXPECT_EQ(text, "");
     EXPECT_EQ(s_sent, "silent");
+    unit.m_stateQuestions = 0;
+    ResponseApdu response;
+    unit.ReadBinary(0, 4, response);
+    EXPECT_EQ(response.GetBytes(), ByteVector(kAnswer));
+    EXPECT_EQ(unit.m_stateQuestions, 0);
 }
