@@ -164,10 +164,14 @@ bool SCUKestrelV2Internal::TestAppletSelection_() {
 }
 
 // ---- What the card says of itself ----
+//
+// In plain: the channel needs to know who the card is, and another card may have come, which would
+// count a failed authentication.
 
 void SCUKestrelV2Internal::InternalGetSerialNumbers(VC::ByteVector& cardSerialNumber,
                                                     VC::ByteVector& chipSerialNumber,
                                                     VC::ByteVector& cardIdentifier) {
+    const SecurityLevelSwitch plain(GetSecureMessagingSSCFilter(), 0);
     AID applet;
     SelectSupportedApplet_(applet);
     constexpr unsigned long kLength = 45;
@@ -182,6 +186,7 @@ void SCUKestrelV2Internal::InternalGetSerialNumbers(VC::ByteVector& cardSerialNu
 
 void SCUKestrelV2Internal::InternalReadCardIdentifier(VC::ByteVector& cardIdentifier,
                                                       bool reselect) {
+    const SecurityLevelSwitch plain(GetSecureMessagingSSCFilter(), 0);
     constexpr unsigned long kLength = 45;
     ResponseApdu response;
     GetData_(kProductionData, kLength, response);

@@ -3,6 +3,7 @@
 #include "SmartCardUtility/SRC/CardUnit/SCUKestrelV2Internal.h"
 #include "SmartCardUtility/SRC/CardUnit/SecureMessagingSSCFilter.h"
 #include "SmartCardUtility/SRC/Readers/PCSCWrapperMicrosoft.h"
+#include "SmartCardUtility/SRC/Readers/SCardCommException.h"
 #include "TestSupport.h"
 
 #include <gtest/gtest.h>

@@ -3,6 +3,8 @@
 
 #include "OpenSsl.h"
 #include "OpenedUnit.h"
+#include "SmartCardUtility/SRC/Readers/PCSCWrapperMicrosoft.h"
+#include "SmartCardUtility/SRC/Readers/SCardCommException.h"
 #include "Tlv.h"
 
 #include <openssl/core_names.h>
@@ -264,4 +266,47 @@ TEST_F(KestrelTest, TakesNamesFromTheSettings) {
     m_unit.SelectSupportedApplet_(applet);
     EXPECT_EQ(applet.ToString(), m_unit.GetAID_().ToString());
     EXPECT_EQ(m_unit.GetAppletVersion_(), std::string("v2.0") + '\0');
+}
+
+// Commands in pieces go past the filters that recover from it.
+TEST_F(KestrelTest, SendsLongCommandsToACardThatWasReset) {
+    Bytes data = FromHex("7b03800101");
+    Append(data, Encode(0xa4, Encode(0x95, Bytes(240))));
+    SCU::PCSCWrapperMicrosoft other;
+    other.AttachByReader(PcscService::kReader, SCARD_SHARE_SHARED, SCARD_PROTOCOL_T1);
+    for (const int level : {0, 1, 2}) {
+        SCOPED_TRACE(level);
+        m_unit.SetSecurityLevel(level);
+        SCU::ResponseApdu response;
+        m_unit.GetDataBer_(0, VectorOf(FromHex("7b03800101")), response);
+        EXPECT_EQ(response.GetSw(), kOk);
+        m_inserted.ClearLog();
+        other.WarmReset();
+        m_unit.PutData(0, VectorOf(data), response);
+        EXPECT_EQ(response.GetSw(), kOk);
+    }
+}
+
+// A wrong card would count that somebody can't authenticate himself.
+TEST_F(KestrelTest, OpensNoChannelBeforeItKnowsTheCard) {
+    CardUnit unit;
+    unit.SetSecurityLevel(2);
+    auto inserted =
+        std::make_unique<InsertedCard>(KestrelCard::Issued(), PcscService::kSecondReader);
+    ASSERT_EQ(OpenUnit(unit, PcscService::kSecondReader), 1);
+    const auto isAuthentication = [](const std::string& line) {
+        return line.rfind("8082", 0) == 0;
+    };
+    auto log = inserted->Log();
+    EXPECT_TRUE(std::none_of(log.begin(), log.end(), isAuthentication));
+    unit.Authenticate();
+
+    inserted.reset();
+    const auto other = KestrelCard::Issued();
+    other->SetChipNumber(FromHex("6123010203044217"));
+    const InsertedCard otherInserted(other, PcscService::kSecondReader);
+    SCU::ResponseApdu response;
+    EXPECT_THROW(unit.GetDataBer_(0, ByteVector("7b03800101"), response), SCU::PCSCException);
+    log = otherInserted.Log();
+    EXPECT_TRUE(std::none_of(log.begin(), log.end(), isAuthentication));
 }
