@@ -17,7 +17,6 @@
 
 #include <algorithm>
 #include <memory>
-#include <optional>
 #include <utility>
 
 namespace SCU {
@@ -119,11 +118,11 @@ bool SCUKestrelV2Internal::CheckCorvaneCard() {
             return ResponseApdu(answer).GetSw() == 0x9000;
         };
         if (card.GetActiveProtocol() == SCARD_PROTOCOL_T1) {
-            isCorvane = accepts("00A40000 0B A0000001444D554C544F53") && accepts("80000000 7F");
-            SCU_TRACE(DEBUG, "\nCorvane1 = " << isCorvane);
             SharedContext& context = GetContext();
             context.SetSharedPath({});
             context.ChangeState(~(State_Selected | State_Authenticated), 0);
+            isCorvane = accepts("00A40000 0B A0000001444D554C544F53") && accepts("80000000 7F");
+            SCU_TRACE(DEBUG, "\nCorvane1 = " << isCorvane);
             SetAID_(AID());
         }
     } catch (const VC::CardFrameworkException&) {

@@ -121,6 +121,23 @@ protected:
             EXPECT_TRUE(IsRsaSignature(key, EVP_sha256(), digest, BytesOf(response.GetData())));
         }
     }
+
+    static void ExpectDeciphers(CardUnit& unit, std::uint8_t reference, const Key& key) {
+        constexpr int kPadding = 11;
+        for (const int level : {0, 1, 2}) {
+            SCOPED_TRACE(std::to_string(reference) + " " + std::to_string(level));
+            unit.SetSecurityLevel(level);
+            for (const int length : {1, EVP_PKEY_get_size(key.get()) - kPadding}) {
+                const Bytes text(length, 0x5A);
+                SCU::ResponseApdu response;
+                unit.MSE_SetConfidentialityTemplate(kDecrypt, reference, response);
+                EXPECT_EQ(response.GetSw(), kOk);
+                unit.PSO_Decipher(VectorOf(Encrypt(key, text)), response);
+                EXPECT_EQ(response.GetSw(), kOk);
+                EXPECT_EQ(BytesOf(response.GetData()), text);
+            }
+        }
+    }
 };
 
 } // namespace
@@ -147,26 +164,14 @@ TEST_F(KestrelTest, SignsWithWrittenAndNewKeys) {
 
 TEST_F(KestrelTest, Deciphers) {
     constexpr std::uint8_t kShortKey = 3;
-    const Key shortKey = NewRsaKey(1024);
-    m_card->AddKey(kShortKey, shortKey, KestrelCard::kPin);
-    const std::pair<std::uint8_t, Key> keys[] = {{kShortKey, shortKey},
-                                                 {KestrelCard::kRsaKey, TestRsaKey()}};
-    for (const int level : {0, 1, 2}) {
-        m_unit.SetSecurityLevel(level);
-        for (const auto& [reference, key] : keys) {
-            SCOPED_TRACE(std::to_string(level) + " " + std::to_string(reference));
-            constexpr int kPadding = 11;
-            for (const int length : {1, EVP_PKEY_get_size(key.get()) - kPadding}) {
-                const Bytes text(length, 0x5A);
-                SCU::ResponseApdu response;
-                m_unit.MSE_SetConfidentialityTemplate(kDecrypt, reference, response);
-                EXPECT_EQ(response.GetSw(), kOk);
-                m_unit.PSO_Decipher(VectorOf(Encrypt(key, text)), response);
-                EXPECT_EQ(response.GetSw(), kOk);
-                EXPECT_EQ(BytesOf(response.GetData()), text);
-            }
-        }
-    }
+    constexpr std::uint8_t kLongKey = 4; // gives more than one answer holds
+    const std::pair<std::uint8_t, Key> keys[] = {{kShortKey, NewRsaKey(1024)},
+                                                 {KestrelCard::kRsaKey, TestRsaKey()},
+                                                 {kLongKey, NewRsaKey(3072)}};
+    for (const auto& [reference, key] : keys)
+        m_card->AddKey(reference, key, KestrelCard::kPin);
+    for (const auto& [reference, key] : keys)
+        ExpectDeciphers(m_unit, reference, key);
 }
 
 // The card may give up the channel at any time.
@@ -218,6 +223,7 @@ TEST_F(KestrelTest, WritesLongDataFromAnotherProcess) {
         EXPECT_EQ(std::count_if(log.begin() + static_cast<long>(before), log.end(),
                                 [](const auto& line) { return line.rfind("00a404", 0) == 0; }),
                   0);
+        ExpectDeciphers(unit, KestrelCard::kEmptyKey, key);
     }
 }
 
