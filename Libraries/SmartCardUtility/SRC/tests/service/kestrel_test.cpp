@@ -189,7 +189,10 @@ TEST_F(KestrelTest, OpensTheChannelAgainForLongCommands) {
     };
     EXPECT_EQ(write(), 0x6982);
     EXPECT_EQ(write(), kOk);
-    EXPECT_EQ(Count("8082"), 2);
+    m_card->SpoilNextAnswer();
+    EXPECT_THROW(write(), VC::CardFrameworkException);
+    EXPECT_EQ(write(), kOk);
+    EXPECT_EQ(Count("8082"), 3);
 }
 
 TEST_F(KestrelTest, WritesLongDataFromAnotherProcess) {
