@@ -109,6 +109,26 @@ protected:
 
 } // namespace
 
+TEST_F(UnitSessionTest, StatesAddUpUntilAnAppletIsSelected) {
+    using namespace SCU;
+    const struct {
+        SCUState before;
+        SCUState set;
+        SCUState after;
+    } kCases[] = {
+        {0x1F, State_Selected, 0x1B},
+        {0x03, State_Authenticated, 0x07},
+        {0x01, State_LastUpdateVerified | State_LastUpdateIncremented, 0x19},
+        {0x1F, State_Disconnected, 0x00},
+    };
+    for (const auto& step : kCases) {
+        m_unit.GetContext().SetState(step.before);
+        m_unit.SetState_(step.set);
+        EXPECT_EQ(m_unit.GetState_(), step.after) << step.before;
+    }
+    EXPECT_FALSE(m_unit.IsStateActive_(0));
+}
+
 TEST_F(UnitSessionTest, ResetBetweenTwoCommandsIsInvisible) {
     const struct {
         const char* name;
