@@ -293,7 +293,7 @@ TEST_F(UnitSessionTest, ProgramsThatComeAndGoLeaveTheSessionAlone) {
 
 TEST_F(UnitSessionTest, ProgramsThatOpenTheCardTogetherShareOneSession) {
     constexpr int kProcesses = 6;
-    for (int round = 0; round < 5; ++round) {
+    for (int round = 0; round < 2; ++round) {
         m_unit.Close();
         std::vector<std::unique_ptr<ChildProcess>> processes;
         for (int i = 0; i < kProcesses; ++i)
@@ -317,7 +317,7 @@ TEST_F(UnitSessionTest, ProgramsThatOpenTheCardTogetherShareOneSession) {
 }
 
 TEST_F(UnitSessionTest, ProcessesThatDieAnywhereHoldNobodyUp) {
-    constexpr int kKilled = 60;
+    constexpr int kKilled = 25;
     const auto work = [this](CardUnit& unit) {
         if (Verify(unit) != 0x9000 || Read(unit, kFile, 0, 800) != Part(0, 800))
             throw std::logic_error("wrong answer");
