@@ -42,9 +42,10 @@ public:
     // Whether there is a connection; unless `handleOnly`, whether it still works, too. Only then
     // the reader is asked.
     bool IsOpen_(bool handleOnly) override;
-    // Renews the connection, or makes one to the same reader. Tells nothing: see IsOpen_.
+    // Renews the connection and brings the card back to its session, or opens the same reader.
+    // Tells nothing: see IsOpen_.
     virtual void Reconnect_();
-    // Goes on with a connection of the caller.
+    // Goes on with a connection of the caller to the same card.
     virtual void ResetCardHandle_(long cardHandle, unsigned long shareMode, unsigned long protocol,
                                   bool owned, bool forbidReconnect);
 
@@ -78,7 +79,8 @@ public:
     VC::ByteVector GetSessionKeyEnc_() override;
     VC::ByteVector GetSSC_() override;
 
-    // End the session for all processes; the second one forgets the card's files, too.
+    // End the session for all processes; the second one forgets the card's files, too. Units that
+    // still have the card begin a new session with their next command.
     void ClearContext();
     void ClearContextAndCache();
 

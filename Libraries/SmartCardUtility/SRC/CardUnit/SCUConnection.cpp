@@ -107,17 +107,14 @@ unsigned short SCUBase::Open_(const std::string& readerName, long cardHandle,
 
 unsigned short SCUBase::Connect(const std::function<void(PCSCWrapper&)>& attach, bool isOwn) {
     PCSCSmartCardComm& comm = GetPCSCSmartCardComm();
-    PCSCWrapper& card = comm.GetPCSCWrapper();
     Disconnect();
     PCSCStatus before;
-    before.strReader = m_Status.strReader;
-    card.GetReaderStatusChange(before);
-    comm.ReleaseLockAndDetach(true);
+    SCUFactory::GetReaderStatusChange(m_Status.strReader, before);
     try {
-        attach(card);
+        attach(comm.GetPCSCWrapper());
         const PCSCTransaction transaction(comm);
         transaction.Require();
-        card.Status(m_Status);
+        comm.GetPCSCWrapper().Status(m_Status);
         return JoinSession(before.dwState);
     } catch (...) {
         LeaveContext();
@@ -257,6 +254,7 @@ void SCUBase::ResetCardHandle_(long cardHandle, unsigned long shareMode, unsigne
     comm.ReleaseLockAndDetach(true);
     comm.GetPCSCWrapper().AttachByHandle(cardHandle, 0, shareMode, protocol, owned,
                                          forbidReconnect);
+    m_isDisturbed = true; // it may have missed a reset
 }
 
 // ---- The card's status ----
@@ -408,8 +406,7 @@ void SCUBase::CheckIfSameCard(const VC::ByteVector& identifier) {
 }
 
 void SCUBase::SelectFileAgain(const VC::ByteVector& path) {
-    constexpr unsigned char kSelect = 0xA4;
-    CommandApdu select(m_cla, kSelect, SelectByPathFromMF, ReturnNothing, path);
+    CommandApdu select(m_cla, 0xA4, SelectByPathFromMF, ReturnNothing, path);
     ResponseApdu response;
     GetSecureMessagingSSCFilter().SendCommandAPDU(select, response);
     if (response.IsSuccess())

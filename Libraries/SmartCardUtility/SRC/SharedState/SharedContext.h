@@ -81,7 +81,8 @@ public:
     bool HasExtendedLength() const;
     void SetExtendedLength(bool isExtended);
 
-    // By which a card that was pulled and put back is known.
+    // The reader's count of cards that came and went, when the session was last looked at. Another
+    // count: the card was pulled and put back since.
     std::uint16_t GetInsertion() const;
     void SetInsertion(std::uint16_t insertion);
 

@@ -459,6 +459,14 @@ TEST_F(UnitSessionTest, TakesOverAConnection) {
         EXPECT_EQ(Read(unit, kFile, 0, 800), Part(0, 800));
         ResetCard();
         EXPECT_EQ(Verify(unit), 0x9000);
+        if (!isOwned) {
+            ResetCard();
+            ASSERT_EQ(SCardReconnect(card, SCARD_SHARE_SHARED, SCARD_PROTOCOL_T1, SCARD_LEAVE_CARD,
+                                     &protocol),
+                      0);
+            unit.ResetCardHandle(card, SCARD_SHARE_SHARED, protocol, isOwned, false);
+            EXPECT_EQ(Verify(unit), 0x9000);
+        }
         unit.Close();
         EXPECT_EQ(m_unit.GetConnectionCount_(), 1);
         DWORD state = 0;
@@ -466,4 +474,5 @@ TEST_F(UnitSessionTest, TakesOverAConnection) {
                   !isOwned);
     }
     SCardReleaseContext(context);
+    ExpectPinsInTheirApplet();
 }
