@@ -21,12 +21,18 @@ class Recorder : public SCU::SmartCardCommFilter {
 public:
     Recorder() : SmartCardCommFilter(nullptr) {}
 
+    void LockCardAccess() override { ++locks; }
+    void UnlockCardAccess() override { --locks; }
+
+    int locks = 0;
+    int unlocked = 0; // commands that others may come between
     std::vector<std::string> commands;
     std::vector<ResponseApdu> answers; // then only successes
 
 protected:
     void SendCommandAPDUFilterMode(SCU::CommandApdu& command, ResponseApdu& response) override {
         const std::size_t i = commands.size();
+        unlocked += locks == 0 ? 1 : 0;
         commands.push_back(command.ToString());
         response = i < answers.size() ? answers[i] : ResponseApdu({}, 0x9000);
     }
@@ -163,6 +169,8 @@ TEST_F(CommandsTest, ReadAndUpdateInPieces) {
     m_commands.UpdateBinary_(0x100, piece(1, 239), m_response);
     ASSERT_EQ(m_card->commands.size(), 2U);
     EXPECT_EQ(m_card->commands[1], "00 D6 01 EE 01 01 ");
+    EXPECT_EQ(m_card->unlocked, 0);
+    EXPECT_EQ(m_card->locks, 0);
 }
 
 TEST_F(CommandsTest, SendNothingThatCannotBeMeant) {
