@@ -102,8 +102,9 @@ void PCSCSmartCardComm::SendCommandAPDU(CommandApdu& command, ResponseApdu& resp
 }
 
 void PCSCSmartCardComm::SendCommandAPDU_(CommandApdu& command, ResponseApdu& response) {
+    // Without the lock nobody knows which applet gets the command.
     const PCSCTransaction transaction(*this);
-    transaction.Require(); // with the lock comes the certainty which applet gets the command
+    transaction.Require();
     SendDirectly(command, response);
     if (response.GetSw1() == 0x6C) {
         command.SetLe(response.GetSw2());
