@@ -1,6 +1,7 @@
 #include "SmartCardUtility/SRC/CardUnit/BCS_Iso7816.h"
 
 #include "CoreLib/ByteVectorUtils.h"
+#include "SmartCardUtility/SRC/CardUnit/PCSCTransaction.h"
 #include "SmartCardUtility/SRC/SharedState/SharedCache.h"
 #include "SmartCardUtility/SRC/Values/CardServiceException.h"
 
@@ -62,6 +63,7 @@ void BCS_Iso7816::SendWithClass(unsigned char cla, unsigned char ins, unsigned p
 
 void BCS_Iso7816::ReadBinary_(unsigned short offset, unsigned short length,
                               ResponseApdu& response) {
+    const PCSCTransaction transaction(GetSmartCardComm()); // nobody writes between the pieces
     const int end = offset + length;
     VC::ByteVector content(0);
     int next = offset;
@@ -86,6 +88,9 @@ void BCS_Iso7816::WriteBinary_(unsigned short, const VC::ByteVector&, ResponseAp
 
 void BCS_Iso7816::UpdateBinary_(unsigned short offset, const VC::ByteVector& data,
                                 ResponseApdu& response) {
+    if (data.empty())
+        return;
+    const PCSCTransaction transaction(GetSmartCardComm()); // nobody reads a half of it
     for (int done = 0; done < data.size(); done += s_BlockSize) {
         const int next = offset + done;
         CheckOffset(next);
