@@ -65,4 +65,20 @@ private:
     int m_nDepth = 0; // of commands that are repeated within others
 };
 
+// Sets another security level for the lifetime of an object.
+class SecurityLevelSwitch {
+public:
+    SecurityLevelSwitch(SecureMessagingSSCFilter& filter, SecurityLevel level)
+        : m_filter(filter), m_level(filter.GetSecurityLevel()) {
+        m_filter.SetSecurityLevel(level);
+    }
+    ~SecurityLevelSwitch() { m_filter.SetSecurityLevel(m_level); }
+    SecurityLevelSwitch(const SecurityLevelSwitch&) = delete;
+    SecurityLevelSwitch& operator=(const SecurityLevelSwitch&) = delete;
+
+private:
+    SecureMessagingSSCFilter& m_filter;
+    const SecurityLevel m_level;
+};
+
 } // namespace SCU
