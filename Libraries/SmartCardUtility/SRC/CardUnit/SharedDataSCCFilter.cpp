@@ -22,6 +22,7 @@ constexpr unsigned char kByPathFromMF = 0x08;
 constexpr unsigned char kNoAnswerData = 0x0C;
 constexpr unsigned char kSecureMessaging = 0x0C;
 constexpr unsigned short kOk = 0x9000;
+constexpr unsigned short kNothingSelected = 0x6986;
 constexpr unsigned short kBehindEnd = 0x6B00;
 
 std::uint16_t Short(int number) {
@@ -110,12 +111,8 @@ void SharedDataSCCFilter::SendSelectFileAPDU(const CommandApdu& command, Respons
     }
     select.SetP2(select.GetP2() & ~kNoAnswerData);
     GetSmartCardComm().SendCommandAPDU(select, response);
-    if (!response.IsSuccess()) {
-        // A file selected in another way isn't any more when the check had to select its own.
-        if (!m_selected.path.IsValid() && !m_rSCUBase.GetContext().GetSharedPath().empty())
-            m_selected = {path};
+    if (!response.IsSuccess())
         return;
-    }
     const FCI information(response.GetData());
     m_selected = {path, IsFolder(information)};
     m_rSCUBase.GetContext().SetSharedPath(path);
@@ -164,6 +161,14 @@ int SharedDataSCCFilter::TakeOffset(const CommandApdu& command) {
     return command.GetP2();
 }
 
+// The card must still have what was selected in another way than by path.
+void SharedDataSCCFilter::SendForUnknownFile(CommandApdu& command, ResponseApdu& response) {
+    if (m_rSCUBase.GetContext().GetSharedPath().empty())
+        GetSmartCardComm().SendCommandAPDU(command, response);
+    else
+        response = ResponseApdu({}, kNothingSelected);
+}
+
 // 0 when it isn't known.
 int SharedDataSCCFilter::FileLength() {
     const VC::ByteVector identifier = CardIdentifier();
@@ -175,7 +180,7 @@ void SharedDataSCCFilter::SendReadBinaryAPDU(CommandApdu& command, ResponseApdu&
     const PCSCTransaction transaction(GetSmartCardComm());
     transaction.Require();
     if (!m_selected.path.IsValid())
-        return GetSmartCardComm().SendCommandAPDU(command, response);
+        return SendForUnknownFile(command, response);
     CheckLastUpdate();
 
     const Selection before = m_selected;
@@ -252,7 +257,7 @@ void SharedDataSCCFilter::SendUpdateBinaryAPDU(CommandApdu& command, ResponseApd
     transaction.Require();
     if (!m_selected.path.IsValid()) { // it may be any file
         m_cache.FlushCache(m_rSCUBase.GetContext().GetCardIdentifier());
-        return GetSmartCardComm().SendCommandAPDU(command, response);
+        return SendForUnknownFile(command, response);
     }
     // First the check: the new marker would hide what others have changed.
     CheckLastUpdate();

@@ -13,8 +13,12 @@ namespace SCU {
 class SCUBase;
 
 // Answers from the cache of card files what it can, and keeps there what the card answers or
-// stores. That needs a selection by path from the MF; after any other one all commands go to the
-// card. A file is selected on the card only when something is really read or written.
+// stores. That needs a selection by path from the MF. A file is selected on the card only when
+// something is really read or written.
+//
+// After any other selection all commands go to the card, until somebody selects a file by path:
+// then reads and writes get 6986, as they would meet that one. Whoever selects so keeps a
+// transaction.
 //
 // Files that the card shows only after a PIN aren't kept. Nor are those of a card without an
 // identifier.
@@ -64,6 +68,7 @@ private:
     void SendReadBinaryAPDU(CommandApdu& command, ResponseApdu& response);
     void SendUpdateBinaryAPDU(CommandApdu& command, ResponseApdu& response);
     int TakeOffset(const CommandApdu& command);
+    void SendForUnknownFile(CommandApdu& command, ResponseApdu& response);
     int FileLength();
     bool ReadFromCache(int offset, int length, ResponseApdu& response);
     void ReadFromCard(unsigned char cla, int offset, int length, ResponseApdu& response);

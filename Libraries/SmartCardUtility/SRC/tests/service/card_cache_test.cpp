@@ -154,7 +154,14 @@ TEST_F(CardCacheTest, FilesSelectedByIdentifier) {
     EXPECT_EQ(AsBytes(response.GetData()), OnCard());
     EXPECT_EQ(OnCard()[3], 0x77);
     EXPECT_EQ(OnCard(kMarkerFile), Bytes(32));
-    EXPECT_EQ(Read(m_unit, kFile), OnCard());
+
+    m_card->AddFile("50154405", Bytes(9, 'n'));
+    CardUnit other;
+    OpenUnit(other);
+    EXPECT_EQ(Read(other, kFile), OnCard());
+    EXPECT_EQ(Read(other, "50154405"), Bytes(9, 'n'));
+    EXPECT_EQ(Write(m_unit, 0, ByteVector("99")), 0x6986) << "another file is selected now";
+    EXPECT_EQ(OnCard("50154405"), Bytes(9, 'n'));
 }
 
 TEST_F(CardCacheTest, FilesNamedByShortIdentifier) {
