@@ -100,6 +100,18 @@ TEST_F(CardCacheTest, NextSessionKnowsWhatOthersHaveChanged) {
     EXPECT_EQ(Read(m_unit, kFile), other) << "the new marker hides the change";
 }
 
+TEST_F(CardCacheTest, MarkerWithinALongerFile) {
+    m_card->AddFile("0004", Bytes(400, 't'));
+    m_unit.SetLastUpdateParam(ByteVector("0004"), 300, 32);
+    Read(m_unit, kFile);
+    Write(m_unit, 0, ByteVector("55"));
+    EXPECT_EQ(OnCard("0004")[300 + 18], 'Z');
+    OpenAgain();
+    EXPECT_EQ(Read(m_unit, kFile), OnCard());
+    EXPECT_EQ(Count(kRead), 1);
+    EXPECT_EQ(Count("00b0012c20"), 1);
+}
+
 TEST_F(CardCacheTest, WritesReachTheCacheToo) {
     using Change = std::function<void(SCU::ResponseApdu&)>;
     const auto update = [this](int offset, int length) -> Change {
