@@ -114,6 +114,11 @@ public:
     void SearchBinary_() override;
     void SearchRecord_() override;
 
+    // The pieces of ReadBinary_ and UpdateBinary_: one command each.
+    virtual void ReadBinaryOne(unsigned short offset, unsigned char length, ResponseApdu& response);
+    virtual void UpdateBinaryOne(unsigned short offset, const VC::ByteVector& data,
+                                 ResponseApdu& response);
+
 protected:
     // The length that stands for no Le.
     static constexpr unsigned long kNoLength = ~0UL;

@@ -246,6 +246,8 @@ void SCUKestrelV2Internal::PSO_ComputeDigitalSignature_(ResponseApdu& response) 
 }
 
 void SCUKestrelV2Internal::PSO_Hash_(const VC::ByteVector& dataToHash, ResponseApdu& response) {
+    const PCSCTransaction transaction(GetSmartCardComm()); // the card has one digest for all
+    transaction.Require();
     constexpr int kBlock = 64;
     int done = 0;
     for (; dataToHash.size() - done > kBlock; done += kBlock) {
