@@ -121,7 +121,14 @@ void PCSCSmartCardComm::SendDirectly(const CommandApdu& command, ResponseApdu& r
 
 VC::ByteVector PCSCSmartCardComm::Transmit(const VC::ByteVector& command) {
     VC::ByteVector answer;
-    GetPCSCWrapper().Transmit(command, answer, kMaxResponseLength);
+    try {
+        GetPCSCWrapper().Transmit(command, answer, kMaxResponseLength);
+    } catch (const PCSCException& failure) {
+        // A connection from the moment of a reset isn't told of it, but has no protocol.
+        if (failure.GetReturnCode() == SCARD_E_PROTO_MISMATCH)
+            throw PCSCResetException(SCARD_W_RESET_CARD);
+        throw;
+    }
     return answer;
 }
 

@@ -7,6 +7,8 @@
 #include "SmartCardUtility/SRC/Runtime/PerfCounter.h"
 
 #include <algorithm>
+#include <chrono>
+#include <thread>
 #include <utility>
 #include <vector>
 
@@ -241,9 +243,18 @@ void PCSCWrapperMicrosoft::ColdReset() {
     Renew(__func__, SCARD_UNPOWER_CARD);
 }
 
+// The card has no protocol while the service resets it.
 void PCSCWrapperMicrosoft::Reconnect() {
-    if (!m_forbidReconnect)
-        Renew(__func__, SCARD_LEAVE_CARD);
+    constexpr auto kPause = std::chrono::milliseconds(10);
+    for (int triesLeft = 100; !m_forbidReconnect; --triesLeft) {
+        try {
+            return Renew(__func__, SCARD_LEAVE_CARD);
+        } catch (const PCSCException& failure) {
+            if (failure.GetReturnCode() != SCARD_E_PROTO_MISMATCH || triesLeft == 0)
+                throw;
+        }
+        std::this_thread::sleep_for(kPause);
+    }
 }
 
 void PCSCWrapperMicrosoft::BeginTransaction() {
