@@ -316,6 +316,31 @@ TEST_F(UnitSessionTest, ProgramsThatOpenTheCardTogetherShareOneSession) {
     }
 }
 
+// As when one of them has taken the card for gone.
+TEST_F(UnitSessionTest, ProgramsBeginANewSessionWhenOneHasEndedIt) {
+    constexpr int kRounds = 15;
+    const auto work = [this](CardUnit& unit) {
+        for (int round = 0; round < kRounds; ++round) {
+            unit.SetSecurityLevel(round % 3);
+            if (Verify(unit) != 0x9000 || Read(unit, kFile, 0, 800) != Part(0, 800))
+                return false;
+            unit.ClearContext();
+        }
+        return Verify(unit) == 0x9000;
+    };
+    std::vector<std::unique_ptr<ChildProcess>> neighbours;
+    for (int i = 0; i < 3; ++i)
+        neighbours.push_back(Neighbour(work));
+    for (const auto& neighbour : neighbours)
+        neighbour->Tell();
+    EXPECT_TRUE(work(m_unit));
+    for (const auto& neighbour : neighbours)
+        EXPECT_EQ(neighbour->Join(), 0);
+    EXPECT_EQ(Verify(m_unit), 0x9000);
+    EXPECT_EQ(m_unit.GetConnectionCount_(), 1);
+    ExpectPinsInTheirApplet();
+}
+
 TEST_F(UnitSessionTest, ProcessesThatDieAnywhereHoldNobodyUp) {
     constexpr int kKilled = 25;
     const auto work = [this](CardUnit& unit) {
