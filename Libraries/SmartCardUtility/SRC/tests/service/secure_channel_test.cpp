@@ -8,11 +8,8 @@
 #include <unistd.h>
 
 #include <atomic>
-#include <chrono>
 #include <filesystem>
 #include <functional>
-#include <thread>
-#include <vector>
 
 using namespace test;
 using SCU::ResponseApdu;
@@ -253,36 +250,27 @@ TEST_F(SecureChannelTest, OutlastsAProcessThatDiesWithIt) {
     }
 }
 
-// The service resets the card of a program that dies, whoever uses it then.
-TEST_F(SecureChannelTest, OpensWhileOthersDie) {
-    std::vector<std::unique_ptr<ChildProcess>> others;
-    for (int i = 0; i < 5; ++i) {
-        others.push_back(std::make_unique<ChildProcess>([](const ChildProcess::Parent& parent) {
-            CardUnit unit;
-            OpenUnit(unit);
-            parent.Report('o');
-            for (;;) {
-                unit.LockCardAccess();
-                unit.UnlockCardAccess();
+TEST_F(SecureChannelTest, OpensWhenTheCardIsResetMeanwhile) {
+    struct UnstableCard : KestrelCard {
+        Answer Handle(const Command& command) override {
+            if (command.ins == lastIns) {
+                lastIns = 0;
+                ForgetSession();
             }
-            return 0;
-        }));
-        EXPECT_EQ(others.back()->Next(), 'o');
-    }
-    std::atomic<bool> isOver = false;
-    std::thread killer([&] {
-        for (const auto& other : others) {
-            std::this_thread::sleep_for(std::chrono::milliseconds(30));
-            other->Kill();
+            return KestrelCard::Handle(command);
         }
-        isOver = true;
-    });
-    while (!isOver) {
-        EXPECT_NO_THROW(m_unit.Authenticate());
-        EXPECT_EQ(m_unit.GetContext().GetMutualAuthTryLeft(), 0);
+        std::atomic<int> lastIns = 0;
+    };
+    const auto card = std::make_shared<UnstableCard>();
+    card->SetPin(KestrelCard::kPin, "1234", "12345678");
+    const InsertedCard inserted(card, PcscService::kSecondReader);
+    CardUnit unit;
+    OpenUnit(unit, PcscService::kSecondReader);
+    for (const int ins : {0x22, 0x84, 0x82}) {
+        card->lastIns = ins;
+        EXPECT_NO_THROW(unit.Authenticate()) << ins;
+        EXPECT_EQ(AskForPin(unit), kNotVerified) << ins;
     }
-    killer.join();
-    EXPECT_EQ(AskForPin(), kNotVerified);
 }
 
 TEST_F(SecureChannelTest, OpensAgainAfterAnotherUsersProgram) {
