@@ -246,6 +246,11 @@ TEST_F(SecureChannelTest, OutlastsAProcessThatDiesWithIt) {
         });
         EXPECT_EQ(other.Next(), 's');
         other.Kill();
+        try {
+            AskForPin();
+        } catch (const SCU::SCardCommException&) {
+            // The service resets the card just now.
+        }
         EXPECT_EQ(AskForPin(), kNotVerified);
     }
 }
