@@ -1,6 +1,7 @@
 #include "keys.h"
 
 #include "CryptoTools/openssl_support.h"
+#include "RsaNumbers.h"
 
 #include <openssl/core_names.h>
 #include <openssl/param_build.h>
@@ -71,22 +72,6 @@ std::string BareSignature(const std::string& der, std::size_t length) {
 
 // ---- Keys and their attributes ----
 
-struct KeyPart {
-    CK_ATTRIBUTE_TYPE type;
-    const char* name;
-};
-
-constexpr KeyPart kRsaParts[] = {
-    {CKA_MODULUS, OSSL_PKEY_PARAM_RSA_N},
-    {CKA_PUBLIC_EXPONENT, OSSL_PKEY_PARAM_RSA_E},
-    {CKA_PRIVATE_EXPONENT, OSSL_PKEY_PARAM_RSA_D},
-    {CKA_PRIME_1, OSSL_PKEY_PARAM_RSA_FACTOR1},
-    {CKA_PRIME_2, OSSL_PKEY_PARAM_RSA_FACTOR2},
-    {CKA_EXPONENT_1, OSSL_PKEY_PARAM_RSA_EXPONENT1},
-    {CKA_EXPONENT_2, OSSL_PKEY_PARAM_RSA_EXPONENT2},
-    {CKA_COEFFICIENT, OSSL_PKEY_PARAM_RSA_COEFFICIENT1},
-};
-
 // The only one for which OpenSSL makes keys without being told.
 constexpr std::string_view kRsaExponent("\1\0\1", 3);
 
@@ -154,7 +139,7 @@ Key LoadPrivateKey(const Object& object) {
         builder.Add(OSSL_PKEY_PARAM_PRIV_KEY, object.Get(CKA_VALUE));
         return builder.Build("EC", EVP_PKEY_KEYPAIR);
     }
-    for (const auto& [type, name] : kRsaParts) {
+    for (const auto& [type, name] : test::kRsaNumbers) {
         if (!object.Get(type).empty())
             builder.Add(name, object.Get(type));
     }
@@ -177,7 +162,7 @@ void GenerateRsa(Object& publicKey, Object& privateKey) {
     Require(exponent.empty() || exponent == kRsaExponent, CKR_ATTRIBUTE_VALUE_INVALID);
     const Key key(EVP_PKEY_Q_keygen(nullptr, nullptr, "RSA", bits));
     Require(key != nullptr, CKR_FUNCTION_FAILED);
-    for (const auto& [type, name] : kRsaParts)
+    for (const auto& [type, name] : test::kRsaNumbers)
         privateKey.attributes[type] = PartOf(key, name);
     for (const auto type : {CKA_MODULUS, CKA_PUBLIC_EXPONENT})
         publicKey.attributes[type] = privateKey.attributes[type];

@@ -3,6 +3,7 @@
 #include "SmartCardUtility/SRC/Readers/ApduTrace.h"
 #include "SmartCardUtility/SRC/Runtime/CallTrace.h"
 
+#include <iterator>
 #include <sstream>
 
 namespace SCU {
@@ -14,15 +15,15 @@ const T& As(const void* value) {
     return *static_cast<const T*>(value);
 }
 
-void WriteMasked(std::ostream& stream, const VC::ByteVectorBase& secret) {
-    stream << secret.size() << " ";
-    for (int i = 0; i < secret.size(); ++i)
+void WriteMasked(std::ostream& stream, int length) {
+    stream << "\t= " << length << " ";
+    for (int i = 0; i < length; ++i)
         stream << "** ";
 }
 
 template <typename List>
-void WriteList(std::ostream& stream, const char* kind, std::size_t count, const List& list) {
-    stream << "{count = " << count << "}";
+void WriteList(std::ostream& stream, const char* kind, const List& list) {
+    stream << " : {count = " << std::distance(list.begin(), list.end()) << "}";
     int position = 0;
     for (const auto& item : list)
         stream << "\n\t" << kind << " " << ++position << ": " << item;
@@ -31,104 +32,81 @@ void WriteList(std::ostream& stream, const char* kind, std::size_t count, const 
 } // namespace
 
 void Traced::WriteIn(std::ostream& stream) const {
-    stream << "\n\t" << m_label << " [in]" << m_separator;
+    stream << "\n\t" << m_label << " [in]";
     m_write(stream, m_value);
 }
 
 void Traced::WriteOut(std::ostream& stream) const {
-    stream << "\t" << m_label << " [out]" << m_separator;
+    stream << "\t" << m_label << " [out]";
     m_write(stream, m_value);
     stream << "\n";
 }
 
-Traced Traced::Bool(const char* label, const bool& value) {
-    return {label, &value, [](std::ostream& stream, const void* v) {
-                stream << (As<bool>(v) ? "true" : "false");
-            }};
+void Traced::Show(std::ostream& stream, const ResponseApdu& value) {
+    stream << "\t= " << value.ToString();
+}
+
+void Traced::Show(std::ostream& stream, const PCSCWrapper::PCSCStatus& value) {
+    stream << ":\n" << value.StatusToString();
+}
+
+void Traced::Show(std::ostream& stream, const StringList& value) {
+    WriteList(stream, "smart card", value);
+}
+
+void Traced::Show(std::ostream& stream, const std::list<AID>& value) {
+    WriteList(stream, "aid", value);
 }
 
 Traced Traced::UpperBool(const char* label, const bool& value) {
-    return {label, &value,
-            [](std::ostream& stream, const void* v) { stream << (As<bool>(v) ? "TRUE" : "FALSE"); },
-            ": "};
+    return {label, &value, [](std::ostream& stream, const void* v) {
+                stream << ": " << (As<bool>(v) ? "TRUE" : "FALSE");
+            }};
 }
 
 Traced Traced::TextToNul(const char* label, const std::string& value) {
-    return {label, &value,
-            [](std::ostream& stream, const void* v) { stream << As<std::string>(v).c_str(); },
-            " = "};
+    return {label, &value, [](std::ostream& stream, const void* v) {
+                stream << " = " << As<std::string>(v).c_str();
+            }};
 }
 
-Traced Traced::Status(const char* label, const PCSCWrapper::PCSCStatus& value) {
-    return {label, &value,
-            [](std::ostream& stream, const void* v) {
-                stream << As<PCSCWrapper::PCSCStatus>(v).StatusToString();
-            },
-            ":\n"};
-}
-
-Traced Traced::State(const char* label, const PCSCWrapper::PCSCStatus& value) {
-    return {label, &value,
-            [](std::ostream& stream, const void* v) {
-                stream << As<PCSCWrapper::PCSCStatus>(v).StateToString();
-            },
-            ":\n"};
-}
-
-Traced Traced::List(const char* label, const StringList& value) {
-    return {label, &value,
-            [](std::ostream& stream, const void* v) {
-                const auto& names = As<StringList>(v);
-                WriteList(stream, "smart card", static_cast<std::size_t>(names.GetCount()), names);
-            },
-            " : "};
-}
-
-Traced Traced::List(const char* label, const std::list<AID>& value) {
-    return {label, &value,
-            [](std::ostream& stream, const void* v) {
-                const auto& aids = As<std::list<AID>>(v);
-                WriteList(stream, "aid", aids.size(), aids);
-            },
-            " : "};
+Traced Traced::ReaderState(const char* label, const PCSCWrapper::PCSCStatus& value) {
+    return {label, &value, [](std::ostream& stream, const void* v) {
+                stream << ":\n" << As<PCSCWrapper::PCSCStatus>(v).StateToString();
+            }};
 }
 
 Traced Traced::Secret(const char* label, const VC::ByteVector& value) {
     return {label, &value, [](std::ostream& stream, const void* v) {
-                WriteMasked(stream, As<VC::ByteVector>(v));
+                WriteMasked(stream, As<VC::ByteVector>(v).size());
             }};
 }
 
-Traced Traced::SecretAnswer(const char* label, const ResponseApdu& value) {
+Traced Traced::SecretResponse(const char* label, const ResponseApdu& value) {
     return {label, &value, [](std::ostream& stream, const void* v) {
                 const VC::ByteVector& bytes = As<ResponseApdu>(v).GetBytes();
                 const int length =
                     bytes.size() < 2 ? bytes.size() : As<ResponseApdu>(v).GetDataLength();
-                WriteMasked(stream, VC::ByteVectorBase(bytes.begin(), length));
+                WriteMasked(stream, length);
                 stream << VC::ByteVectorBase(length, bytes);
             }};
 }
 
 Traced Traced::Hidden(const char* label) {
-    return {label, nullptr, [](std::ostream& stream, const void*) { stream << "XX XX ..."; }};
-}
-
-Traced Traced::Response(const ResponseApdu& value, const char* label) {
-    return {label, &value,
-            [](std::ostream& stream, const void* v) { stream << As<ResponseApdu>(v).ToString(); }};
+    return {label, nullptr, [](std::ostream& stream, const void*) { stream << "\t= XX XX ..."; }};
 }
 
 Traced Traced::Command(const char* label, const CommandApdu& value) {
     return {label, &value, [](std::ostream& stream, const void* v) {
-                stream << ApduTrace::Command(As<CommandApdu>(v).GetBytes());
+                stream << "\t= " << ApduTrace::Command(As<CommandApdu>(v).GetBytes());
             }};
 }
 
-Traced Traced::Answer(const char* label, const Exchange& value) {
+Traced Traced::Response(const char* label, const Exchange& value) {
     return {label, &value, [](std::ostream& stream, const void* v) {
                 ApduTrace trace;
                 trace.Next(As<Exchange>(v).command.GetBytes());
-                stream << trace.Response(As<Exchange>(v).response.GetBytes());
+                stream << "\t= " << trace.Response(As<Exchange>(v).response.GetBytes());
             }};
 }
 
@@ -140,16 +118,8 @@ TracedCall::TracedCall(Logger::Level level, const char* operation, const void* o
     text << CallStart(operation, object);
     for (const Traced& value : in)
         value.WriteIn(text);
-    Write(level, text.str());
-}
-
-void TracedCall::Write(Logger::Level level, const std::string& text) const {
-    Logger::Trace(level, __FILE_NAME__, __LINE__, m_operation, text);
-}
-
-void TracedCall::Error(const char* text) const {
-    if (Logger::Traces(Logger::LEVEL_ERROR))
-        Write(Logger::LEVEL_ERROR, text);
+    Write(level, operation, text.str());
+    m_time.Reinit();
 }
 
 void TracedCall::End(Values out) const {
@@ -159,7 +129,12 @@ void TracedCall::End(Values out) const {
     for (const Traced& value : out)
         value.WriteOut(text);
     text << CallEnd(m_time);
-    Write(m_level, text.str());
+    Write(m_level, m_operation, text.str());
+}
+
+void TracedCall::Write(Logger::Level level, const char* operation, const std::string& text) {
+    if (Logger::Traces(level))
+        Logger::Trace(level, __FILE_NAME__, __LINE__, operation, text);
 }
 
 } // namespace SCU

@@ -9,10 +9,10 @@
 #include "SmartCardUtility/SRC/Values/StringList.h"
 
 #include <initializer_list>
-#include <iosfwd>
 #include <list>
 #include <ostream>
 #include <string>
+#include <type_traits>
 
 namespace SCU {
 
@@ -20,57 +20,73 @@ namespace SCU {
 // trace is really written.
 class Traced {
 public:
-    using Write = void (*)(std::ostream& stream, const void* value);
-
-    Traced(const char* label, const void* value, Write write, const char* separator = "\t= ")
-        : m_label(label), m_value(value), m_write(write), m_separator(separator) {}
-
-    void WriteIn(std::ostream& stream) const;
-    void WriteOut(std::ostream& stream) const;
+    // Numbers in hexadecimal, truth values as words, texts as they are, and bytes as their digits.
+    template <typename T>
+    Traced(const char* label, const T& value)
+        : Traced(label, &value, [](std::ostream& stream, const void* v) {
+              Show(stream, *static_cast<const T*>(v));
+          }) {}
+    template <typename T>
+    Traced(const char* label, const T&& value) = delete; // would be gone
 
     template <typename T>
-    static Traced Hex(const char* label, const T& value) {
+    static Traced Decimal(const char* label, const T& value) {
         return {label, &value, [](std::ostream& stream, const void* v) {
-                    stream << "0x" << std::hex
-                           << static_cast<unsigned long>(*static_cast<const T*>(v)) << std::dec;
+                    stream << "\t= " << *static_cast<const T*>(v);
                 }};
     }
-    // Numbers in decimal, texts, and bytes as their digits.
+    // What an operation answers: the same, but numbers in decimal.
     template <typename T>
-    static Traced Value(const char* label, const T& value, const char* separator = "\t= ") {
-        return {label, &value,
-                [](std::ostream& stream, const void* v) { stream << *static_cast<const T*>(v); },
-                separator};
+    static Traced Answer(const char* label, const T& value) {
+        if constexpr (std::is_integral_v<T> && !std::is_same_v<T, bool>)
+            return Decimal(label, value);
+        else
+            return {label, value};
     }
-    static Traced Bool(const char* label, const bool& value);      // "true"
     static Traced UpperBool(const char* label, const bool& value); // "TRUE"
     static Traced TextToNul(const char* label, const std::string& value);
-    static Traced Status(const char* label, const PCSCWrapper::PCSCStatus& value);
-    static Traced State(const char* label, const PCSCWrapper::PCSCStatus& value);
-    static Traced List(const char* label, const StringList& value);
-    static Traced List(const char* label, const std::list<AID>& value);
+    // The state of a reader instead of that of a card.
+    static Traced ReaderState(const char* label, const PCSCWrapper::PCSCStatus& value);
 
     // Only the length of a secret: "4 ** ** ** ** ".
     static Traced Secret(const char* label, const VC::ByteVector& value);
-    static Traced SecretAnswer(const char* label, const ResponseApdu& value);
+    static Traced SecretResponse(const char* label, const ResponseApdu& value); // and the status
     // Not even the length.
     static Traced Hidden(const char* label);
 
-    static Traced Response(const ResponseApdu& value, const char* label = "response");
-    // Shows nothing of an answer with secrets; the command tells whether it has some. Nor of the
-    // secrets in the command itself.
+    // Any command and its response, without the secrets that such commands have.
     struct Exchange {
         const CommandApdu& command;
         const ResponseApdu& response;
     };
     static Traced Command(const char* label, const CommandApdu& value);
-    static Traced Answer(const char* label, const Exchange& value);
+    static Traced Response(const char* label, const Exchange& value);
+
+    void WriteIn(std::ostream& stream) const;
+    void WriteOut(std::ostream& stream) const;
 
 private:
+    // Writes what stands behind the name.
+    using Write = void (*)(std::ostream& stream, const void* value);
+
+    Traced(const char* label, const void* value, Write write)
+        : m_label(label), m_value(value), m_write(write) {}
+
+    template <typename T>
+    static void Show(std::ostream& stream, const T& value) {
+        if constexpr (std::is_enum_v<T> || (std::is_integral_v<T> && !std::is_same_v<T, bool>))
+            stream << "\t= 0x" << std::hex << static_cast<unsigned long>(value) << std::dec;
+        else
+            stream << "\t= " << std::boolalpha << value << std::noboolalpha;
+    }
+    static void Show(std::ostream& stream, const ResponseApdu& value);
+    static void Show(std::ostream& stream, const PCSCWrapper::PCSCStatus& value);
+    static void Show(std::ostream& stream, const StringList& value);
+    static void Show(std::ostream& stream, const std::list<AID>& value);
+
     const char* m_label;
     const void* m_value;
     Write m_write;
-    const char* m_separator;
 };
 
 // From the construction to End. A call that throws has no end in the trace.
@@ -78,17 +94,19 @@ class TracedCall {
 public:
     using Values = std::initializer_list<Traced>;
 
+    // A static operation has no object.
     TracedCall(Logger::Level level, const char* operation, const void* object, Values in);
 
-    void Error(const char* text) const;
+    void Error(const char* text) const { Write(Logger::LEVEL_ERROR, m_operation, text); }
     void End(Values out) const;
 
-private:
-    void Write(Logger::Level level, const std::string& text) const;
+    // A message in between.
+    static void Write(Logger::Level level, const char* operation, const std::string& text);
 
+private:
     const Logger::Level m_level;
     const char* const m_operation;
-    const PerfCounter m_time{true};
+    PerfCounter m_time{true};
 };
 
 } // namespace SCU

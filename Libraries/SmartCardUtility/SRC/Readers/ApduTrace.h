@@ -20,7 +20,7 @@ public:
     std::string Response(const VC::ByteVectorBase& response) const;
 
 private:
-    bool m_isAnswerSecret = false;
+    bool m_isAnswerSecret = true; // of an unknown command
 };
 
 } // namespace SCU

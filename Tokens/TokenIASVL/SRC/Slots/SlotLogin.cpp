@@ -3,8 +3,6 @@
 #include "TokenIASVL/SRC/Slots/Sensors.h"
 #include "TokenIASVL/SRC/Slots/SlotPrivate.h"
 
-#include <algorithm>
-
 namespace TokenIAS {
 
 using VC::ByteVector;

@@ -1,5 +1,5 @@
 // What the logs of a program with an IAS card tell, and what they never do.
-#include "../RsaNumbers.h"
+#include "RsaNumbers.h"
 #include "CardInformation.h"
 #include "IasInstallation.h"
 #include "OpenSsl.h"

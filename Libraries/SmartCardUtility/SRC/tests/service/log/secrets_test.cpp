@@ -1,12 +1,19 @@
+#include "CoreLib/ByteVectorUtils.h"
 #include "CoreLib/CardFrameworkException.h"
 #include "FileCard.h"
 #include "PcscService.h"
 #include "SmartCardUtility/SRC/Readers/PCSCWrapperMicrosoft.h"
 #include "SmartCardUtility/SRC/Runtime/Log.h"
 #include "SmartCardUtility/SRC/Values/Apdu.h"
+#include "SmartCardUtility/SRC/tests/service/OpenedUnit.h"
 #include "TestLog.h"
 
+#include <openssl/evp.h>
+
 #include <filesystem>
+#include <memory>
+#include <string>
+#include <vector>
 
 using test::Bytes;
 
@@ -27,9 +34,45 @@ class DecipheringCard : public test::FileCard {
     }
 };
 
+VC::ByteVector Encrypted(const std::string& text) {
+    const std::unique_ptr<EVP_PKEY_CTX, decltype(&EVP_PKEY_CTX_free)> context(
+        EVP_PKEY_CTX_new(test::TestRsaKey().get(), nullptr), EVP_PKEY_CTX_free);
+    unsigned char cryptogram[256];
+    std::size_t length = sizeof cryptogram;
+    EXPECT_EQ(EVP_PKEY_encrypt_init(context.get()), 1);
+    EXPECT_EQ(EVP_PKEY_encrypt(context.get(), cryptogram, &length,
+                               reinterpret_cast<const unsigned char*>(text.data()), text.size()),
+              1);
+    return VC::ByteVector(cryptogram, static_cast<long>(length));
+}
+
 class SecretsTest : public test::LogTest {
 protected:
     SecretsTest() : LogTest("SCU") {}
+
+    void SetUp() override {
+        LogTest::SetUp();
+        if (m_log == nullptr)
+            return;
+        test::WriteFile(m_log->Root() / "SCU/conf", "LogFile: " + m_log->Root() / "own" +
+                                                        "\nLogLevel: VERBOSE\nLogByPid: true\n");
+        SCU::Logger::GetLogger().Init();
+    }
+
+    // The shared log and the library's own have the text, and no file has a secret.
+    void CheckFiles(const std::string& text, const std::vector<std::string>& secrets) const {
+        int filesWithText = 0;
+        for (const auto& file :
+             std::filesystem::recursive_directory_iterator(m_log->Root().Path())) {
+            if (!file.is_regular_file())
+                continue;
+            const std::string content = test::ReadFile(file.path());
+            filesWithText += test::Shows(content, text);
+            for (const std::string& secret : secrets)
+                EXPECT_FALSE(test::Shows(content, secret)) << file.path() << ": " << secret;
+        }
+        EXPECT_EQ(filesWithText, 2);
+    }
 
     const test::PcscService m_service; // before the log: it changes the shared memory
 };
@@ -37,9 +80,6 @@ protected:
 } // namespace
 
 TEST_F(SecretsTest, NoLogFileShowsThem) {
-    test::WriteFile(m_log->Root() / "SCU/conf",
-                    "LogFile: " + m_log->Root() / "own" + "\nLogLevel: VERBOSE\nLogByPid: true\n");
-    SCU::Logger::GetLogger().Init();
     const auto card = std::make_shared<DecipheringCard>();
     card->SetPin(1, kPin, kUnblockingCode);
     test::InsertedCard inserted(card);
@@ -64,14 +104,53 @@ TEST_F(SecretsTest, NoLogFileShowsThem) {
     inserted.Pull();
     EXPECT_THROW(send(0x20, 0, 1, kPin), VC::CardFrameworkException);
 
-    int filesWithCommands = 0;
-    for (const auto& file : std::filesystem::recursive_directory_iterator(m_log->Root().Path())) {
-        if (!file.is_regular_file())
-            continue;
-        const std::string text = test::ReadFile(file.path());
-        filesWithCommands += test::Shows(text, "cryptogram");
-        for (const std::string& secret : {kPin, kNewPin, kUnblockingCode, kPlaintext})
-            EXPECT_FALSE(test::Shows(text, secret)) << file.path() << ": " << secret;
+    CheckFiles("cryptogram", {kPin, kNewPin, kUnblockingCode, kPlaintext});
+}
+
+TEST_F(SecretsTest, NorDoThoseOfACardUnit) {
+    if (!test::CanSignStores())
+        GTEST_SKIP() << "this build trusts only key stores of a deployment";
+    using test::KestrelCard;
+    const test::KestrelInstallation installation;
+    const auto card = KestrelCard::Issued();
+    card->SetPin(KestrelCard::kPin, kPin, kUnblockingCode);
+    const test::InsertedCard inserted(card);
+    test::CardUnit unit;
+    ASSERT_EQ(test::OpenUnit(unit), 1);
+
+    const auto bytes = [](const std::string& text) { return VC::AsByteVector(text); };
+    const auto text = [](const VC::ByteVector& value) { return VC::AsString(value); };
+    const VC::ByteVector cryptogram = Encrypted(kPlaintext);
+    for (const int level : {0, 2}) {
+        SCOPED_TRACE(level);
+        unit.SetSecurityLevel(level);
+        SCU::ResponseApdu response;
+        unit.Verify(KestrelCard::kPin, bytes(kPin), response);
+        EXPECT_EQ(response.GetSw(), 0x9000);
+        unit.ChangeReferenceData(KestrelCard::kPin, bytes(kPin), bytes(kNewPin), response);
+        EXPECT_EQ(response.GetSw(), 0x9000);
+        unit.ResetRetryCounter(SCU::Iso7816_8::CodeAndNewValue, KestrelCard::kPin,
+                               bytes(kUnblockingCode), bytes(kPin), response);
+        EXPECT_EQ(response.GetSw(), 0x9000);
+        SCU::CommandApdu verify(0, 0x20, 0, KestrelCard::kPin, bytes(kPin));
+        unit.SendCommandAPDU(verify, response);
+        EXPECT_EQ(response.GetSw(), 0x9000);
+        unit.MSE_SetConfidentialityTemplate(0x1A, KestrelCard::kRsaKey, response);
+        unit.PSO_Decipher(cryptogram, response);
+        EXPECT_EQ(text(response.GetData()), kPlaintext);
     }
-    EXPECT_EQ(filesWithCommands, 2);
+    VC::ByteVector keyEnc(0);
+    VC::ByteVector keyMac(0);
+    unit.GetSecureMessageKeys(keyEnc, keyMac);
+    EXPECT_EQ(keyEnc.size() + keyMac.size(), 32);
+    const std::string newKey = "u/8R^w,Lq$2T=x;G";
+    SCU::ResponseApdu response;
+    unit.PutDataSecretKey_(1, bytes(newKey), bytes(newKey), response);
+    EXPECT_EQ(response.GetSw(), 0x9000);
+
+    const test::Bytes masterKey = test::FromHex(KestrelCard::kMasterKey);
+    CheckFiles(text(cryptogram),
+               {kPin, kNewPin, kUnblockingCode, kPlaintext, newKey, text(keyEnc), text(keyMac),
+                text(unit.GetSessionKeyEnc_()), text(unit.GetSessionKeyMac_()),
+                std::string(masterKey.begin(), masterKey.end())});
 }
