@@ -2,6 +2,7 @@
 #include "CoreLib/CardFrameworkException.h"
 #include "OpenedUnit.h"
 #include "SmartCardUtility/SRC/CardUnit/SecureMessagingSSCFilter.h"
+#include "SmartCardUtility/SRC/Readers/SCardCommException.h"
 #include "Tlv.h"
 
 #include <sys/stat.h>
@@ -19,6 +20,8 @@ namespace {
 
 using Fault = SymmetricAuthentication::Fault;
 
+const ByteVector kLongObject = ByteVector("7B03800101 A482012C 81820128") +=
+    ByteVector(static_cast<unsigned char>(0x33), 296);
 const Bytes kMasterKey = FromHex(KestrelCard::kMasterKey);
 constexpr unsigned short kNotVerified = 0x63C3;
 
@@ -110,8 +113,6 @@ TEST_F(SecureChannelTest, ProtectsCommands) {
 TEST_F(SecureChannelTest, BringsWhatMustNotTravelInPlain) {
     const ByteVector pin("31323334");
     const ByteVector object("7B03800101 A406950108830182");
-    const ByteVector longObject = ByteVector("7B03800101 A482012C 81820128") +=
-        ByteVector(static_cast<unsigned char>(0x33), 296);
     ResponseApdu response;
     const struct {
         int level;
@@ -119,7 +120,7 @@ TEST_F(SecureChannelTest, BringsWhatMustNotTravelInPlain) {
         std::function<void()> send;
     } cases[] = {
         {0, "0cdb00ff", [&] { m_unit.PutData(0, object, response); }},
-        {0, "1cdb00ff", [&] { m_unit.PutData(0, longObject, response); }},
+        {0, "1cdb00ff", [&] { m_unit.PutData(0, kLongObject, response); }},
         {1, "0c200081", [&] { m_unit.Verify(KestrelCard::kPin, pin, response); }},
         {0, "0c460202", [&] { m_unit.GeneratePublicKeyPair(2, ByteVector("010001"), response); }},
         {1, "0c240081", [&] { m_unit.ChangeReferenceData(KestrelCard::kPin, pin, pin, response); }},
@@ -139,6 +140,18 @@ TEST_F(SecureChannelTest, BringsWhatMustNotTravelInPlain) {
         }
     }
     EXPECT_EQ(response.GetData(), ByteVector("0102030405"));
+}
+
+TEST_F(SecureChannelTest, HasRoomForLongCommands) {
+    const auto card = KestrelCard::Issued(KestrelCard::Model::Corvane);
+    const InsertedCard inserted(card, PcscService::kSecondReader);
+    CardUnit unit;
+    OpenUnit(unit, PcscService::kSecondReader);
+    EXPECT_EQ(AskForPin(unit), kNotVerified);
+    ResponseApdu response;
+    unit.PutData(0, kLongObject, response);
+    EXPECT_EQ(response.GetSw(), 0x9000);
+    EXPECT_EQ(inserted.Log().back().substr(0, 14), "0cdb00ff000147");
 }
 
 TEST_F(SecureChannelTest, ProcessesShareIt) {
@@ -196,6 +209,19 @@ TEST_F(SecureChannelTest, IsNotAskedForAfterARefusal) {
         EXPECT_EQ(AskForPin(), kNotVerified);
         m_unit.GetContext().ChangeState(~SCU::State_Authenticated, 0);
     }
+}
+
+// The card may block its key after some attempts.
+TEST_F(SecureChannelTest, IsAskedForOnceInARepair) {
+    ResponseApdu response;
+    m_unit.SelectFileByPathFromRoot(ByteVector("50154401"), response);
+    EXPECT_EQ(AskForPin(), kNotVerified);
+    m_unit.GetSecureMessagingSSCFilter().SetSSC(ByteVector("0102030405060708"));
+    m_card->RefuseAuthentication(0x63C2);
+    m_inserted.ClearLog();
+    EXPECT_EQ(m_unit.ResetCardConnection_(false, false), 0);
+    EXPECT_EQ(AskForPin(), 0);
+    EXPECT_EQ(Authentications(), 1);
 }
 
 TEST_F(SecureChannelTest, DoesNotOpenWithAForgedCard) {
