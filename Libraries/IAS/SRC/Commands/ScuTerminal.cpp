@@ -57,17 +57,6 @@ std::shared_ptr<SCU::PCSCWrapper> Connect(const std::string& readerName) {
     return pcsc;
 }
 
-// The card has no protocol while the service resets it.
-void Reconnect(SCU::PCSCWrapper& pcsc) {
-    long code = SCARD_E_PROTO_MISMATCH;
-    for (int triesLeft = 100; code == SCARD_E_PROTO_MISMATCH && triesLeft > 0; --triesLeft) {
-        code = CodeOf([&] { pcsc.Reconnect(); });
-        if (code == SCARD_E_PROTO_MISMATCH)
-            Sleep(10);
-    }
-    SCU::ThrowIfFailed(code);
-}
-
 void AppendLength(VC::ByteVector& command, unsigned long length, bool isExtended) {
     if (isExtended)
         command.Append(static_cast<unsigned short>(length));
@@ -132,7 +121,7 @@ bool CScuTerminal::RefreshStatus() {
         SCU::ThrowIfFailed(code);
         return false;
     }
-    Reconnect(*m_pcsc);
+    m_pcsc->Reconnect();
     FinishRenewal();
     return true;
 }
@@ -146,7 +135,7 @@ void CScuTerminal::FinishRenewal() {
     // The service tells of a reset before the card can be spoken to again.
     for (int triesLeft = 10; m_status.dwState != SCARD_SPECIFIC && triesLeft > 0; --triesLeft) {
         Sleep(10);
-        Reconnect(*m_pcsc);
+        m_pcsc->Reconnect();
         m_pcsc->Status(m_status);
     }
     Require(m_status.dwState == SCARD_SPECIFIC, VC::ExcFail);
@@ -224,7 +213,7 @@ VC::ByteVector CScuTerminal::Transmit(const VC::ByteVector& command, bool isRepe
     // When the service resets the card of a program that died, connections made in that moment
     // aren't told. The card has no protocol then, and got no command.
     if (code == SCARD_E_PROTO_MISMATCH) {
-        Reconnect(*m_pcsc);
+        m_pcsc->Reconnect();
         FinishRenewal();
         SCU::ThrowIfFailed(SCARD_W_RESET_CARD);
     }

@@ -109,7 +109,15 @@ void PCSCSmartCardComm::SendDirectly(const CommandApdu& command, ResponseApdu& r
 
 VC::ByteVector PCSCSmartCardComm::Transmit(const VC::ByteVector& command) {
     VC::ByteVector answer;
-    GetPCSCWrapper().Transmit(command, answer, kMaxResponseLength);
+    try {
+        GetPCSCWrapper().Transmit(command, answer, kMaxResponseLength);
+    } catch (const SCardCommException& failure) {
+        // The service tells of a reset before it begins. Then the card has no protocol, and got no
+        // command.
+        if (failure.GetReturnCode() == SCARD_E_PROTO_MISMATCH)
+            throw PCSCResetException(SCARD_W_RESET_CARD);
+        throw;
+    }
     return answer;
 }
 

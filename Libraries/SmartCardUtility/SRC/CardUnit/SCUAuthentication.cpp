@@ -26,21 +26,6 @@ constexpr char kRefused[] =
     "Secure Messaging ERROR: Authentication aborted: MutualAuthenticate() failed.";
 constexpr char kCipherFailed[] = "Authentication aborted: SYS_DES3_cbc() failed.";
 
-class SecurityLevelSwitch {
-public:
-    SecurityLevelSwitch(SecureMessagingSSCFilter& filter, SecurityLevel level)
-        : m_filter(filter), m_level(filter.GetSecurityLevel()) {
-        m_filter.SetSecurityLevel(level);
-    }
-    ~SecurityLevelSwitch() { m_filter.SetSecurityLevel(m_level); }
-    SecurityLevelSwitch(const SecurityLevelSwitch&) = delete;
-    SecurityLevelSwitch& operator=(const SecurityLevelSwitch&) = delete;
-
-private:
-    SecureMessagingSSCFilter& m_filter;
-    const SecurityLevel m_level;
-};
-
 VC::ByteVector Joined(std::initializer_list<VC::ByteVectorBase> parts) {
     VC::ByteVector joined(0);
     for (const VC::ByteVectorBase& part : parts)

@@ -168,6 +168,7 @@ bool SCUKestrelV2Internal::TestAppletSelection_() {
 void SCUKestrelV2Internal::InternalGetSerialNumbers(VC::ByteVector& cardSerialNumber,
                                                     VC::ByteVector& chipSerialNumber,
                                                     VC::ByteVector& cardIdentifier) {
+    const SecurityLevelSwitch plain(GetSecureMessagingSSCFilter(), 0);
     AID applet;
     SelectSupportedApplet_(applet);
     constexpr unsigned long kLength = 45;
@@ -182,6 +183,9 @@ void SCUKestrelV2Internal::InternalGetSerialNumbers(VC::ByteVector& cardSerialNu
 
 void SCUKestrelV2Internal::InternalReadCardIdentifier(VC::ByteVector& cardIdentifier,
                                                       bool reselect) {
+    // It may be another card, for which the channel isn't, and which would count an attempt to open
+    // one.
+    const SecurityLevelSwitch plain(GetSecureMessagingSSCFilter(), 0);
     constexpr unsigned long kLength = 45;
     ResponseApdu response;
     GetData_(kProductionData, kLength, response);

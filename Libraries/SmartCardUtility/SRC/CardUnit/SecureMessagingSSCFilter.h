@@ -38,8 +38,8 @@ public:
     bool CheckAuthenticated();
 
     // Protect a command whose sender brings it to the card past the filter. Whoever calls one holds
-    // a transaction until he has checked the answer: the counter belongs to all processes. Without a
-    // channel they throw VC::CardFrameworkException "There is no secure channel.".
+    // a transaction until he has checked the answer: the counter belongs to all processes. Without
+    // a channel they throw VC::CardFrameworkException "There is no secure channel.".
     void ComputeMACApdu(CommandApdu& command);
     void ComputeEncryptedMacApdu(CommandApdu& command);
     // Only encrypts the data.
@@ -64,6 +64,22 @@ private:
     SCUBase& m_rSCUBase;
     SecurityLevel m_securityLevel = 0;
     int m_nDepth = 0; // of commands that are repeated within others
+};
+
+// Has the filter at another level for the lifetime of the object.
+class SecurityLevelSwitch {
+public:
+    SecurityLevelSwitch(SecureMessagingSSCFilter& filter, SecurityLevel level)
+        : m_filter(filter), m_level(filter.GetSecurityLevel()) {
+        m_filter.SetSecurityLevel(level);
+    }
+    ~SecurityLevelSwitch() { m_filter.SetSecurityLevel(m_level); }
+    SecurityLevelSwitch(const SecurityLevelSwitch&) = delete;
+    SecurityLevelSwitch& operator=(const SecurityLevelSwitch&) = delete;
+
+private:
+    SecureMessagingSSCFilter& m_filter;
+    const SecurityLevel m_level;
 };
 
 } // namespace SCU

@@ -7,6 +7,8 @@
 #include "SmartCardUtility/SRC/Runtime/PerfCounter.h"
 
 #include <algorithm>
+#include <chrono>
+#include <thread>
 #include <utility>
 #include <vector>
 
@@ -242,8 +244,17 @@ void PCSCWrapperMicrosoft::ColdReset() {
 }
 
 void PCSCWrapperMicrosoft::Reconnect() {
-    if (!m_forbidReconnect)
-        Renew(__func__, SCARD_LEAVE_CARD);
+    constexpr int kAttempts = 100;
+    for (int i = 1; !m_forbidReconnect; ++i) {
+        try {
+            return Renew(__func__, SCARD_LEAVE_CARD);
+        } catch (const SCardCommException& failure) {
+            // The card has no protocol while the service resets it.
+            if (failure.GetReturnCode() != SCARD_E_PROTO_MISMATCH || i == kAttempts)
+                throw;
+            std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        }
+    }
 }
 
 void PCSCWrapperMicrosoft::BeginTransaction() {

@@ -2,7 +2,6 @@
 #include "CoreLib/CardFrameworkException.h"
 #include "OpenedUnit.h"
 #include "SmartCardUtility/SRC/CardUnit/SecureMessagingSSCFilter.h"
-#include "SmartCardUtility/SRC/Readers/SCardCommException.h"
 #include "Tlv.h"
 
 #include <sys/stat.h>
@@ -272,11 +271,6 @@ TEST_F(SecureChannelTest, OutlastsAProcessThatDiesWithIt) {
         });
         EXPECT_EQ(other.Next(), 's');
         other.Kill();
-        try {
-            AskForPin();
-        } catch (const SCU::SCardCommException&) {
-            // The service resets the card just now.
-        }
         EXPECT_EQ(AskForPin(), kNotVerified);
     }
 }
