@@ -223,6 +223,17 @@ TEST_F(SecureChannelTest, IsAskedForOnceInARepair) {
     EXPECT_EQ(Authentications(), 1);
 }
 
+TEST_F(SecureChannelTest, AnotherCardIsNotAskedForIt) {
+    EXPECT_EQ(AskForPin(), kNotVerified);
+    m_inserted.Pull();
+    const auto card = KestrelCard::Issued();
+    card->SetChipNumber(FromHex("6123 01020304 0506"));
+    const InsertedCard inserted(card);
+    EXPECT_THROW(AskForPin(), VC::CardFrameworkException);
+    for (const std::string& line : inserted.Log())
+        EXPECT_EQ(line.rfind("00ca", 0), 0U) << line;
+}
+
 TEST_F(SecureChannelTest, DoesNotOpenWithAForgedCard) {
     for (const Fault fault : {Fault::WrongMac, Fault::StaleChallenge, Fault::ShortAnswer}) {
         m_card->Misbehave(fault);
