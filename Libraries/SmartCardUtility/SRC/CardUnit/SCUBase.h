@@ -124,7 +124,7 @@ public:
     // may count.
     void Authenticate_(bool trace) override;
     bool IsAuthenticate_() override; // logs an error when not
-    // Whether the card still accepts the channel.
+    // Whether the card accepts protected commands. It may take a new channel to find out.
     bool TestAuthentication(bool trace);
 
     // See SecureMessagingSSCFilter.h.
