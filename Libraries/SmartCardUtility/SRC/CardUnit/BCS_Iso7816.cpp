@@ -1,6 +1,7 @@
 #include "SmartCardUtility/SRC/CardUnit/BCS_Iso7816.h"
 
 #include "CoreLib/ByteVectorUtils.h"
+#include "SmartCardUtility/SRC/CardUnit/PCSCTransaction.h"
 #include "SmartCardUtility/SRC/SharedState/SharedCache.h"
 #include "SmartCardUtility/SRC/Values/CardServiceException.h"
 
@@ -62,17 +63,24 @@ void BCS_Iso7816::SendWithClass(unsigned char cla, unsigned char ins, unsigned p
 
 void BCS_Iso7816::ReadBinary_(unsigned short offset, unsigned short length,
                               ResponseApdu& response) {
+    const PCSCTransaction transaction(GetSmartCardComm()); // nobody writes between the pieces
     const int end = offset + length;
     VC::ByteVector content(0);
     int next = offset;
     do {
-        CheckOffset(next);
         const int piece = std::min<int>(end - next, s_BlockSize);
-        Send(kReadBinary, next >> 8, next, {}, piece, response);
+        ReadBinaryOne(static_cast<unsigned short>(next), static_cast<unsigned char>(piece),
+                      response);
         content += response.GetData();
         next += s_BlockSize;
     } while (next < end && response.IsSuccess());
     response = ResponseApdu(content, response.GetSw());
+}
+
+void BCS_Iso7816::ReadBinaryOne(unsigned short offset, unsigned char length,
+                                ResponseApdu& response) {
+    CheckOffset(offset);
+    Send(kReadBinary, offset >> 8, offset, {}, length, response);
 }
 
 void BCS_Iso7816::ReadBinary_(unsigned char file, unsigned char offset, unsigned short length,
@@ -86,13 +94,23 @@ void BCS_Iso7816::WriteBinary_(unsigned short, const VC::ByteVector&, ResponseAp
 
 void BCS_Iso7816::UpdateBinary_(unsigned short offset, const VC::ByteVector& data,
                                 ResponseApdu& response) {
-    for (int done = 0; done < data.size(); done += s_BlockSize) {
-        const int next = offset + done;
-        CheckOffset(next);
-        Send(kUpdateBinary, next >> 8, next, data.substr(done, s_BlockSize), kNoLength, response);
+    if (data.empty())
+        return;
+    const int lastPiece = (data.size() - 1) / s_BlockSize * s_BlockSize;
+    CheckOffset(offset + lastPiece);                       // before anything is written
+    const PCSCTransaction transaction(GetSmartCardComm()); // nobody reads a half of it
+    for (int done = 0; done <= lastPiece; done += s_BlockSize) {
+        UpdateBinaryOne(static_cast<unsigned short>(offset + done), data.substr(done, s_BlockSize),
+                        response);
         if (!response.IsSuccess())
             return;
     }
+}
+
+void BCS_Iso7816::UpdateBinaryOne(unsigned short offset, const VC::ByteVector& data,
+                                  ResponseApdu& response) {
+    CheckOffset(offset);
+    Send(kUpdateBinary, offset >> 8, offset, data, kNoLength, response);
 }
 
 void BCS_Iso7816::UpdateBinary_(unsigned char file, unsigned char offset,

@@ -18,13 +18,14 @@ public:
     // With a short file identifier, which selects the file, an offset is below 256; else it is at
     // most 32767: beyond that VC::CardServiceException is thrown.
 
-    // In pieces, until one isn't a success: the response has the data of all and the last status.
+    // In pieces within one transaction, until one isn't a success: the response has the data of all
+    // and the last status.
     void ReadBinary_(unsigned short offset, unsigned short length, ResponseApdu& response) override;
     virtual void ReadBinary_(unsigned char file, unsigned char offset, unsigned short length,
                              ResponseApdu& response);
     void WriteBinary_(unsigned short offset, const VC::ByteVector& data,
                       ResponseApdu& response) override; // not implemented
-    // In pieces, until one isn't a success. Without data nothing happens, not even to the response.
+    // In such pieces, too. Without data nothing happens, not even to the response.
     void UpdateBinary_(unsigned short offset, const VC::ByteVector& data,
                        ResponseApdu& response) override;
     virtual void UpdateBinary_(unsigned char file, unsigned char offset, const VC::ByteVector& data,
@@ -112,6 +113,11 @@ public:
     void TerminateCardUsage_(ResponseApdu& response) override;
     void SearchBinary_() override;
     void SearchRecord_() override;
+
+    // The pieces of ReadBinary_ and UpdateBinary_: one command each.
+    virtual void ReadBinaryOne(unsigned short offset, unsigned char length, ResponseApdu& response);
+    virtual void UpdateBinaryOne(unsigned short offset, const VC::ByteVector& data,
+                                 ResponseApdu& response);
 
 protected:
     // The length that stands for no Le.

@@ -5,7 +5,6 @@
 #include "SmartCardUtility/SRC/CardUnit/SecureMessagingSSCFilter.h"
 #include "SmartCardUtility/SRC/Values/CardServiceException.h"
 
-#include <algorithm>
 #include <optional>
 
 namespace SCU {
@@ -19,7 +18,7 @@ constexpr unsigned char kPerformSecurityOperation = 0x2A;
 constexpr unsigned char kPutData = 0xDB;
 
 constexpr int kMaxShortData = 255;
-constexpr int kFirstPiece = 200;
+constexpr int kPiece = 200;
 // With its wrapping it just fits into a short command.
 constexpr int kMaxUnchainedData = 237;
 
@@ -53,6 +52,18 @@ VC::ByteVector HashObject(unsigned char tag, const VC::ByteVector& value) {
     VC::ByteVector object(tag, 1);
     object.Append(static_cast<unsigned char>(value.size()));
     return object += value;
+}
+
+// Until one isn't accepted. The last one may be longer than the others.
+template <typename Send>
+void ForEachPiece(const VC::ByteVector& data, Send send) {
+    int done = 0;
+    do {
+        if (!send(kChained, data.substr(done, kPiece)))
+            return;
+        done += kPiece;
+    } while (data.size() - done > kMaxShortData);
+    send(0, data.substr(done, data.size()));
 }
 
 std::optional<VC::ByteVector> FindModulus(const VC::ByteVector& objects) {
@@ -119,24 +130,19 @@ void SCUKestrelV2Internal::SendInPieces(CommandApdu command, Protection protecti
     else
         ComputeMACApdu_(command);
 
-    const VC::ByteVector data = command.GetData();
     ResponseApdu answer;
-    const auto send = [&](unsigned char chaining, int start, int length) {
+    ForEachPiece(command.GetData(), [&](unsigned char chaining, const VC::ByteVector& data) {
         CommandApdu piece(command.GetCla() | chaining, command.GetIns(), command.GetP1(),
-                          command.GetP2(), data.substr(start, length));
+                          command.GetP2(), data);
         SendDirectPCSCAPDU_(piece, answer);
         return answer.IsSuccess();
-    };
-    int done = 0;
-    bool isAccepted = true;
-    do {
-        isAccepted = send(kChained, done, kFirstPiece);
-        done += kFirstPiece;
-    } while (isAccepted && data.size() - done > kMaxShortData);
-    if (isAccepted)
-        send(0, done, data.size() - done);
-    if (answer.GetSw1() == 0x61)
-        GetResponse_(answer.GetSw2(), answer);
+    });
+    constexpr int kMaxRounds = 2;
+    for (int round = 0; round < kMaxRounds && answer.GetSw1() == 0x61; ++round) {
+        ResponseApdu rest;
+        GetResponse_(answer.GetSw2(), rest);
+        answer = ResponseApdu(answer.GetData() += rest.GetData(), rest.GetSw());
+    }
     if (answer.GetSw() == 0x6982) // the card may have given up the channel
         GetContext().ChangeState(~State_Authenticated, 0);
     response = ResponseApdu(filter.ReadAnswer(answer), answer.GetSw());
@@ -240,6 +246,8 @@ void SCUKestrelV2Internal::PSO_ComputeDigitalSignature_(ResponseApdu& response) 
 }
 
 void SCUKestrelV2Internal::PSO_Hash_(const VC::ByteVector& dataToHash, ResponseApdu& response) {
+    const PCSCTransaction transaction(GetSmartCardComm()); // the card has one digest for all
+    transaction.Require();
     constexpr int kBlock = 64;
     int done = 0;
     for (; dataToHash.size() - done > kBlock; done += kBlock) {
@@ -286,17 +294,11 @@ void SCUKestrelV2Internal::PSO_Decipher2048_(const VC::ByteVector& data, Respons
                      Protection::Mac, response);
         return;
     }
-    const PCSCTransaction transaction(GetSmartCardComm());
-    int done = 0;
-    do {
-        SendWithClass(kChained, kPerformSecurityOperation, PlainValue, PaddedCryptogram,
-                      data.substr(done, kFirstPiece), kNoLength, response);
-        if (!response.IsSuccess())
-            return;
-        done += kFirstPiece;
-    } while (data.size() - done > kMaxShortData);
-    SendWithClass(0, kPerformSecurityOperation, PlainValue, PaddedCryptogram,
-                  data.substr(done, data.size()), kNoLength, response);
+    ForEachPiece(data, [&](unsigned char cla, const VC::ByteVector& piece) {
+        SendWithClass(cla, kPerformSecurityOperation, PlainValue, PaddedCryptogram, piece,
+                      kNoLength, response);
+        return response.IsSuccess();
+    });
 }
 
 void SCUKestrelV2Internal::IsVerified_(unsigned short codeId, ResponseApdu& response) {

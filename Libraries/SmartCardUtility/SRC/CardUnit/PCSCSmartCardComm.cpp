@@ -14,6 +14,7 @@ namespace {
 
 constexpr int kMaxResponseLength = 300;
 constexpr int kStatusLength = 2;
+constexpr unsigned char kPerformSecurityOperation = 0x2A;
 constexpr unsigned char kSelect = 0xA4;
 constexpr unsigned char kGetResponse = 0xC0;
 constexpr unsigned char kSecureMessaging = 0x0C;
@@ -25,6 +26,13 @@ bool IsConnectionLoss(long code) {
 
 bool HasMore(const ResponseApdu& response) {
     return response.GetSw1() == 0x61 || response.GetSw1() == 0x9F;
+}
+
+// Whoever wrapped a command must do it again, and a security operation needs what the commands
+// before it have set: of a digest in pieces the card would take the last one for the whole.
+bool MayRepeat(const CommandApdu& command) {
+    return (command.GetCla() & kSecureMessaging) == 0 &&
+           command.GetIns() != kPerformSecurityOperation;
 }
 
 // The protocol T=0 has no room for an Le behind data, and T=1 wants one in every short command.
@@ -44,13 +52,7 @@ PCSCSmartCardComm::PCSCSmartCardComm(std::unique_ptr<PCSCWrapper> wrapper, ISCU&
     : m_pPCSCWrapper(std::move(wrapper)), m_rSCU(scu) {}
 
 PCSCSmartCardComm::~PCSCSmartCardComm() {
-    if (m_pPCSCWrapper == nullptr || m_lTransactionCount == 0)
-        return;
-    try {
-        m_pPCSCWrapper->EndTransaction();
-    } catch (const SCardCommException&) {
-        // It ends with the connection.
-    }
+    ReleaseLock();
 }
 
 PCSCWrapper& PCSCSmartCardComm::GetPCSCWrapper() const {
@@ -60,7 +62,16 @@ PCSCWrapper& PCSCSmartCardComm::GetPCSCWrapper() const {
 }
 
 void PCSCSmartCardComm::SetPCSCWrapper(std::unique_ptr<PCSCWrapper> wrapper) {
+    ReleaseLock();
     m_pPCSCWrapper = std::move(wrapper);
+}
+
+// Whether the card is back where it was.
+bool PCSCSmartCardComm::Repair() {
+    const long result = m_rSCU.ResetCardConnection_(false, false);
+    if (result == SCARD_W_REMOVED_CARD)
+        throw PCSCException(result);
+    return result == 0;
 }
 
 template <typename Operation>
@@ -70,29 +81,30 @@ void PCSCSmartCardComm::WithRecovery(bool mayRepeat, Operation operation) {
     } catch (const SCardCommException& failure) {
         long code = failure.GetReturnCode();
         if (code == SCARD_W_RESET_CARD) {
-            const long repaired = m_rSCU.ResetCardConnection_(false, false);
-            if (!mayRepeat || repaired == SCARD_W_REMOVED_CARD)
+            const bool isRepaired = Repair();
+            if (!mayRepeat)
                 throw;
             try {
-                if (repaired == 0)
+                if (isRepaired)
                     return operation();
             } catch (const SCardCommException& second) {
                 code = second.GetReturnCode();
             }
         }
         if (IsConnectionLoss(code))
-            m_rSCU.ResetCardConnection_(false, false);
+            Repair();
         throw;
     }
 }
 
 void PCSCSmartCardComm::SendCommandAPDU(CommandApdu& command, ResponseApdu& response) {
-    const bool isWrapped = (command.GetCla() & kSecureMessaging) != 0;
-    WithRecovery(!isWrapped, [&] { SendCommandAPDU_(command, response); });
+    WithRecovery(MayRepeat(command), [&] { SendCommandAPDU_(command, response); });
 }
 
 void PCSCSmartCardComm::SendCommandAPDU_(CommandApdu& command, ResponseApdu& response) {
+    // Without the lock nobody knows which applet gets the command.
     const PCSCTransaction transaction(*this);
+    transaction.Require();
     SendDirectly(command, response);
     if (response.GetSw1() == 0x6C) {
         command.SetLe(response.GetSw2());
@@ -168,15 +180,22 @@ void PCSCSmartCardComm::LockCardAccess() {
     m_lTransactionCount = 1;
     try {
         m_rSCU.TakeCard_();
-        if (wasReset && m_rSCU.ResetCardConnection_(false, true) == SCARD_W_REMOVED_CARD)
+        if (!wasReset)
+            return;
+        if (m_rSCU.ResetCardConnection_(false, true) == SCARD_W_REMOVED_CARD)
             throw PCSCException(SCARD_W_REMOVED_CARD);
+        m_rSCU.TakeCard_(); // refuses a card that isn't back
     } catch (...) {
-        UnlockCardAccess();
+        try {
+            UnlockCardAccess();
+        } catch (const SCardCommException&) {
+            // The first failure tells more.
+        }
         throw;
     }
 }
 
-// Whether the card was reset before.
+// Whether the card was reset before and isn't back yet.
 bool PCSCSmartCardComm::BeginTransaction() {
     PCSCWrapper& card = GetPCSCWrapper();
     try {
@@ -193,34 +212,50 @@ bool PCSCSmartCardComm::BeginTransaction() {
         } catch (const SCardCommException& second) {
             code = second.GetReturnCode();
         }
-        if (IsConnectionLoss(code) &&
-            m_rSCU.ResetCardConnection_(false, false) == SCARD_W_REMOVED_CARD)
-            throw PCSCException(SCARD_W_REMOVED_CARD);
-        throw;
+        if (!IsConnectionLoss(code) || !Repair())
+            throw;
     }
+    card.BeginTransaction();
+    return false;
 }
 
 void PCSCSmartCardComm::UnlockCardAccess() {
     if (m_lTransactionCount == 0 || --m_lTransactionCount > 0)
         return;
-    WithRecovery(true, [this] { GetPCSCWrapper().EndTransaction(); });
+    PCSCWrapper& card = GetPCSCWrapper();
+    try {
+        WithRecovery(true, [&] { card.EndTransaction(); });
+    } catch (const SCardCommException&) {
+        // Nobody would end it later, and other programs wait.
+        try {
+            card.Reconnect();
+            card.EndTransaction();
+        } catch (const SCardCommException&) {
+            // There is no connection, and so no transaction.
+        }
+        throw;
+    }
+}
+
+// For a connection that is given up.
+void PCSCSmartCardComm::ReleaseLock() {
+    if (std::exchange(m_lTransactionCount, 0) == 0)
+        return;
+    SCU_TRACE(DEBUG, "..and transaction counter is not equal to 0");
+    SCU_TRACE(DEBUG, "...calling end transaction...");
+    try {
+        GetPCSCWrapper().EndTransaction();
+        SCU_TRACE(DEBUG, "...end transaction succeeded");
+    } catch (const SCardCommException&) {
+        SCU_TRACE(DEBUG, "...end transaction failed");
+    }
 }
 
 void PCSCSmartCardComm::ReleaseLockAndDetach(bool releaseContext) {
     SCU_TRACE(DEBUG, "ReleaseLockAndDetach called");
-    if (releaseContext) {
+    if (releaseContext)
         SCU_TRACE(DEBUG, ".with bRealeaseContext set to true");
-        if (std::exchange(m_lTransactionCount, 0) != 0) {
-            SCU_TRACE(DEBUG, "..and transaction counter is not equal to 0");
-            SCU_TRACE(DEBUG, "...calling end transaction...");
-            try {
-                GetPCSCWrapper().EndTransaction();
-                SCU_TRACE(DEBUG, "...end transaction succeeded");
-            } catch (const SCardCommException&) {
-                SCU_TRACE(DEBUG, "...end transaction failed");
-            }
-        }
-    }
+    ReleaseLock();
     SCU_TRACE(DEBUG, ".Detaching...");
     GetPCSCWrapper().Detach(releaseContext);
 }

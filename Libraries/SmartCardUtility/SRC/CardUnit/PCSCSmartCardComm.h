@@ -11,8 +11,11 @@
 namespace SCU {
 
 // When the card was reset, all operations let the card unit bring it back to where it was, and try
-// once more. Only a command with secure messaging isn't repeated: whoever wrapped it must do it
-// again. If the second try fails, too, the first failure is thrown.
+// once more. If the second try fails, too, the first failure is thrown; PCSCException 0x80100069
+// when the card has gone or is another one.
+//
+// Two kinds of commands aren't repeated, so their caller begins anew: those with secure messaging,
+// and PERFORM SECURITY OPERATION, which needs what earlier commands have set in the card.
 class PCSCSmartCardComm : public SmartCardComm {
 public:
     // The card unit must outlive the object.
@@ -21,9 +24,11 @@ public:
 
     // Throws VC::CardServiceException "PCSCWrapper not defined." when there is none.
     PCSCWrapper& GetPCSCWrapper() const;
+    // Ends a lock.
     void SetPCSCWrapper(std::unique_ptr<PCSCWrapper> wrapper);
 
-    // An answer that comes in parts is put together from up to three of them.
+    // Locks the card, and sends nothing when that fails. An answer that comes in parts is put
+    // together from up to three of them.
     void SendCommandAPDU(CommandApdu& command, ResponseApdu& response) override;
     // The same without a second try.
     void SendCommandAPDU_(CommandApdu& command, ResponseApdu& response);
@@ -37,7 +42,8 @@ public:
     void WarmReset() override;
     void ColdReset() override;
 
-    // Locking throws PCSCException 0x80100069 when another card is in the reader.
+    // Locking also brings the card back to its session when it was reset or others have used it,
+    // and fails when that does. After a failure there is no lock, also after one to unlock.
     void LockCardAccess() override;
     void UnlockCardAccess() override;
 
@@ -50,13 +56,16 @@ public:
 
     // Renews the connection to the card.
     void Reattach() { GetPCSCWrapper().Reconnect(); }
-    // Ends the connection; with `releaseContext` also all locks and the PC/SC context.
+    // Ends all locks, then the connection as PCSCWrapper::Detach does. The unlocks that are still
+    // to come do nothing.
     void ReleaseLockAndDetach(bool releaseContext);
 
 private:
     template <typename Operation>
     void WithRecovery(bool mayRepeat, Operation operation);
+    bool Repair();
     bool BeginTransaction();
+    void ReleaseLock();
     VC::ByteVector Transmit(const VC::ByteVector& command);
     void FetchRest(const CommandApdu& command, ResponseApdu& response);
     void CheckStatus(const CommandApdu& command, const ResponseApdu& response) const;

@@ -9,8 +9,8 @@ namespace SCU {
 
 class PCSCTransaction {
 public:
-    // When the reader refuses, a warning is logged and the work goes on without the lock. Other
-    // failures are thrown.
+    // When the reader refuses, a warning is logged and the work goes on: each of its commands then
+    // locks the card for itself. Other failures are thrown.
     explicit PCSCTransaction(SmartCardComm& comm);
     ~PCSCTransaction();
     PCSCTransaction(const PCSCTransaction&) = delete;

@@ -17,7 +17,6 @@
 
 #include <algorithm>
 #include <memory>
-#include <optional>
 #include <utility>
 
 namespace SCU {
@@ -119,11 +118,11 @@ bool SCUKestrelV2Internal::CheckCorvaneCard() {
             return ResponseApdu(answer).GetSw() == 0x9000;
         };
         if (card.GetActiveProtocol() == SCARD_PROTOCOL_T1) {
-            isCorvane = accepts("00A40000 0B A0000001444D554C544F53") && accepts("80000000 7F");
-            SCU_TRACE(DEBUG, "\nCorvane1 = " << isCorvane);
             SharedContext& context = GetContext();
             context.SetSharedPath({});
             context.ChangeState(~(State_Selected | State_Authenticated), 0);
+            isCorvane = accepts("00A40000 0B A0000001444D554C544F53") && accepts("80000000 7F");
+            SCU_TRACE(DEBUG, "\nCorvane1 = " << isCorvane);
             SetAID_(AID());
         }
     } catch (const VC::CardFrameworkException&) {
@@ -164,6 +163,9 @@ bool SCUKestrelV2Internal::TestAppletSelection_() {
 }
 
 // ---- What the card says of itself ----
+//
+// In plain: the channel needs to know who the card is, and another card may have come, which would
+// count a failed authentication.
 
 void SCUKestrelV2Internal::InternalGetSerialNumbers(VC::ByteVector& cardSerialNumber,
                                                     VC::ByteVector& chipSerialNumber,
@@ -183,8 +185,6 @@ void SCUKestrelV2Internal::InternalGetSerialNumbers(VC::ByteVector& cardSerialNu
 
 void SCUKestrelV2Internal::InternalReadCardIdentifier(VC::ByteVector& cardIdentifier,
                                                       bool reselect) {
-    // It may be another card, for which the channel isn't, and which would count an attempt to open
-    // one.
     const SecurityLevelSwitch plain(GetSecureMessagingSSCFilter(), 0);
     constexpr unsigned long kLength = 45;
     ResponseApdu response;

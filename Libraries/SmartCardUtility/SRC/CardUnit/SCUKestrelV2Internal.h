@@ -36,7 +36,9 @@ public:
     // The objects that the template in the data asks for; the tag counts for nothing.
     virtual void GetDataBer_(unsigned short tag, const VC::ByteVector& data,
                              ResponseApdu& response);
-    // Always encrypted, and in pieces when the card needs that. The tag counts for nothing.
+    // Always encrypted, and in pieces when the card needs that. The tag counts for nothing. When
+    // the card has given up the channel, pieces are refused with 6982, and the next command opens a
+    // new one.
     void PutData_(unsigned short tag, const VC::ByteVector& data, ResponseApdu& response) override;
     void CreateFile_(const VC::ByteVector& controlParameters, ResponseApdu& response) override;
 
@@ -75,6 +77,9 @@ public:
                                        ResponseApdu& response); // not implemented
 
     // ---- Operations with keys ----
+    //
+    // The choice of a key and what is done with it are several commands: their caller holds a
+    // PCSCTransaction over all of them.
 
     // Signs the hash that one of the next three has left in the card.
     virtual void PSO_ComputeDigitalSignature_(ResponseApdu& response);

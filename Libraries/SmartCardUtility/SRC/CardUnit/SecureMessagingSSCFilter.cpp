@@ -275,7 +275,9 @@ void SecureMessagingSSCFilter::SendProtected(Protection protection, CommandApdu&
     try {
         GetSmartCardComm().SendCommandAPDU(wrapped, answer);
     } catch (const SCardCommException& failure) {
-        if (failure.GetReturnCode() != SCARD_W_RESET_CARD || m_nDepth > 1)
+        // A security operation needs what earlier commands have set in the card.
+        if (failure.GetReturnCode() != SCARD_W_RESET_CARD || m_nDepth > 1 ||
+            command.GetIns() == kPerformSecurityOperation)
             throw;
         SCU_TRACE(DEBUG, "Re-try command after recovery from a card-reset condition.");
         return SendCommandAPDUFilterMode(command, response);

@@ -66,7 +66,7 @@ private:
     int m_nDepth = 0; // of commands that are repeated within others
 };
 
-// Has the filter at another level for the lifetime of the object.
+// Sets another security level for the lifetime of an object.
 class SecurityLevelSwitch {
 public:
     SecurityLevelSwitch(SecureMessagingSSCFilter& filter, SecurityLevel level)
