@@ -123,9 +123,8 @@ VC::ByteVector PCSCSmartCardComm::Transmit(const VC::ByteVector& command) {
     VC::ByteVector answer;
     try {
         GetPCSCWrapper().Transmit(command, answer, kMaxResponseLength);
-    } catch (const SCardCommException& failure) {
-        // The service tells of a reset before it begins. Then the card has no protocol, and got no
-        // command.
+    } catch (const PCSCException& failure) {
+        // A connection from the moment of a reset isn't told of it, but has no protocol.
         if (failure.GetReturnCode() == SCARD_E_PROTO_MISMATCH)
             throw PCSCResetException(SCARD_W_RESET_CARD);
         throw;

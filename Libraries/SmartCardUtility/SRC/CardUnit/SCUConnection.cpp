@@ -433,12 +433,15 @@ bool SCUBase::SelectAppletAgain(const AID& aid, bool wasAuthenticated, bool clea
         context.SetSessionKeyEnc({});
         context.SetSessionKeyMac({});
         context.SetSSC({});
+        // Not through the cache, which still knows the file that its users have selected.
+        CommandApdu select(m_cla, 0xA4, SelectByName, ReturnFCI, aid);
         ResponseApdu response;
-        SelectApplet_(aid, response);
+        GetSecureMessagingSSCFilter().SendCommandAPDU(select, response);
         if (!response.IsSuccess()) {
             SCU_TRACE(DEBUG, "<--- RestoreContext: the card refuses the applet: END\n");
             return false;
         }
+        SetState_(State_Selected);
         if (wasAuthenticated) {
             SCU_TRACE(INFO, "--- RestoreContext: Authentication is OUT since applet has just been "
                             "selected, re-authenticate\n");

@@ -7,7 +7,6 @@
 #include "SmartCardUtility/SRC/Runtime/PerfCounter.h"
 
 #include <algorithm>
-#include <limits>
 #include <utility>
 
 namespace SCU {
@@ -23,6 +22,8 @@ constexpr unsigned char kByPathFromMF = 0x08;
 constexpr unsigned char kNoAnswerData = 0x0C;
 constexpr unsigned char kSecureMessaging = 0x0C;
 constexpr unsigned short kOk = 0x9000;
+constexpr unsigned short kNothingSelected = 0x6986;
+constexpr unsigned short kBehindEnd = 0x6B00;
 
 std::uint16_t Short(int number) {
     return static_cast<std::uint16_t>(number);
@@ -31,6 +32,19 @@ std::uint16_t Short(int number) {
 void SetOffset(CommandApdu& command, int offset) {
     command.SetP1(static_cast<unsigned char>(offset >> 8));
     command.SetP2(static_cast<unsigned char>(offset));
+}
+
+bool IsFolder(const FCI& information) {
+    constexpr int kShareable = 0x40;
+    constexpr int kFolder = 0x38;
+    return (information.GetFDB() & ~kShareable) == kFolder;
+}
+
+// The answer to SELECT ends with what the card wants before it shows the file.
+bool NeedsPin(const VC::ByteVector& information) {
+    constexpr int kCondition = 0x1F;
+    constexpr int kFirstPin = 0x11;
+    return !information.empty() && (information[information.size() - 1] & kCondition) >= kFirstPin;
 }
 
 } // namespace
@@ -61,12 +75,14 @@ void SharedDataSCCFilter::SendCommandAPDUFilterMode(CommandApdu& command, Respon
     }
 }
 
-// The card unit may have to read it, and to select files for that.
+// The card unit may have to read it, and to select files for that. Unfinished cards have the same
+// ones.
 VC::ByteVector SharedDataSCCFilter::CardIdentifier() {
-    const PathInfo selected = m_selected;
+    const Selection selected = m_selected;
     VC::ByteVector identifier = m_rSCUBase.GetCardIdentifier_();
     m_selected = selected;
-    return SCUBase::IsIdentifier(identifier) ? identifier : VC::ByteVector(0);
+    const bool isKnown = SCUBase::IsIdentifier(identifier) && identifier.Min() != identifier.Max();
+    return isKnown ? identifier : VC::ByteVector(0);
 }
 
 void SharedDataSCCFilter::SendSelectFileAPDU(const CommandApdu& command, ResponseApdu& response) {
@@ -76,7 +92,7 @@ void SharedDataSCCFilter::SendSelectFileAPDU(const CommandApdu& command, Respons
     if (!path.IsValid()) {
         GetSmartCardComm().SendCommandAPDU(select, response);
         if (response.IsSuccess())
-            m_selected = path;
+            m_selected = {};
         return;
     }
     // Also an answer from the cache is one of the card that is in the reader.
@@ -84,9 +100,12 @@ void SharedDataSCCFilter::SendSelectFileAPDU(const CommandApdu& command, Respons
     transaction.Require();
     const bool isDataWanted = (command.GetP2() & kNoAnswerData) == 0;
     const VC::ByteVector identifier = CardIdentifier();
+    if (m_cache.IsCacheExist(path, identifier))
+        CheckLastUpdate();
     if (const auto file = m_cache.GetCache(path, identifier)) {
-        response = ResponseApdu(isDataWanted ? file->GetFileCtrlInfo() : VC::ByteVector(0), kOk);
-        m_selected = path;
+        const FCI information(file->GetFileCtrlInfo());
+        response = ResponseApdu(isDataWanted ? information : FCI(), kOk);
+        m_selected = {path, IsFolder(information)};
         SCU_TRACE(DEBUG, "\t\tContext                      -> LocalPath = " << path);
         return;
     }
@@ -94,29 +113,31 @@ void SharedDataSCCFilter::SendSelectFileAPDU(const CommandApdu& command, Respons
     GetSmartCardComm().SendCommandAPDU(select, response);
     if (!response.IsSuccess())
         return;
-    m_selected = path;
+    const FCI information(response.GetData());
+    m_selected = {path, IsFolder(information)};
     m_rSCUBase.GetContext().SetSharedPath(path);
-    m_cache.AddCache(path, identifier, FCI(response.GetData()));
+    m_cache.AddCache(path, identifier, information);
     if (!isDataWanted)
         response = ResponseApdu({}, response.GetSw());
 }
 
 bool SharedDataSCCFilter::CheckFileSelection(unsigned char cla, ResponseApdu& response) {
+    const PathInfo& path = m_selected.path;
+    const VC::ByteVector identifier = CardIdentifier();
+    const bool isCached = m_cache.IsCacheExist(path, identifier);
     const VC::ByteVector current = m_rSCUBase.GetContext().GetSharedPath();
-    if (!current.empty() && current == m_selected)
+    if (!current.empty() && current == path && (isCached || identifier.empty()))
         return true;
     const PerfCounter time(IsLogActivated());
     SCU_TRACE(DEBUG,
               "\t\t\tSharedDataFilter: set file selection before accessing smart card. [begin[ ");
-    const VC::ByteVector identifier = CardIdentifier();
-    const bool isCached = m_cache.IsCacheExist(m_selected, identifier);
     CommandApdu select(cla & ~kSecureMessaging, kSelect, kByPathFromMF,
-                       isCached ? kNoAnswerData : 0, m_selected);
+                       isCached ? kNoAnswerData : 0, path);
     GetSmartCardComm().SendCommandAPDU(select, response);
     if (response.IsSuccess()) {
         if (!isCached)
-            m_cache.AddCache(m_selected, identifier, FCI(response.GetData()));
-        m_rSCUBase.GetContext().SetSharedPath(m_selected);
+            m_cache.AddCache(path, identifier, FCI(response.GetData()));
+        m_rSCUBase.GetContext().SetSharedPath(path);
     }
     SCU_TRACE(DEBUG,
               "\t\t\tSharedDataFilter: set file selection before accessing smart card. ]end] ("
@@ -124,110 +145,153 @@ bool SharedDataSCCFilter::CheckFileSelection(unsigned char cla, ResponseApdu& re
     return response.IsSuccess();
 }
 
-// Where READ, UPDATE and ERASE BINARY begin. A short identifier selects its file.
+// Where READ, UPDATE and ERASE BINARY begin. A short identifier selects its file; 0 is the one that
+// is selected.
 int SharedDataSCCFilter::TakeOffset(const CommandApdu& command) {
     constexpr unsigned char kHasShortId = 0x80;
     constexpr unsigned char kShortId = 0x1F;
-    constexpr int kFolder = 0x38;
     if ((command.GetP1() & kHasShortId) == 0)
         return command.GetP1() << 8 | command.GetP2();
-    const VC::ByteVector identifier = CardIdentifier();
-    const auto selected = m_cache.GetCache(m_selected, identifier);
-    if (selected && (FCI(selected->GetFileCtrlInfo()).GetFDB() & kFolder) == kFolder)
-        m_selected.Append(static_cast<unsigned short>(0)); // the file is in the folder
-    m_selected.SetEFId(command.GetP1() & kShortId);
+    const auto file = static_cast<unsigned short>(command.GetP1() & kShortId);
+    if (file != 0 && m_selected.isFolder)
+        m_selected.path.Append(file);
+    else if (file != 0)
+        m_selected.path.SetEFId(file);
+    m_selected.isFolder = m_selected.isFolder && file == 0;
     return command.GetP2();
 }
 
-// As far as a file is known to end.
+// The card must still have what was selected in another way than by path.
+void SharedDataSCCFilter::SendForUnknownFile(CommandApdu& command, ResponseApdu& response) {
+    if (m_rSCUBase.GetContext().GetSharedPath().empty())
+        GetSmartCardComm().SendCommandAPDU(command, response);
+    else
+        response = ResponseApdu({}, kNothingSelected);
+}
+
+// 0 when it isn't known.
 int SharedDataSCCFilter::FileLength() {
     const VC::ByteVector identifier = CardIdentifier();
-    const auto file = m_cache.GetCache(m_selected, identifier);
-    return file && file->GetLength() > 0 ? file->GetLength() : std::numeric_limits<int>::max();
+    const auto file = m_cache.GetCache(m_selected.path, identifier);
+    return file ? file->GetLength() : 0;
 }
 
 void SharedDataSCCFilter::SendReadBinaryAPDU(CommandApdu& command, ResponseApdu& response) {
     const PCSCTransaction transaction(GetSmartCardComm());
     transaction.Require();
-    if (!m_selected.IsValid())
-        return GetSmartCardComm().SendCommandAPDU(command, response);
+    if (!m_selected.path.IsValid())
+        return SendForUnknownFile(command, response);
     CheckLastUpdate();
 
-    // Without a length, or with the largest one, the answer is what one block has.
-    const int length = std::max(command.GetLe(), 0);
+    const Selection before = m_selected;
     const int offset = TakeOffset(command);
-    const int start = offset / s_BlockSize * s_BlockSize;
-    VC::ByteVector content;
-    int next = start;
-    do {
-        SendReadBinaryAPDUOne(command.GetCla(), next, response);
-        content += response.GetData();
-        next += s_BlockSize;
-    } while (response.IsSuccess() && next < offset + length && next < FileLength());
-    content = content.substr(offset - start, length > 0 ? length : content.size());
-    response = ResponseApdu(content, response.GetSw());
-}
-
-void SharedDataSCCFilter::SendReadBinaryAPDUOne(unsigned char cla, int offset,
-                                                ResponseApdu& response) {
-    const VC::ByteVector identifier = CardIdentifier();
-    if (const auto file = m_cache.GetCache(m_selected, identifier);
-        file && file->IsCacheInit(Short(offset), s_BlockSize)) {
-        response = ResponseApdu(file->GetCache(Short(offset), s_BlockSize), kOk);
+    // Without a length, or with the largest one, the answer is what one block has.
+    const int length = command.GetLe() > 0 ? command.GetLe() : s_BlockSize - offset % s_BlockSize;
+    if (ReadFromCache(offset, length, response))
+        return;
+    if (!CheckFileSelection(command.GetCla(), response)) {
+        m_selected = before;
         return;
     }
-    if (!CheckFileSelection(cla, response))
-        return;
-    const int rest = FileLength() - offset;
-    CommandApdu read(cla, kReadBinary, 0, 0, {},
-                     rest > 0 ? std::min<int>(rest, s_BlockSize) : s_BlockSize);
+    if (FileLength() > 0)
+        return ReadFromCard(command.GetCla(), offset, length, response);
+    CommandApdu read = command;
     SetOffset(read, offset);
     GetSmartCardComm().SendCommandAPDU(read, response);
-    if (!response.IsSuccess())
+}
+
+bool SharedDataSCCFilter::ReadFromCache(int offset, int length, ResponseApdu& response) {
+    const VC::ByteVector identifier = CardIdentifier();
+    const auto file = m_cache.GetCache(m_selected.path, identifier);
+    if (!file || file->GetLength() == 0)
+        return false;
+    const int available = std::min(length, file->GetLength() - offset);
+    if (available <= 0) {
+        response = ResponseApdu({}, kBehindEnd);
+        return true;
+    }
+    if (!file->IsCacheInit(Short(offset), Short(available)))
+        return false;
+    response = ResponseApdu(file->GetCache(Short(offset), Short(available)), kOk);
+    return true;
+}
+
+void SharedDataSCCFilter::ReadFromCard(unsigned char cla, int offset, int length,
+                                       ResponseApdu& response) {
+    const int fileLength = FileLength();
+    const int end = std::min(offset + length, fileLength);
+    const int start = offset / s_BlockSize * s_BlockSize;
+    VC::ByteVector content(0);
+    bool isComplete = true;
+    response = ResponseApdu({}, kBehindEnd);
+    for (int next = start; next < end && isComplete; next += s_BlockSize) {
+        const int size = std::min<int>(s_BlockSize, fileLength - next);
+        ReadBlock(cla, next, size, response);
+        content += response.GetData();
+        isComplete = response.IsSuccess() && response.GetDataLength() == size;
+    }
+    response = ResponseApdu(content.substr(offset - start, length), response.GetSw());
+}
+
+void SharedDataSCCFilter::ReadBlock(unsigned char cla, int offset, int length,
+                                    ResponseApdu& response) {
+    if (ReadFromCache(offset, length, response))
         return;
-    if (auto file = m_cache.GetCache(m_selected, identifier))
-        file->AddToCache(Short(offset), response.GetData());
+    CommandApdu read(cla, kReadBinary, 0, 0, {}, length);
+    SetOffset(read, offset);
+    GetSmartCardComm().SendCommandAPDU(read, response);
+    // The marker in the cache is that of the other files there, not always the newest one.
+    if (response.IsSuccess() && m_selected.path != m_lastUpdatePath)
+        Store(offset, response.GetData());
+}
+
+void SharedDataSCCFilter::Store(int offset, const VC::ByteVector& data) {
+    const VC::ByteVector identifier = CardIdentifier();
+    auto file = m_cache.GetCache(m_selected.path, identifier);
+    if (file && !NeedsPin(file->GetFileCtrlInfo()))
+        file->AddToCache(Short(offset), data);
 }
 
 void SharedDataSCCFilter::SendUpdateBinaryAPDU(CommandApdu& command, ResponseApdu& response) {
     const PCSCTransaction transaction(GetSmartCardComm());
     transaction.Require();
-    if (!m_selected.IsValid()) { // it may be any file
+    if (!m_selected.path.IsValid()) { // it may be any file
         m_cache.FlushCache(m_rSCUBase.GetContext().GetCardIdentifier());
-        return GetSmartCardComm().SendCommandAPDU(command, response);
+        return SendForUnknownFile(command, response);
     }
+    // First the check: the new marker would hide what others have changed.
+    CheckLastUpdate();
     IncrementLastUpdate();
+    const Selection before = m_selected;
     const int offset = TakeOffset(command);
-    if (!CheckFileSelection(command.GetCla(), response))
+    if (!CheckFileSelection(command.GetCla(), response)) {
+        m_selected = before;
         return;
+    }
     CommandApdu write = command;
     SetOffset(write, offset);
     SendWrite(offset, write, response);
 }
 
 void SharedDataSCCFilter::SendWrite(int offset, CommandApdu& command, ResponseApdu& response) {
-    const VC::ByteVector identifier = CardIdentifier();
     VC::ByteVector data = command.GetData();
     if (command.GetIns() == kEraseBinary) {
         const int end = data.size() >= 2 ? data[0] << 8 | data[1] : FileLength();
-        const bool isKnown = end != std::numeric_limits<int>::max();
-        data =
-            VC::ByteVector(static_cast<unsigned char>(0), isKnown ? std::max(end - offset, 0) : 0);
+        data = VC::ByteVector(static_cast<unsigned char>(0), std::max(end - offset, 0));
     }
     // The process may end before it can tell the cache what it has written.
+    const VC::ByteVector identifier = CardIdentifier();
     VC::ByteVector blocks(0);
-    if (auto file = m_cache.GetCache(m_selected, identifier))
+    if (auto file = m_cache.GetCache(m_selected.path, identifier))
         blocks = file->TakeBlocks(Short(offset), Short(data.size()));
     GetSmartCardComm().SendCommandAPDU(command, response);
     if (!response.IsSuccess())
         return;
-    const int start = blocks.empty() ? offset : offset / s_BlockSize * s_BlockSize;
     if (blocks.empty())
-        blocks = data;
-    else
-        blocks.ReplacetAtByteVector(offset - start, data);
-    if (auto file = m_cache.GetCache(m_selected, identifier))
-        file->AddToCache(Short(start), blocks);
+        return Store(offset, data);
+    const int start = offset / s_BlockSize * s_BlockSize;
+    blocks.ReplacetAtByteVector(offset - start, data);
+    Store(start, blocks);
 }
 
 } // namespace SCU

@@ -13,11 +13,18 @@ namespace SCU {
 class SCUBase;
 
 // Answers from the cache of card files what it can, and keeps there what the card answers or
-// stores. That needs a selection by path from the MF; after any other one all commands go to the
-// card. A file is selected on the card only when something is really read or written.
+// stores. That needs a selection by path from the MF. A file is selected on the card only when
+// something is really read or written.
+//
+// After any other selection all commands go to the card, until somebody selects a file by path:
+// then reads and writes get 6986, as they would meet that one. Whoever selects so keeps a
+// transaction.
+//
+// Files that the card shows only after a PIN aren't kept. Nor are those of a card without an
+// identifier.
 //
 // A file that is named by a short identifier is taken for the one with that number as its
-// identifier, and is selected afterwards.
+// identifier, and is selected afterwards. A read that begins behind the end of a file gets 6B00.
 class SharedDataSCCFilter : public SmartCardCommFilter {
 public:
     // Transparent when the settings switch the cache off. The card unit must outlive the filter.
@@ -30,21 +37,28 @@ public:
 protected:
     void SendCommandAPDUFilterMode(CommandApdu& command, ResponseApdu& response) override;
 
-    // Called within a transaction, with a file selected by path: before it is read, and before it
-    // is written.
+    // Called within a transaction, and with the card's files in the cache: before these are used,
+    // and before one is written.
     virtual void CheckLastUpdate() {}
     virtual void IncrementLastUpdate() {}
+
+    struct Selection {
+        PathInfo path;
+        bool isFolder = false; // as far as the card has said
+    };
 
     // Selects the file on the card unless it is. Whether it is now; else `response` is the card's
     // refusal.
     bool CheckFileSelection(unsigned char cla, ResponseApdu& response);
+    // Sends UPDATE or ERASE BINARY for the file that is selected on the card.
+    void SendWrite(int offset, CommandApdu& command, ResponseApdu& response);
 
     // What the cache knows the card by; empty, and nothing is cached, while that isn't known.
     VC::ByteVector CardIdentifier();
 
     SCUBase& m_rSCUBase;
     CacheManager m_cache;
-    PathInfo m_selected; // by the layers above; the card may still have another file
+    Selection m_selected; // by the layers above; the card may still have another file
     VC::ByteVector m_lastUpdatePath{0};
     std::uint16_t m_lastUpdateOffset = 0;
     std::uint16_t m_lastUpdateLength = 0;
@@ -52,11 +66,14 @@ protected:
 private:
     void SendSelectFileAPDU(const CommandApdu& command, ResponseApdu& response);
     void SendReadBinaryAPDU(CommandApdu& command, ResponseApdu& response);
-    void SendReadBinaryAPDUOne(unsigned char cla, int offset, ResponseApdu& response);
     void SendUpdateBinaryAPDU(CommandApdu& command, ResponseApdu& response);
-    void SendWrite(int offset, CommandApdu& command, ResponseApdu& response);
     int TakeOffset(const CommandApdu& command);
+    void SendForUnknownFile(CommandApdu& command, ResponseApdu& response);
     int FileLength();
+    bool ReadFromCache(int offset, int length, ResponseApdu& response);
+    void ReadFromCard(unsigned char cla, int offset, int length, ResponseApdu& response);
+    void ReadBlock(unsigned char cla, int offset, int length, ResponseApdu& response);
+    void Store(int offset, const VC::ByteVector& data);
 };
 
 } // namespace SCU

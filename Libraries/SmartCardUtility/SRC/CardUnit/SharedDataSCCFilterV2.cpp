@@ -1,7 +1,6 @@
 #include "SmartCardUtility/SRC/CardUnit/SharedDataSCCFilterV2.h"
 
 #include "CoreLib/ByteVectorUtils.h"
-#include "CoreLib/CardFrameworkException.h"
 #include "Platform/format_text.h"
 #include "SmartCardUtility/SRC/CardUnit/SCUBase.h"
 #include "SmartCardUtility/SRC/Runtime/Config.h"
@@ -34,41 +33,26 @@ VC::ByteVector NewMarker() {
 
 } // namespace
 
-// What is done once in a session, while the file selected by the caller waits. The state tells of
-// it before it is done, because that means commands, too.
-class SharedDataSCCFilterV2::Session {
+// Has the marker's file selected, while the one selected by the caller waits.
+class SharedDataSCCFilterV2::MarkerFile {
 public:
-    Session(SharedDataSCCFilterV2& filter, SCUState state, const char* text)
-        : m_filter(filter), m_state(state), m_text(text), m_selected(filter.m_selected) {
-        SCU_TRACE(DEBUG, "\t\t\tSharedDataFilter: " << m_text << " [begin[");
-        m_filter.m_rSCUBase.SetState_(m_state);
+    MarkerFile(SharedDataSCCFilterV2& filter, const char* purpose)
+        : m_filter(filter), m_purpose(purpose), m_selected(filter.m_selected) {
+        SCU_TRACE(DEBUG, "\t\t\tSharedDataFilter: " << m_purpose << " [begin[");
+        m_filter.m_selected = {PathInfo(m_filter.m_lastUpdatePath)};
     }
-    ~Session() {
+    ~MarkerFile() {
         m_filter.m_selected = m_selected;
-        if (!m_isDone)
-            TryAgainLater();
-        SCU_TRACE(DEBUG, "\t\t\tSharedDataFilter: " << m_text << " ]end] (" << m_time << " ms)");
+        SCU_TRACE(DEBUG, "\t\t\tSharedDataFilter: " << m_purpose << " ]end] (" << m_time << " ms)");
     }
-    Session(const Session&) = delete;
-    Session& operator=(const Session&) = delete;
-
-    void SetDone() { m_isDone = true; }
+    MarkerFile(const MarkerFile&) = delete;
+    MarkerFile& operator=(const MarkerFile&) = delete;
 
 private:
-    void TryAgainLater() {
-        try {
-            m_filter.m_rSCUBase.GetContext().ChangeState(~m_state, 0);
-        } catch (const VC::CardFrameworkException&) {
-            // The failure that is on its way tells more.
-        }
-    }
-
     SharedDataSCCFilterV2& m_filter;
-    const SCUState m_state;
-    const char* const m_text;
-    const PathInfo m_selected;
+    const char* const m_purpose;
+    const Selection m_selected;
     const PerfCounter m_time{IsLogActivated()};
-    bool m_isDone = false;
 };
 
 SharedDataSCCFilterV2::SharedDataSCCFilterV2(SCUBase& scu, std::unique_ptr<SmartCardComm> next)
@@ -77,17 +61,18 @@ SharedDataSCCFilterV2::SharedDataSCCFilterV2(SCUBase& scu, std::unique_ptr<Smart
                        Config::CacheCounterOffset(0), Config::CacheCounterLength(32));
 }
 
+// The state tells of it only when it is done: the process may end before.
 void SharedDataSCCFilterV2::CheckLastUpdate() {
-    if ((m_rSCUBase.GetState_() & State_LastUpdateVerified) != 0)
+    if ((m_rSCUBase.GetState_() & State_LastUpdateVerified) != 0 || CardIdentifier().empty())
         return;
-    Session session(*this, State_LastUpdateVerified, "check last update.");
+    const MarkerFile file(*this, "check last update.");
     CompareMarkers();
-    session.SetDone();
+    m_rSCUBase.SetState_(State_LastUpdateVerified);
 }
 
 void SharedDataSCCFilterV2::CompareMarkers() {
-    m_selected = PathInfo(m_lastUpdatePath);
-    const VC::ByteVector cached = CachedMarker();
+    const VC::ByteVector identifier = CardIdentifier();
+    const VC::ByteVector cached = CachedMarker(identifier);
     const VC::ByteVector marker = ReadMarker();
     if (marker.empty())
         return;
@@ -96,17 +81,20 @@ void SharedDataSCCFilterV2::CompareMarkers() {
         return;
     }
     SCU_TRACE(DEBUG, "\t\t\tSharedDataFilter: last updates are differents.");
-    const VC::ByteVector identifier = CardIdentifier();
+    const PathInfo& path = m_selected.path;
+    FCI information;
+    if (const auto file = m_cache.GetCache(path, identifier))
+        information = FCI(file->GetFileCtrlInfo());
     m_cache.FlushCache(identifier);
-    if (auto file = m_cache.GetCache(m_selected, identifier))
+    m_cache.AddCache(path, identifier, information);
+    if (auto file = m_cache.GetCache(path, identifier))
         file->AddToCache(m_lastUpdateOffset, marker);
 }
 
-VC::ByteVector SharedDataSCCFilterV2::CachedMarker() {
-    const VC::ByteVector identifier = CardIdentifier();
-    const auto file = m_cache.GetCache(m_selected, identifier);
-    const bool isKnown = file && file->IsCacheInit(m_lastUpdateOffset, m_lastUpdateLength);
-    return isKnown ? file->GetCache(m_lastUpdateOffset, m_lastUpdateLength) : VC::ByteVector(0);
+// Also when it is only a part of a block.
+VC::ByteVector SharedDataSCCFilterV2::CachedMarker(const VC::ByteVector& identifier) {
+    const auto file = m_cache.GetCache(m_selected.path, identifier);
+    return file ? file->GetCache(m_lastUpdateOffset, m_lastUpdateLength) : VC::ByteVector(0);
 }
 
 // Empty when the card doesn't give one.
@@ -115,21 +103,29 @@ VC::ByteVector SharedDataSCCFilterV2::ReadMarker() {
     ResponseApdu response;
     if (!CheckFileSelection(0, response))
         return VC::ByteVector(0);
-    CommandApdu read(0, kReadBinary, static_cast<unsigned char>(m_lastUpdateOffset >> 8),
-                     static_cast<unsigned char>(m_lastUpdateOffset), {}, m_lastUpdateLength);
+    CommandApdu read = MarkerCommand(kReadBinary);
+    read.SetLe(m_lastUpdateLength);
     GetSmartCardComm().SendCommandAPDU(read, response);
     return response.IsSuccess() ? response.GetData() : VC::ByteVector(0);
 }
 
 void SharedDataSCCFilterV2::IncrementLastUpdate() {
+    constexpr unsigned char kUpdateBinary = 0xD6;
     if ((m_rSCUBase.GetState_() & State_LastUpdateIncremented) != 0)
         return;
-    Session session(*this, State_LastUpdateIncremented, "increment last update.");
+    const MarkerFile file(*this, "increment last update.");
     ResponseApdu response;
-    m_rSCUBase.SelectFileByPathFromRoot_(m_lastUpdatePath, response);
-    if (response.IsSuccess())
-        m_rSCUBase.UpdateBinary_(m_lastUpdateOffset, NewMarker(), response);
-    session.SetDone();
+    if (CheckFileSelection(0, response)) {
+        CommandApdu update = MarkerCommand(kUpdateBinary);
+        update.SetData(NewMarker());
+        SendWrite(m_lastUpdateOffset, update, response);
+    }
+    m_rSCUBase.SetState_(State_LastUpdateIncremented);
+}
+
+CommandApdu SharedDataSCCFilterV2::MarkerCommand(unsigned char ins) const {
+    return {0, ins, static_cast<unsigned char>(m_lastUpdateOffset >> 8),
+            static_cast<unsigned char>(m_lastUpdateOffset)};
 }
 
 } // namespace SCU

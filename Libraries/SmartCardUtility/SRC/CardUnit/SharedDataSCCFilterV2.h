@@ -7,9 +7,9 @@
 
 namespace SCU {
 
-// A file on the card holds a marker. The first reading of a session compares it with the one in the
-// cache, and forgets the card's files when they differ; the first writing stores a new one, the
-// time. A session lasts as long as the card unit's state says, for all processes.
+// A file on the card holds a marker. The first use of a cached file in a session compares it with
+// the one in the cache, and forgets the card's files when they differ; the first writing stores a
+// new one, the time. A session lasts as long as the card unit's state says, for all processes.
 class SharedDataSCCFilterV2 : public SharedDataSCCFilter {
 public:
     // The settings may say which file has the marker, and where.
@@ -20,11 +20,12 @@ protected:
     void IncrementLastUpdate() override;
 
 private:
-    class Session;
+    class MarkerFile;
 
-    VC::ByteVector ReadMarker();
-    VC::ByteVector CachedMarker();
     void CompareMarkers();
+    VC::ByteVector CachedMarker(const VC::ByteVector& identifier);
+    VC::ByteVector ReadMarker();
+    CommandApdu MarkerCommand(unsigned char ins) const;
 };
 
 } // namespace SCU

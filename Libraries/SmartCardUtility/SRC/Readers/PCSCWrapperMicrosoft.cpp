@@ -243,17 +243,17 @@ void PCSCWrapperMicrosoft::ColdReset() {
     Renew(__func__, SCARD_UNPOWER_CARD);
 }
 
+// The card has no protocol while the service resets it.
 void PCSCWrapperMicrosoft::Reconnect() {
-    constexpr int kAttempts = 100;
-    for (int i = 1; !m_forbidReconnect; ++i) {
+    constexpr auto kPause = std::chrono::milliseconds(10);
+    for (int triesLeft = 100; !m_forbidReconnect; --triesLeft) {
         try {
             return Renew(__func__, SCARD_LEAVE_CARD);
-        } catch (const SCardCommException& failure) {
-            // The card has no protocol while the service resets it.
-            if (failure.GetReturnCode() != SCARD_E_PROTO_MISMATCH || i == kAttempts)
+        } catch (const PCSCException& failure) {
+            if (failure.GetReturnCode() != SCARD_E_PROTO_MISMATCH || triesLeft == 0)
                 throw;
-            std::this_thread::sleep_for(std::chrono::milliseconds(10));
         }
+        std::this_thread::sleep_for(kPause);
     }
 }
 

@@ -96,6 +96,8 @@ public:
         Write<std::int32_t>(kSizeOffset, m_length);
     }
 
+    void Free(const Area& area) const { Write<std::uint64_t>(area.start + kIdentifierOffset, 0); }
+
     // False for a block that is larger than the whole segment.
     bool Add(const Key& key, const VC::ByteVectorBase& block) const;
 
@@ -273,8 +275,7 @@ void CacheManager::FlushCache(const VC::ByteVectorBase& identifier) {
             continue;
         SCU_TRACE(DEBUG,
                   "\t\tCacheMnger                   -> FlushCache(\"" << identifier << "\")");
-        if (std::optional<SharedCache> file = segment.Open(area))
-            file->FlushCache();
+        segment.Free(area);
     }
 }
 

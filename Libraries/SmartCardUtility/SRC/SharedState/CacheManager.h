@@ -31,7 +31,7 @@ public:
     // be read, or the file is larger than the whole cache.
     bool AddCache(const VC::ByteVectorBase& path, const VC::ByteVectorBase& identifier,
                   const FCI& fci);
-    // Forgets the contents of one card's files, or everything.
+    // Forget one card's files, or everything. They may have other lengths now.
     void FlushCache(const VC::ByteVectorBase& identifier);
     void FlushAllCaches();
 

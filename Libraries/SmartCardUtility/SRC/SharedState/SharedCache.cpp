@@ -126,19 +126,17 @@ void SharedCache::AddToCache(std::uint16_t offset, const VC::ByteVectorBase& dat
 }
 
 VC::ByteVector SharedCache::TakeBlocks(std::uint16_t offset, std::uint16_t length) {
-    const int first = std::min(offset / s_BlockSize, BlockCount(m_length));
+    const int first = offset / s_BlockSize;
     const int end = std::min(BlockCount(offset + std::max<int>(length, 1)), BlockCount(m_length));
-    const auto start = static_cast<std::uint16_t>(first * s_BlockSize);
-    const auto size = static_cast<std::uint16_t>(std::max(end - first, 0) * s_BlockSize);
+    if (first >= end)
+        return VC::ByteVector(0);
+    const int start = first * s_BlockSize;
+    const auto size = static_cast<std::uint16_t>(std::min(end * s_BlockSize, m_length) - start);
+    const bool isKnown = std::find(m_flags + first, m_flags + end, 0) == m_flags + end;
     const VC::ByteVector bytes =
-        size > 0 && IsCacheInit(start, size) ? GetCache(start, size) : VC::ByteVector(0);
-    std::fill(m_flags + first, m_flags + std::max(first, end), 0);
+        isKnown && size > 0 ? GetCache(static_cast<std::uint16_t>(start), size) : VC::ByteVector(0);
+    std::fill(m_flags + first, m_flags + end, 0);
     return bytes;
-}
-
-void SharedCache::FlushCache() {
-    std::memset(m_flags, 0, static_cast<std::size_t>(BlockCount(m_length)));
-    SCU_TRACE(DEBUG, "\t\tCache                        -> FlushCache()");
 }
 
 } // namespace SCU

@@ -26,8 +26,8 @@ public:
     // Whether the cache has every block that the range touches; for length 0 the block at offset.
     // False when the range starts behind the file.
     bool IsCacheInit(std::uint16_t offset, std::uint16_t length) const;
-    // The bytes of the range, or of s_BlockSize bytes for length 0. They mean something only when
-    // IsCacheInit says so.
+    // The bytes of the range, or of s_BlockSize bytes for length 0. Where IsCacheInit doesn't know
+    // them they are zeros, or what was stored there last.
     VC::ByteVector GetCache(std::uint16_t offset, std::uint16_t length) const;
 
     // Stores what the card has there. Blocks of which the cache gets only a part stay unknown.
@@ -35,8 +35,6 @@ public:
     // Forgets the blocks that the range touches, before the card changes them. Gives their bytes,
     // from the start of the first one, if the cache had them all.
     VC::ByteVector TakeBlocks(std::uint16_t offset, std::uint16_t length);
-    // Forgets the file's bytes.
-    void FlushCache();
 
     // For the manager: how a file of which only the control information is known lies in memory,
     // the view of such memory, and the lock that the view is to hold. The first two throw

@@ -147,8 +147,33 @@ TEST_F(CacheTest, Reads) {
     }
     file.AddToCache(300, Filled('b', 1));
     EXPECT_TRUE(file.IsCacheInit(238, 262)) << "a change inside a known block keeps it known";
-    file.FlushCache();
-    EXPECT_FALSE(file.IsCacheInit(238, 0));
+}
+
+TEST_F(CacheTest, BlocksAreTakenBeforeAWrite) {
+    ASSERT_TRUE(m_cache.AddCache(kFile, kCard, FileOf(500)));
+    SharedCache file = *m_cache.GetCache(kFile, kCard);
+    struct Case {
+        std::uint16_t offset, length;
+        int taken;
+        const char* known; // of the blocks at 0, 238 and 476
+    };
+    for (const Case& c : std::vector<Case>{{0, 238, 238, "011"},
+                                           {237, 2, 476, "001"},
+                                           {238, 0, 238, "101"},
+                                           {300, 200, 262, "100"},
+                                           {480, 60000, 24, "110"},
+                                           {500, 1, 24, "110"},
+                                           {720, 1, 0, "111"}}) {
+        file.AddToCache(0, Filled('a', 500));
+        EXPECT_EQ(file.TakeBlocks(c.offset, c.length), Filled('a', c.taken)) << c.offset;
+        std::string known;
+        for (const std::uint16_t start : {0, 238, 476})
+            known += file.IsCacheInit(start, 0) ? '1' : '0';
+        EXPECT_EQ(known, c.known) << c.offset << " " << c.length;
+    }
+    file.AddToCache(0, Filled('a', 500));
+    file.TakeBlocks(0, 1);
+    EXPECT_TRUE(file.TakeBlocks(0, 300).empty()) << "one of them isn't known";
 }
 
 TEST_F(CacheTest, ControlInformationComesBackAsTheCardGaveIt) {
@@ -212,7 +237,7 @@ TEST_F(CacheTest, ProcessesShareFilesAndCardsDoNot) {
     EXPECT_TRUE(m_cache.AddCache(kFile, kCard, FileOf(3)));
     EXPECT_TRUE(m_cache.GetCache(kFile, kCard)->IsCacheInit(0, 3)) << "added once more";
     m_cache.FlushCache(kCard);
-    EXPECT_FALSE(m_cache.GetCache(kFile, kCard)->IsCacheInit(0, 3));
+    EXPECT_FALSE(m_cache.IsCacheExist(kFile, kCard));
     EXPECT_TRUE(m_cache.GetCache(kFile, kOtherCard)->IsCacheInit(0, 3));
     EXPECT_EQ(m_cache.GetCache(kFile, kOtherCard)->GetCache(0, 0), ByteVector("010203"));
 }
@@ -266,7 +291,7 @@ TEST(SharedCacheTest, BrokenBlock) {
             file.IsCacheInit(0, 65535);
             file.GetCache(0, 65535);
             file.GetFileCtrlInfo();
-            file.FlushCache();
+            file.TakeBlocks(100, 65535);
             ++readable;
         } catch (const VC::CardFrameworkException&) {
         }

@@ -1,0 +1,351 @@
+#include "OpenedUnit.h"
+#include "SmartCardUtility/SRC/Readers/SCardCommException.h"
+#include "SmartCardUtility/SRC/SharedState/CacheManager.h"
+
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <functional>
+#include <vector>
+
+using namespace test;
+using SCU::CacheManager;
+using VC::ByteVector;
+
+namespace {
+
+constexpr const char* kFile = "50154401";
+constexpr const char* kMarkerFile = "0002";
+constexpr const char* kRead = "00b0";
+
+Bytes AsBytes(const ByteVector& bytes) {
+    return {bytes.begin(), bytes.end()};
+}
+
+unsigned short Select(CardUnit& unit, const char* path) {
+    SCU::ResponseApdu response;
+    unit.SelectFileByPathFromRoot(ByteVector(path), response);
+    return response.GetSw();
+}
+
+// Reads a file as long as the card says it is.
+Bytes Read(CardUnit& unit, const char* path) {
+    SCU::ResponseApdu response;
+    unit.SelectFileByPathFromRootReplyFCI(ByteVector(path), response);
+    EXPECT_EQ(response.GetSw(), 0x9000) << path;
+    const unsigned short length = SCU::FCI(response.GetData()).GetFileSize();
+    unit.ReadBinary(0, length, response);
+    EXPECT_EQ(response.GetSw(), 0x9000) << path;
+    return AsBytes(response.GetData());
+}
+
+unsigned short Write(CardUnit& unit, int offset, const ByteVector& data) {
+    SCU::ResponseApdu response;
+    unit.UpdateBinary(static_cast<unsigned short>(offset), data, response);
+    return response.GetSw();
+}
+
+class CardCacheTest : public CardUnitTest {
+protected:
+    Bytes OnCard(const char* path = kFile) const { return m_card->File(path); }
+
+    void OpenAgain() {
+        m_unit.Close();
+        ASSERT_EQ(OpenUnit(m_unit), 1);
+        m_inserted.ClearLog();
+    }
+
+    // What a program on another machine does.
+    void ChangeCard(const Bytes& content) {
+        m_card->AddFile(kFile, content);
+        m_card->AddFile(kMarkerFile, Bytes(32, ++m_changes));
+    }
+
+private:
+    unsigned char m_changes = 0;
+};
+
+} // namespace
+
+TEST_F(CardCacheTest, SecondProcessReadsNothingFromTheCard) {
+    ASSERT_EQ(Read(m_unit, kFile), OnCard());
+    m_inserted.ClearLog();
+    ChildProcess other([this](const auto&) {
+        CardUnit unit;
+        EXPECT_EQ(OpenUnit(unit), 2);
+        EXPECT_EQ(Read(unit, kFile), OnCard());
+        return HasFailure() ? 1 : 0;
+    });
+    EXPECT_EQ(other.Join(), 0);
+    EXPECT_EQ(Count(kRead), 0);
+}
+
+TEST_F(CardCacheTest, NextSessionKnowsWhatOthersHaveChanged) {
+    Read(m_unit, kFile);
+    OpenAgain();
+    EXPECT_EQ(Read(m_unit, kFile), OnCard());
+    EXPECT_EQ(Count(kRead), 1) << "only the marker";
+
+    const Bytes longer(1000, 'l');
+    ChangeCard(longer);
+    OpenAgain();
+    EXPECT_EQ(Read(m_unit, kFile), longer);
+
+    Bytes other(900, 'o');
+    ChangeCard(other);
+    OpenAgain();
+    ASSERT_EQ(Select(m_unit, kFile), 0x9000);
+    EXPECT_EQ(Write(m_unit, 0, ByteVector("77")), 0x9000);
+    other[0] = 0x77;
+    EXPECT_EQ(Read(m_unit, kFile), other) << "the new marker hides the change";
+}
+
+TEST_F(CardCacheTest, MarkerWithinALongerFile) {
+    m_card->AddFile("0004", Bytes(400, 't'));
+    m_unit.SetLastUpdateParam(ByteVector("0004"), 300, 32);
+    Read(m_unit, kFile);
+    Write(m_unit, 0, ByteVector("55"));
+    EXPECT_EQ(OnCard("0004")[300 + 18], 'Z');
+    OpenAgain();
+    EXPECT_EQ(Read(m_unit, kFile), OnCard());
+    EXPECT_EQ(Count(kRead), 1);
+    EXPECT_EQ(Count("00b0012c20"), 1);
+}
+
+TEST_F(CardCacheTest, WritesReachTheCacheToo) {
+    using Change = std::function<void(SCU::ResponseApdu&)>;
+    const auto update = [this](int offset, int length) -> Change {
+        return [=](auto& response) {
+            m_unit.UpdateBinary(static_cast<unsigned short>(offset),
+                                ByteVector(static_cast<unsigned char>(offset | 1), length),
+                                response);
+        };
+    };
+    const auto erase = [this](int offset, int length) -> Change {
+        return [=](auto& response) {
+            m_unit.EraseBinary(static_cast<unsigned short>(offset),
+                               static_cast<unsigned short>(length), response);
+        };
+    };
+    struct Case {
+        const char* name;
+        Change change;
+    };
+    Read(m_unit, kFile);
+    for (const Case& c : std::vector<Case>{{"within a block", update(100, 20)},
+                                           {"over a border", update(230, 20)},
+                                           {"in pieces", update(10, 600)},
+                                           {"the end", update(790, 10)},
+                                           {"a range", erase(200, 300)},
+                                           {"the rest", erase(700, 0)}}) {
+        const Bytes before = OnCard();
+        SCU::ResponseApdu response;
+        c.change(response);
+        ASSERT_EQ(response.GetSw(), 0x9000) << c.name;
+        ASSERT_NE(OnCard(), before) << c.name;
+        m_inserted.ClearLog();
+        EXPECT_EQ(Read(m_unit, kFile), OnCard()) << c.name;
+        EXPECT_EQ(m_inserted.Log().size(), 0U) << c.name;
+    }
+    EXPECT_NE(Write(m_unit, 790, ByteVector(0x55, 11)), 0x9000);
+    EXPECT_EQ(Read(m_unit, kFile), OnCard()) << "the card has refused";
+    EXPECT_EQ(OnCard(kMarkerFile)[18], 'Z');
+}
+
+// Whoever selects a file in another way means that one, not the marker's.
+TEST_F(CardCacheTest, FilesSelectedByIdentifier) {
+    Read(m_unit, kFile);
+    OpenAgain();
+    SCU::ResponseApdu response;
+    for (const char* file : {"5015", "4401"}) {
+        m_unit.SelectFile(SCU::SelectByIdentifier, SCU::ReturnNothing, ByteVector(file), response);
+        ASSERT_EQ(response.GetSw(), 0x9000);
+    }
+    EXPECT_EQ(Write(m_unit, 3, ByteVector("778899")), 0x9000);
+    m_unit.ReadBinary(0, 800, response);
+    EXPECT_EQ(AsBytes(response.GetData()), OnCard());
+    EXPECT_EQ(OnCard()[3], 0x77);
+    EXPECT_EQ(OnCard(kMarkerFile), Bytes(32));
+
+    m_card->AddFile("50154405", Bytes(9, 'n'));
+    CardUnit other;
+    OpenUnit(other);
+    EXPECT_EQ(Read(other, kFile), OnCard());
+    EXPECT_EQ(Read(other, "50154405"), Bytes(9, 'n'));
+    EXPECT_EQ(Write(m_unit, 0, ByteVector("99")), 0x6986) << "another file is selected now";
+    EXPECT_EQ(OnCard("50154405"), Bytes(9, 'n'));
+}
+
+TEST_F(CardCacheTest, FilesNamedByShortIdentifier) {
+    m_card->AddFile("0003", Bytes(300, 'm'));
+    m_card->AddFile("50150003", Bytes(300, 'f'));
+    const auto read = [this](unsigned char file, unsigned char offset, unsigned short length) {
+        SCU::ResponseApdu response;
+        m_unit.ReadBinary(file, offset, length, response);
+        return std::to_string(response.GetDataLength()) + static_cast<char>(response.GetByte(0)) +
+               std::to_string(response.GetSw1());
+    };
+    for (const char* selected : {"5015", kFile}) {
+        CacheManager().FlushAllCaches();
+        ASSERT_EQ(Select(m_unit, selected), 0x9000);
+        CacheManager().FlushAllCaches(); // another card's files may need the room
+        EXPECT_EQ(read(3, 100, 200), "200f144") << selected;
+        EXPECT_EQ(read(3, 250, 100), "50f144") << selected;
+        EXPECT_EQ(read(9, 0, 10), "0j106") << "there is none";
+        SCU::ResponseApdu response;
+        m_unit.ReadBinary(0, 300, response);
+        EXPECT_EQ(AsBytes(response.GetData()), Bytes(300, 'f')) << "it stays selected";
+        m_unit.UpdateBinary(3, 255, ByteVector(0x66, 5), response);
+        EXPECT_EQ(response.GetSw(), 0x9000);
+    }
+    EXPECT_EQ(OnCard("0003"), Bytes(300, 'm'));
+}
+
+TEST_F(CardCacheTest, ReadsPastTheEnd) {
+    m_card->AddFile("50154410", Bytes(476, 'a'));
+    ASSERT_EQ(Select(m_unit, "50154410"), 0x9000);
+    struct Case {
+        unsigned short offset, length;
+        int count;
+        unsigned short status;
+    };
+    for (const bool isCached : {false, true})
+        for (const Case& c : std::vector<Case>{{470, 6, 6, 0x9000},
+                                               {470, 100, 6, 0x9000},
+                                               {400, 300, 76, 0x6B00},
+                                               {476, 1, 0, 0x6B00},
+                                               {600, 10, 0, 0x6B00}}) {
+            if (!isCached)
+                CacheManager().FlushAllCaches();
+            SCU::ResponseApdu response;
+            m_unit.ReadBinary(c.offset, c.length, response);
+            EXPECT_EQ(response.GetDataLength(), c.count) << c.offset << " " << isCached;
+            EXPECT_EQ(response.GetSw(), c.status) << c.offset << " " << isCached;
+        }
+}
+
+TEST_F(CardCacheTest, FilesThatAreNotKept) {
+    struct Case {
+        const char* name;
+        std::function<void()> prepare;
+        const char* path;
+        long reads, selections; // the second time
+    };
+    const auto openBlankCard = [this] {
+        m_unit.Close();
+        m_card->SetChipNumber(Bytes(8, 0xFF));
+        m_card->SetSerialNumber(Bytes(8, 0xFF));
+        ASSERT_EQ(OpenUnit(m_unit), 1);
+    };
+    const auto verify = [this] {
+        SCU::ResponseApdu response;
+        m_unit.Verify(KestrelCard::kPin, ByteVector("31323334"), response);
+        ASSERT_EQ(response.GetSw(), 0x9000);
+    };
+    m_card->AddFile("501550164401", Bytes(300, 'd'));
+    for (const Case& c : std::vector<Case>{{"deep in the card", [] {}, "501550164401", 2, 3},
+                                           {"with a PIN", verify, "50154402", 1, 0},
+                                           {"on a blank card", openBlankCard, kFile, 4, 1}}) {
+        c.prepare();
+        EXPECT_EQ(Read(m_unit, c.path), OnCard(c.path)) << c.name;
+        m_inserted.ClearLog();
+        EXPECT_EQ(Read(m_unit, c.path), OnCard(c.path)) << c.name;
+        EXPECT_EQ(Count(kRead), c.reads) << c.name;
+        EXPECT_EQ(Count("00a4"), c.selections) << c.name;
+        EXPECT_EQ(static_cast<long>(m_inserted.Log().size()), c.reads + c.selections) << c.name;
+    }
+}
+
+TEST_F(CardCacheTest, SwitchedOff) {
+    WriteFile(m_installation / "SCU/conf", "CacheEnabled: false\n");
+    CardUnit unit;
+    ASSERT_EQ(OpenUnit(unit), 2);
+    for (int i = 0; i < 2; ++i) {
+        m_inserted.ClearLog();
+        EXPECT_EQ(Read(unit, kFile), OnCard());
+        EXPECT_EQ(m_inserted.Log().size(), 5U);
+    }
+}
+
+// The file has the same byte everywhere, whoever was the last to write it.
+TEST_F(CardCacheTest, ProcessesWriteAndReadOneFile) {
+    constexpr int kRounds = 60;
+    const auto work = [this](CardUnit& unit, int number) {
+        Select(unit, kFile);
+        for (int i = 0; i < kRounds; ++i) {
+            EXPECT_EQ(Write(unit, 0, ByteVector(static_cast<unsigned char>(2 * i + number), 800)),
+                      0x9000);
+            const Bytes content = Read(unit, kFile);
+            EXPECT_EQ(content, Bytes(800, content.at(0)));
+        }
+        return HasFailure() ? 1 : 0;
+    };
+    ChildProcess other([&](const auto&) {
+        CardUnit unit;
+        OpenUnit(unit);
+        return work(unit, 1);
+    });
+    work(m_unit, 0);
+    EXPECT_EQ(other.Join(), 0);
+    EXPECT_EQ(Read(m_unit, kFile), OnCard());
+}
+
+TEST_F(CardCacheTest, ProcessKilledDuringAWrite) {
+    const auto patiently = [](const auto& work) { // the first one afterwards hears of a reset
+        try {
+            return work();
+        } catch (const SCU::PCSCResetException&) {
+            return work();
+        }
+    };
+    for (int round = 0; round < 20; ++round) {
+        patiently([&] { return Read(m_unit, kFile); });
+        ChildProcess other([&](const auto& parent) {
+            CardUnit unit;
+            OpenUnit(unit);
+            Select(unit, kFile);
+            parent.Report('w');
+            for (int i = 0;; ++i)
+                Write(unit, 0, ByteVector(static_cast<unsigned char>(i), 800));
+            return 0;
+        });
+        ASSERT_EQ(other.Next(), 'w');
+        usleep(static_cast<useconds_t>(1000 + round * 310));
+        other.Kill();
+        const Bytes content = patiently([&] { return Read(m_unit, kFile); });
+        ASSERT_EQ(content, OnCard()) << round;
+    }
+}
+
+TEST_F(CardCacheTest, AnotherUserWrites) {
+    constexpr uid_t kNobody = 65534;
+    if (geteuid() != 0)
+        GTEST_SKIP() << "only root can become another user";
+    ASSERT_EQ(chmod((m_installation / "").c_str(), 0755), 0);
+    ChildProcess other(
+        [this](const auto& parent) {
+            CardUnit unit;
+            OpenUnit(unit);
+            Select(unit, kFile);
+            for (unsigned char i = 1; i < 4; ++i) {
+                parent.Wait();
+                EXPECT_EQ(Write(unit, i, ByteVector(i, 300)), 0x9000);
+                parent.Report('w');
+            }
+            parent.Wait();
+            EXPECT_EQ(Read(unit, kFile).at(0), 0x99);
+            return HasFailure() ? 1 : 0;
+        },
+        kNobody);
+    ASSERT_EQ(Select(m_unit, kFile), 0x9000);
+    for (int i = 1; i < 4; ++i) {
+        other.Tell();
+        ASSERT_EQ(other.Next(), 'w');
+        SCU::ResponseApdu response;
+        m_unit.ReadBinary(0, 800, response);
+        EXPECT_EQ(AsBytes(response.GetData()), OnCard()) << i;
+    }
+    Write(m_unit, 0, ByteVector(0x99, 10));
+    other.Tell();
+    EXPECT_EQ(other.Join(), 0);
+}
