@@ -144,6 +144,7 @@ Bytes KestrelCard::Execute(const Command& command) {
         return *answer;
     if (command.cla == 0x80 && command.ins == 0x84)
         return Random(command.expected);
+    Require(command.cla != 0x80 || command.ins != 0x82, 0x6985); // nobody has begun a handshake
     switch (command.cla == 0 ? command.ins : 0) {
     case 0x0e:
         return Erase(command);

@@ -210,6 +210,12 @@ TEST_F(InstalledKeyStore, GivesBackAWrappedKey) {
     EVP_CIPHER_CTX_set_padding(cipher.get(), 0);
     ASSERT_EQ(EVP_DecryptUpdate(cipher.get(), unwrapped.data(), &length, wrapped.data(), 32), 1);
     EXPECT_EQ(unwrapped, secret);
+
+    const crypto::SecretVector bytes = MKH_unwrap_key(*key);
+    EXPECT_EQ(Bytes(bytes.begin(), bytes.end()), Bytes(secret.begin(), secret.begin() + 24));
+    EXPECT_TRUE(MKH_unwrap_key({}).empty());
+    SetWrappingKey("");
+    EXPECT_TRUE(MKH_unwrap_key(*key).empty());
 }
 
 TEST_F(InstalledKeyStore, RefusesAWrappingKeyThatIsNotPrivateOrMalformed) {

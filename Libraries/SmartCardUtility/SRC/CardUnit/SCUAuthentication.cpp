@@ -5,6 +5,7 @@
 #include "SmartCardUtility/SRC/CardUnit/SCUBase.h"
 #include "SmartCardUtility/SRC/CardUnit/SecureMessaging.h"
 #include "SmartCardUtility/SRC/CardUnit/SecureMessagingSSCFilter.h"
+#include "SmartCardUtility/SRC/Readers/SCardCommException.h"
 #include "SmartCardUtility/SRC/Runtime/Log.h"
 #include "SmartCardUtility/SRC/Runtime/PerfCounter.h"
 
@@ -68,16 +69,20 @@ bool SCUBase::IsAuthenticate_() {
 }
 
 void SCUBase::Authenticate_(bool trace) {
+    // With another program's command in between the card would refuse, and count that.
     const PCSCTransaction transaction(GetPCSCSmartCardComm());
+    transaction.Require();
     const PerfCounter time(trace);
     if (trace)
         SCU_TRACE(DEBUG, "\t\t\tAuthentication [begin[ ");
+    GetContext().ChangeState(~State_Authenticated, 0);
+    const SecurityLevelSwitch plain(GetSecureMessagingSSCFilter(), 0);
     try {
-        const SecurityLevelSwitch plain(GetSecureMessagingSSCFilter(), 0);
         ShakeHands();
-    } catch (...) {
-        SetState_(State_Selected);
-        throw;
+    } catch (const PCSCResetException&) {
+        if (ResetCardConnection_(false, false) != 0)
+            throw;
+        ShakeHands();
     }
     SetState_(State_Authenticated);
     if (trace)
@@ -85,6 +90,8 @@ void SCUBase::Authenticate_(bool trace) {
 }
 
 void SCUBase::ShakeHands() {
+    // After a reset the card has forgotten the first steps. It must not get the next one.
+    const FlagHold noRepairs(m_bResetOnGoing);
     VC::ByteVector keyEnc(0);
     VC::ByteVector keyMac(0);
     GetSecureMessageKeys_(keyEnc, keyMac);

@@ -196,12 +196,7 @@ VC::ByteVector SCUBase::Identity(VC::ByteVector (SharedContext::*number)() const
 }
 
 void SCUBase::ReadIdentity() {
-    struct Reading {
-        explicit Reading(bool& flag) : m_flag(flag) { m_flag = true; }
-        ~Reading() { m_flag = false; }
-        bool& m_flag;
-    };
-    const Reading reading(m_isReadingIdentity);
+    const FlagHold reading(m_isReadingIdentity);
     const PCSCTransaction transaction(GetPCSCSmartCardComm());
     VC::ByteVector cardSerialNumber(0);
     VC::ByteVector chipSerialNumber(0);

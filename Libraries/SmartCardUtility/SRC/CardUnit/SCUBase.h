@@ -15,6 +15,7 @@
 #include <functional>
 #include <list>
 #include <string>
+#include <utility>
 
 namespace SCU {
 
@@ -126,7 +127,7 @@ public:
     // may count.
     void Authenticate_(bool trace) override;
     bool IsAuthenticate_() override; // logs an error when not
-    // Whether the card still accepts the channel.
+    // Whether the card accepts protected commands. It may take a new channel to find out.
     bool TestAuthentication(bool trace);
 
     // See SecureMessagingSSCFilter.h.
@@ -185,6 +186,19 @@ protected:
     virtual int GetTerminalRandom(int count, VC::ByteVector& random);
 
 private:
+    // Sets a flag for its lifetime.
+    class FlagHold {
+    public:
+        explicit FlagHold(bool& flag) : m_flag(flag), m_before(std::exchange(flag, true)) {}
+        ~FlagHold() { m_flag = m_before; }
+        FlagHold(const FlagHold&) = delete;
+        FlagHold& operator=(const FlagHold&) = delete;
+
+    private:
+        bool& m_flag;
+        const bool m_before;
+    };
+
     unsigned short Connect(const std::function<void(PCSCWrapper&)>& attach, bool isOwn);
     void Disconnect();
     unsigned short JoinSession(unsigned long readerState);

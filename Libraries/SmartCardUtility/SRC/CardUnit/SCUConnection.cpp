@@ -330,12 +330,7 @@ long SCUBase::ResetCardConnection_(bool force, bool noReattach) {
                         "going: Quit\n");
         return -1;
     }
-    struct OnGoing {
-        explicit OnGoing(bool& flag) : m_flag(flag) { m_flag = true; }
-        ~OnGoing() { m_flag = false; }
-        bool& m_flag;
-    };
-    const OnGoing onGoing(m_bResetOnGoing);
+    const FlagHold onGoing(m_bResetOnGoing);
     SCU_TRACE(INFO, "---> ResetCardConnection_: Reseting card connection: BEGIN\n");
     const CheckOff no6E00Check = No6E00Check(*this);
     long result = -1;
@@ -454,7 +449,9 @@ bool SCUBase::RestoreChannel(bool force, bool clearCache) {
                   "--- RestoreContext: Authentication is OUT, Clear Cache and re-authenticate\n");
         if (clearCache)
             ClearDataCache();
-        Authenticate_(trace);
+        // The test may have led to a refusal already.
+        GetContext().ChangeState(~State_Authenticated, 0);
+        GetSecureMessagingSSCFilter().CheckAuthenticated();
         SCU_TRACE(DEBUG, "<--- RestoreContext END");
         return true;
     } catch (const VC::CardServiceException&) {

@@ -68,6 +68,13 @@ VC::ByteVector Header(const CommandApdu& command) {
     return command.GetBytes().substr(0, 4);
 }
 
+// The session may end for all processes at any time. It has zeros for keys then, which everybody
+// knows.
+VC::ByteVector Usable(const VC::ByteVector& key) {
+    VC::Require(!key.empty() && key.Max() != 0, "There is no secure channel.");
+    return key;
+}
+
 class Depth {
 public:
     explicit Depth(int& depth) : m_depth(depth) { ++m_depth; }
@@ -133,7 +140,7 @@ bool SecureMessagingSSCFilter::CheckAuthenticated() {
 
 VC::ByteVector SecureMessagingSSCFilter::NextMac(const VC::ByteVectorBase& data) {
     VC::ByteVector ssc = GetSSC();
-    const VC::ByteVector mac = SecureMessaging::retail_MAC(data, ssc, GetSessionKeyMac());
+    const VC::ByteVector mac = SecureMessaging::retail_MAC(data, ssc, Usable(GetSessionKeyMac()));
     SetSSC(ssc);
     return mac;
 }
@@ -185,7 +192,8 @@ void SecureMessagingSSCFilter::ComputeEncryptedDataField(CommandApdu& command) {
         return;
     constexpr unsigned char kPadded = 1;
     VC::ByteVector value(kPadded, 1);
-    value += SecureMessaging::Encrypt(SecureMessaging::Pad(command.GetData()), GetSessionKeyEnc(),
+    value += SecureMessaging::Encrypt(SecureMessaging::Pad(command.GetData()),
+                                      Usable(GetSessionKeyEnc()),
                                       "ComputeEncryptedDataField aborted: SYS_DES3_cbc failed.");
     command.SetData(BerTLV(kCryptogram, value).ToByteVector());
 }

@@ -38,7 +38,8 @@ public:
     bool CheckAuthenticated();
 
     // Protect a command whose sender brings it to the card past the filter. Whoever calls one holds
-    // a transaction until he has checked the answer: the counter belongs to all processes.
+    // a transaction until he has checked the answer: the counter belongs to all processes. Without
+    // a channel they throw VC::CardFrameworkException "There is no secure channel.".
     void ComputeMACApdu(CommandApdu& command);
     void ComputeEncryptedMacApdu(CommandApdu& command);
     // Only encrypts the data.

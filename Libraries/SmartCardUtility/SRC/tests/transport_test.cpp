@@ -22,6 +22,7 @@ using VC::ByteVector;
 namespace {
 
 constexpr long kReset = 0x80100068;
+constexpr long kNoProtocol = 0x8010000F;
 constexpr long kUnpowered = 0x80100067;
 constexpr long kRemoved = 0x80100069;
 constexpr long kNotTransacted = 0x80100016;
@@ -228,6 +229,11 @@ TEST(Transport, RecoversFromAReset) {
         long code;
     } cases[] = {
         {"once", read, {{kRead, kReset}}, kFailedRead + ", repair, " + kFailedRead, 0},
+        {"during a reset",
+         read,
+         {{kRead, kNoProtocol}},
+         kFailedRead + ", repair, " + kFailedRead,
+         0},
         {"lost state", read, {{kRead, 0, "6D00"}}, kFailedRead + ", repair, " + kFailedRead, 0},
         {"twice",
          read,
