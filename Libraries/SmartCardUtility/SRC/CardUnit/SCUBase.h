@@ -213,7 +213,7 @@ private:
     VC::ByteVector TryToReadIdentifier();
     void CheckIfSameCard(const VC::ByteVector& identifier);
     bool IsAppletSelected();
-    bool RestoreChannel(bool force, bool clearCache);
+    bool RestoreChannel(bool clearCache);
     bool SelectAppletAgain(const AID& aid, bool wasAuthenticated, bool clearCache);
     void SelectFileAgain(const VC::ByteVector& path);
 

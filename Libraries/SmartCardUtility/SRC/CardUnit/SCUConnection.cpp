@@ -21,6 +21,7 @@ namespace {
 // Thrown before a PIN goes to another applet.
 constexpr char kNotInSession[] = "The card doesn't select its applet again.";
 
+constexpr unsigned char kSelect = 0xA4;
 constexpr unsigned long kAnyProtocol = SCARD_PROTOCOL_T0 | SCARD_PROTOCOL_T1;
 
 // A status word is an ordinary answer for the lifetime of the object.
@@ -401,7 +402,7 @@ void SCUBase::CheckIfSameCard(const VC::ByteVector& identifier) {
 }
 
 void SCUBase::SelectFileAgain(const VC::ByteVector& path) {
-    CommandApdu select(m_cla, 0xA4, SelectByPathFromMF, ReturnNothing, path);
+    CommandApdu select(m_cla, kSelect, SelectByPathFromMF, ReturnNothing, path);
     ResponseApdu response;
     GetSecureMessagingSSCFilter().SendCommandAPDU(select, response);
     if (response.IsSuccess())
@@ -426,7 +427,7 @@ bool SCUBase::RestoreContext(bool force, bool clearCache) {
     const bool wasAuthenticated = (state & State_Authenticated) != 0;
     if (force || !IsAppletSelected())
         return SelectAppletAgain(aid, wasAuthenticated, clearCache);
-    return !wasAuthenticated || RestoreChannel(force, clearCache);
+    return !wasAuthenticated || RestoreChannel(clearCache);
 }
 
 bool SCUBase::IsAppletSelected() {
@@ -437,7 +438,7 @@ bool SCUBase::IsAppletSelected() {
     }
 }
 
-bool SCUBase::RestoreChannel(bool force, bool clearCache) {
+bool SCUBase::RestoreChannel(bool clearCache) {
     SCU_TRACE(DEBUG, "--- RestoreContext: Authentication is ON, test if it is still valid\n");
     const bool trace = IsLogActivated();
     try {
@@ -461,7 +462,7 @@ bool SCUBase::RestoreChannel(bool force, bool clearCache) {
         if (clearCache)
             ClearDataCache();
         SCU_TRACE(DEBUG, "<--- RestoreContext END");
-        return force;
+        return false;
     }
 }
 
@@ -476,7 +477,7 @@ bool SCUBase::SelectAppletAgain(const AID& aid, bool wasAuthenticated, bool clea
         context.SetSessionKeyMac({});
         context.SetSSC({});
         // Not through the cache, which still knows the file that its users have selected.
-        CommandApdu select(m_cla, 0xA4, SelectByName, ReturnFCI, aid);
+        CommandApdu select(m_cla, kSelect, SelectByName, ReturnFCI, aid);
         ResponseApdu response;
         GetSecureMessagingSSCFilter().SendCommandAPDU(select, response);
         if (!response.IsSuccess()) {
