@@ -11,6 +11,7 @@
 #include "SmartCardUtility/SRC/SharedState/SharedContext.h"
 #include "SmartCardUtility/SRC/Values/StringList.h"
 
+#include <cstdint>
 #include <functional>
 #include <list>
 #include <string>
@@ -42,9 +43,10 @@ public:
     // Whether there is a connection; unless `handleOnly`, whether it still works, too. Only then
     // the reader is asked.
     bool IsOpen_(bool handleOnly) override;
-    // Renews the connection, or makes one to the same reader. Tells nothing: see IsOpen_.
+    // Renews the connection and brings the card back to its session, or opens the same reader.
+    // Tells nothing: see IsOpen_.
     virtual void Reconnect_();
-    // Goes on with a connection of the caller.
+    // Goes on with a connection of the caller to the same card.
     virtual void ResetCardHandle_(long cardHandle, unsigned long shareMode, unsigned long protocol,
                                   bool owned, bool forbidReconnect);
 
@@ -78,7 +80,8 @@ public:
     VC::ByteVector GetSessionKeyEnc_() override;
     VC::ByteVector GetSSC_() override;
 
-    // End the session for all processes; the second one forgets the card's files, too.
+    // End the session for all processes; the second one forgets the card's files, too. Units that
+    // still have the card begin a new session with their next command.
     void ClearContext();
     void ClearContextAndCache();
 
@@ -197,18 +200,20 @@ private:
     };
 
     unsigned short Connect(const std::function<void(PCSCWrapper&)>& attach, bool isOwn);
-    unsigned short JoinSession(const PCSCStatus& statusBefore);
-    void EnterContext();
+    void Disconnect();
+    unsigned short JoinSession(unsigned long readerState);
+    void JoinAgain();
+    unsigned short EnterContext();
     void LeaveContext() noexcept;
-    bool ContinueSession(const PCSCStatus& statusBefore);
-    void RenewOrOpen();
+    bool IsInSession() const;
+    bool ContinueSession(unsigned long readerState);
     void AskCardStatus(PCSCStatus& status);
 
     long RepairConnection(bool force, bool noReattach);
     VC::ByteVector TryToReadIdentifier();
     void CheckIfSameCard(const VC::ByteVector& identifier);
     bool IsAppletSelected();
-    bool RestoreChannel(bool force, bool clearCache);
+    bool RestoreChannel(bool clearCache);
     bool SelectAppletAgain(const AID& aid, bool wasAuthenticated, bool clearCache);
     void SelectFileAgain(const VC::ByteVector& path);
 
@@ -220,10 +225,13 @@ private:
     VC::ByteVector AuthenticateMutually(const VC::ByteVector& text, const VC::ByteVector& keyEnc,
                                         const VC::ByteVector& keyMac);
 
-    std::string m_ContextId; // empty without a part in a session
+    std::string m_ContextId;        // empty without a part in a session
+    std::uint64_t m_session = 0;    // that it has a part in
+    VC::ByteVector m_identifier{0}; // of the card that was opened
     std::string m_SmartCardName;
     PCSCStatus m_Status;
     bool m_bResetOnGoing = false;
+    bool m_isDisturbed = false; // until the card is known to be back in its session
     bool m_isReadingIdentity = false;
     bool m_hasNoIdentity = false; // the card in the reader, as it says
 };

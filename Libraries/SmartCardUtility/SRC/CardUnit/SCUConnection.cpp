@@ -1,4 +1,5 @@
 // How a card unit connects to its card, and brings both back after a disturbance.
+#include "CoreLib/CardFrameworkException.h"
 #include "SmartCardUtility/SRC/CardUnit/PCSCSmartCardComm.h"
 #include "SmartCardUtility/SRC/CardUnit/PCSCTransaction.h"
 #include "SmartCardUtility/SRC/CardUnit/SCUBase.h"
@@ -17,6 +18,10 @@ namespace SCU {
 
 namespace {
 
+// Thrown before a PIN goes to another applet.
+constexpr char kNotInSession[] = "The card doesn't select its applet again.";
+
+constexpr unsigned char kSelect = 0xA4;
 constexpr unsigned long kAnyProtocol = SCARD_PROTOCOL_T0 | SCARD_PROTOCOL_T1;
 
 // A status word is an ordinary answer for the lifetime of the object.
@@ -51,6 +56,11 @@ CheckOff No6E00Check(SCUBase& scu) {
             &SCUBase::Enable6E00Check_};
 }
 
+// The service counts how often a card has come or gone.
+std::uint16_t InsertionOf(unsigned long readerState) {
+    return static_cast<std::uint16_t>(readerState >> 16);
+}
+
 // The codes after which a connection may be saved.
 bool IsRepairable(long code) {
     return code == SCARD_W_RESET_CARD || code == SCARD_W_UNPOWERED_CARD ||
@@ -82,27 +92,31 @@ unsigned short SCUBase::Open_(const std::string& readerName, long cardHandle,
         else
             card.AttachByReader(readerName, SCARD_SHARE_SHARED, kAnyProtocol);
     };
-    LeaveContext();
     m_Status.strReader = readerName;
     m_SmartCardName.clear();
-    try {
-        return Connect(attach, cardHandle == 0);
-    } catch (const PCSCResetException&) { // as when another program ends in the midst of its work
-        return Connect(attach, cardHandle == 0);
+    constexpr int kAttempts = 3;
+    for (int i = 1;; ++i) {
+        try {
+            return Connect(attach, cardHandle == 0);
+        } catch (const PCSCResetException&) {
+            // As when another program ends in the midst of its work.
+            if (i == kAttempts)
+                throw;
+        }
     }
 }
 
 unsigned short SCUBase::Connect(const std::function<void(PCSCWrapper&)>& attach, bool isOwn) {
     PCSCSmartCardComm& comm = GetPCSCSmartCardComm();
-    PCSCWrapper& card = comm.GetPCSCWrapper();
-    PCSCStatus statusBefore;
-    statusBefore.strReader = m_Status.strReader;
-    card.GetReaderStatusChange(statusBefore);
-    comm.ReleaseLockAndDetach(true);
-    m_hasNoIdentity = false;
+    Disconnect();
+    PCSCStatus before;
+    SCUFactory::GetReaderStatusChange(m_Status.strReader, before);
     try {
-        attach(card);
-        return JoinSession(statusBefore);
+        attach(comm.GetPCSCWrapper());
+        const PCSCTransaction transaction(comm);
+        transaction.Require();
+        comm.GetPCSCWrapper().Status(m_Status);
+        return JoinSession(before.dwState);
     } catch (...) {
         LeaveContext();
         comm.ReleaseLockAndDetach(isOwn);
@@ -110,15 +124,18 @@ unsigned short SCUBase::Connect(const std::function<void(PCSCWrapper&)>& attach,
     }
 }
 
-unsigned short SCUBase::JoinSession(const PCSCStatus& statusBefore) {
-    const PCSCTransaction transaction(GetPCSCSmartCardComm());
-    PCSCStatus status;
-    GetCardStatus_(status);
-    EnterContext();
+void SCUBase::Disconnect() {
+    m_isDisturbed = false;
+    LeaveContext();
+    GetPCSCSmartCardComm().ReleaseLockAndDetach(true);
+}
+
+// Within a transaction. The state is that of the reader before the connection, 0 if unknown.
+unsigned short SCUBase::JoinSession(unsigned long readerState) {
+    m_hasNoIdentity = false;
+    m_isDisturbed = false;
+    unsigned short count = EnterContext();
     SharedContext& context = GetContext();
-    context.TakeCard();
-    unsigned short count = context.AddRefCount();
-    SCU_TRACE(DEBUG, "GetRefCount : " << count);
     if (count > 1) {
         SCU_TRACE(DEBUG, "Check Card changed.\n");
         const VC::ByteVector known = context.GetCardIdentifier();
@@ -127,42 +144,54 @@ unsigned short SCUBase::JoinSession(const PCSCStatus& statusBefore) {
         if (identifier != known) {
             SCU_TRACE(DEBUG, "Card has been changed: Old Card Id " << known << " NewCard Id  "
                                                                    << identifier);
-            ContextStore::InvalidateContext(m_ContextId);
-            EnterContext();
-            context.TakeCard();
-            count = context.AddRefCount();
+            ClearContext();
+            count = EnterContext();
         }
     }
-    if (count == 1 || !ContinueSession(statusBefore)) {
+    if (count == 1 || !ContinueSession(readerState)) {
         SCU_TRACE(DEBUG, "Card has been changed update info\n");
         context.SetState(State_Connected);
         ReadIdentity();
     }
+    context.SetInsertion(InsertionOf(readerState));
+    m_identifier = context.GetCardIdentifier();
     GetSecureMessagingSSCFilter().SetExtendedLength(context.HasExtendedLength());
     return count;
 }
 
-// When nobody had the card before, it may have been pulled and put back since the session. Or
-// another process came at the same time: its session must go on.
-bool SCUBase::ContinueSession(const PCSCStatus& statusBefore) {
-    if ((statusBefore.dwState & SCARD_STATE_INUSE) != 0)
-        return true;
+// The card may have been pulled, changed elsewhere and put back since. When nobody had it before,
+// that can't be told from another process that came at the same time: its session must go on.
+bool SCUBase::ContinueSession(unsigned long readerState) {
     SharedContext& context = GetContext();
+    if ((readerState & SCARD_STATE_INUSE) != 0 &&
+        context.GetInsertion() == InsertionOf(readerState))
+        return true;
     context.SetSharedPath({});
     context.ChangeState(State_Connected | State_Selected | State_Authenticated, 0);
     return RestoreContext(false, true);
 }
 
-void SCUBase::EnterContext() {
+unsigned short SCUBase::EnterContext() {
     m_ContextId = ContextStore::CreateContext(m_Status.strReader);
+    SharedContext& context = GetContext();
+    const unsigned short count = context.AddRefCount();
+    m_session = context.GetSession();
+    context.TakeCard();
+    SCU_TRACE(DEBUG, "GetRefCount : " << count);
+    return count;
+}
+
+bool SCUBase::IsInSession() const {
+    return m_session != 0 && GetContext().GetSession() == m_session;
 }
 
 void SCUBase::LeaveContext() noexcept {
     const std::string key = std::exchange(m_ContextId, {});
+    const std::uint64_t session = std::exchange(m_session, 0);
     if (key.empty())
         return;
     try {
-        ContextStore::ReleaseContext(key);
+        ContextStore::ReleaseContext(key, session);
     } catch (const VC::CardFrameworkException&) {
         // The system takes it back with the process.
     }
@@ -171,10 +200,9 @@ void SCUBase::LeaveContext() noexcept {
 void SCUBase::PERSO_Open_(const std::string& readerName) {
     if (IsOpen_(false))
         return;
-    LeaveContext();
-    PCSCSmartCardComm& comm = GetPCSCSmartCardComm();
-    comm.ReleaseLockAndDetach(true);
-    comm.GetPCSCWrapper().AttachByReader(readerName, SCARD_SHARE_SHARED, kAnyProtocol);
+    Disconnect();
+    GetPCSCSmartCardComm().GetPCSCWrapper().AttachByReader(readerName, SCARD_SHARE_SHARED,
+                                                           kAnyProtocol);
     m_Status.strReader = readerName;
 }
 
@@ -184,8 +212,7 @@ void SCUBase::Close_() {
     if (GetCardHandle_() == 0)
         return;
     SCU_TRACE(DEBUG, "Releasing context on reader '" << m_Status.strReader << "'");
-    LeaveContext();
-    GetPCSCSmartCardComm().ReleaseLockAndDetach(true);
+    Disconnect();
 }
 
 bool SCUBase::IsOpen_(bool handleOnly) {
@@ -194,7 +221,7 @@ bool SCUBase::IsOpen_(bool handleOnly) {
     const auto isAlive = [this] {
         PCSCStatus status;
         GetPCSCSmartCardComm().GetPCSCWrapper().Status(status);
-        return GetConnectionCount_() != 0;
+        return IsInSession();
     };
     long code = 0;
     try {
@@ -212,24 +239,14 @@ bool SCUBase::IsOpen_(bool handleOnly) {
 }
 
 void SCUBase::Reconnect_() {
-    constexpr int kAttempts = 2;
-    for (int i = 0; i < kAttempts; ++i) {
-        try {
-            return RenewOrOpen();
-        } catch (const PCSCException& failure) {
-            if (!IsRepairable(failure.GetReturnCode()) || ResetCardConnection_(false, false) != 0)
-                return;
-        }
+    try {
+        const bool isConnected = GetCardHandle_() != 0 && IsInSession();
+        const long code = isConnected ? ResetCardConnection_(false, false) : -1;
+        if (code != 0 && code != SCARD_W_REMOVED_CARD)
+            Open_(GetReaderName_(), 0, 0, 0, true, false);
+    } catch (const PCSCException& failure) {
+        SCU_TRACE(WARNING, failure.GetDebugMessage());
     }
-}
-
-void SCUBase::RenewOrOpen() {
-    if (GetCardHandle_() == 0 || GetConnectionCount_() == 0) {
-        Open_(GetReaderName_(), 0, 0, 0, true, false);
-        return;
-    }
-    GetPCSCSmartCardComm().Reattach();
-    GetContext().AddRefCount();
 }
 
 void SCUBase::ResetCardHandle_(long cardHandle, unsigned long shareMode, unsigned long protocol,
@@ -238,6 +255,7 @@ void SCUBase::ResetCardHandle_(long cardHandle, unsigned long shareMode, unsigne
     comm.ReleaseLockAndDetach(true);
     comm.GetPCSCWrapper().AttachByHandle(cardHandle, 0, shareMode, protocol, owned,
                                          forbidReconnect);
+    m_isDisturbed = true; // it may have missed a reset
 }
 
 // ---- The card's status ----
@@ -253,10 +271,7 @@ void SCUBase::GetCardStatus_(PCSCStatus& status, bool& hasBeenReset) {
     try {
         AskCardStatus(status);
     } catch (const SCardCommException& failure) {
-        const long code = failure.GetReturnCode();
-        hasBeenReset = code == SCARD_W_RESET_CARD;
-        if (!hasBeenReset && (IsRepairable(code) || code == SCARD_E_NO_SERVICE))
-            ClearContext();
+        hasBeenReset = failure.GetReturnCode() == SCARD_W_RESET_CARD;
         if (!hasBeenReset || ResetCardConnection_(false, false) != 0)
             throw SCardCommException(failure);
         AskCardStatus(status);
@@ -276,15 +291,38 @@ void SCUBase::AskCardStatus(PCSCStatus& status) {
 // ---- Repairs ----
 
 void SCUBase::TakeCard_() {
+    if (m_bResetOnGoing || m_ContextId.empty())
+        return;
+    if (!IsInSession())
+        return JoinAgain();
+    if (m_isDisturbed) {
+        const long code = ResetCardConnection_(false, true);
+        if (code == SCARD_W_REMOVED_CARD)
+            throw PCSCException(code);
+        VC::Require(code == 0, kNotInSession);
+    }
     SharedContext& context = GetContext();
-    const bool isUnchanged = context.TakeCard();
-    if (m_bResetOnGoing || (isUnchanged && (context.GetState() & State_Selected) != 0))
+    if (context.TakeCard() && (context.GetState() & State_Selected) != 0)
         return;
-    const AID aid = context.GetAppletID();
-    if (aid.empty() || !IsAIDSupported_(aid) || RestoreContext(true, false))
-        return;
-    // A PIN that comes next would go to another applet.
-    throw VC::CardServiceException("The card doesn't select its applet again.");
+    const CheckOff no6D00Check = No6D00Check(*this);
+    AID aid = context.GetAppletID();
+    const bool isSelected =
+        aid.empty() ? SelectSupportedApplet_(aid) : SelectAppletAgain(aid, false, false);
+    VC::Require(isSelected, kNotInSession);
+}
+
+// Somebody has ended the session of all processes, but this one still has its card.
+void SCUBase::JoinAgain() {
+    const VC::ByteVector identifier = m_identifier;
+    LeaveContext();
+    try {
+        JoinSession(0);
+        if (IsIdentifier(identifier) && m_identifier != identifier)
+            throw PCSCException(SCARD_W_REMOVED_CARD);
+    } catch (...) {
+        Disconnect();
+        throw;
+    }
 }
 
 long SCUBase::ResetCardConnection_(bool force, bool noReattach) {
@@ -311,23 +349,28 @@ long SCUBase::ResetCardConnection_(bool force, bool noReattach) {
 }
 
 long SCUBase::RepairConnection(bool force, bool noReattach) {
-    try {
-        PCSCStatus status;
-        SCUFactory::GetReaderStatusChange(m_Status.strReader, status);
-        if (!noReattach)
-            GetPCSCSmartCardComm().Reattach();
-        force = force || (status.dwState & SCARD_STATE_INUSE) == 0;
-    } catch (const PCSCException&) {
-        ClearContext();
-        throw;
-    }
+    PCSCStatus status;
+    SCUFactory::GetReaderStatusChange(m_Status.strReader, status);
+    m_isDisturbed = true; // a new connection isn't told of the reset any more
+    if (!noReattach)
+        GetPCSCSmartCardComm().Reattach();
+    force = force || (status.dwState & SCARD_STATE_INUSE) == 0;
     const PCSCTransaction transaction(GetPCSCSmartCardComm());
-    const VC::ByteVector path = GetContext().GetSharedPath();
-    GetContext().SetSharedPath({});
+    transaction.Require();
+    if (!m_ContextId.empty() && !IsInSession()) {
+        JoinAgain();
+        return 0;
+    }
+    SharedContext& context = GetContext();
+    context.TakeCard();
+    const VC::ByteVector path = context.GetSharedPath();
+    context.SetSharedPath({});
     const VC::ByteVector identifier = TryToReadIdentifier();
     CheckIfSameCard(identifier);
-    // Where no path is known no file may be selected: the next command could mean another one.
-    if (!RestoreContext(force || path.empty(), true))
+    const bool isRestored =
+        RestoreContext(force || (context.GetState() & State_Selected) == 0, true);
+    m_isDisturbed = false;
+    if (!isRestored)
         return -1;
     if (identifier.empty()) // the applet had to be selected for that
         CheckIfSameCard(TryToReadIdentifier());
@@ -348,18 +391,18 @@ VC::ByteVector SCUBase::TryToReadIdentifier() {
 
 // Another card must not get what was meant for the first one, so the connection ends.
 void SCUBase::CheckIfSameCard(const VC::ByteVector& identifier) {
-    const VC::ByteVector known = GetContext().GetCardIdentifier();
-    if (identifier.empty() || !IsIdentifier(known) || identifier == known)
+    if (identifier.empty() || !IsIdentifier(m_identifier) || identifier == m_identifier)
         return;
     SCU_TRACE(INFO, "The smart card has changed: current Card's ID is not the same than in the "
                     "shared context");
-    ContextStore::InvalidateContext(std::exchange(m_ContextId, {}));
-    GetPCSCSmartCardComm().ReleaseLockAndDetach(true);
+    if (IsInSession() && GetContext().GetCardIdentifier() == m_identifier)
+        ClearContext();
+    Disconnect();
     throw PCSCException(SCARD_W_REMOVED_CARD);
 }
 
 void SCUBase::SelectFileAgain(const VC::ByteVector& path) {
-    CommandApdu select(m_cla, 0xA4, SelectByPathFromMF, ReturnNothing, path);
+    CommandApdu select(m_cla, kSelect, SelectByPathFromMF, ReturnNothing, path);
     ResponseApdu response;
     GetSecureMessagingSSCFilter().SendCommandAPDU(select, response);
     if (response.IsSuccess())
@@ -384,7 +427,7 @@ bool SCUBase::RestoreContext(bool force, bool clearCache) {
     const bool wasAuthenticated = (state & State_Authenticated) != 0;
     if (force || !IsAppletSelected())
         return SelectAppletAgain(aid, wasAuthenticated, clearCache);
-    return !wasAuthenticated || RestoreChannel(force, clearCache);
+    return !wasAuthenticated || RestoreChannel(clearCache);
 }
 
 bool SCUBase::IsAppletSelected() {
@@ -395,7 +438,7 @@ bool SCUBase::IsAppletSelected() {
     }
 }
 
-bool SCUBase::RestoreChannel(bool force, bool clearCache) {
+bool SCUBase::RestoreChannel(bool clearCache) {
     SCU_TRACE(DEBUG, "--- RestoreContext: Authentication is ON, test if it is still valid\n");
     const bool trace = IsLogActivated();
     try {
@@ -419,7 +462,7 @@ bool SCUBase::RestoreChannel(bool force, bool clearCache) {
         if (clearCache)
             ClearDataCache();
         SCU_TRACE(DEBUG, "<--- RestoreContext END");
-        return force;
+        return false;
     }
 }
 
@@ -434,7 +477,7 @@ bool SCUBase::SelectAppletAgain(const AID& aid, bool wasAuthenticated, bool clea
         context.SetSessionKeyMac({});
         context.SetSSC({});
         // Not through the cache, which still knows the file that its users have selected.
-        CommandApdu select(m_cla, 0xA4, SelectByName, ReturnFCI, aid);
+        CommandApdu select(m_cla, kSelect, SelectByName, ReturnFCI, aid);
         ResponseApdu response;
         GetSecureMessagingSSCFilter().SendCommandAPDU(select, response);
         if (!response.IsSuccess()) {

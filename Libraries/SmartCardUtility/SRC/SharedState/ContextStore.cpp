@@ -92,7 +92,7 @@ SharedContext& ContextStore::GetContext(const std::string& key) {
     }
 }
 
-void ContextStore::ReleaseContext(const std::string& key) {
+void ContextStore::ReleaseContext(const std::string& key, std::uint64_t session) {
     const VC::SemaphoreHold lock(SharedContext::Semaphore());
     Require(lock);
     if (s_first == nullptr)
@@ -106,6 +106,8 @@ void ContextStore::ReleaseContext(const std::string& key) {
         context->TraceInvalid('C', 0);
         return;
     }
+    if (session != 0 && session != context->m_session)
+        return;
     context->ReleaseRefCount();
     if (context->m_localConnections > 1) {
         --context->m_localConnections;

@@ -6,6 +6,7 @@
 
 #include "SmartCardUtility/SRC/SharedState/SharedContext.h"
 
+#include <cstdint>
 #include <string>
 
 namespace SCU {
@@ -27,8 +28,9 @@ public:
     // context for an empty key, and for a new key whose memory can't be had.
     static SharedContext& GetContext(const std::string& key);
 
-    // Closes one connection. With the last one of all processes the context is wiped.
-    static void ReleaseContext(const std::string& key);
+    // Closes one connection. With the last one of all processes the context is wiped. Nothing
+    // happens when the connection's session has ended before; 0 stands for the present one.
+    static void ReleaseContext(const std::string& key, std::uint64_t session = 0);
 
     // Wipes the context for every process, because its card has gone. Nothing happens when this
     // process has no context of that key.

@@ -10,6 +10,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <chrono>
 #include <cstring>
 #include <string>
 #include <utility>
@@ -35,6 +36,8 @@ struct SharedContextRecord {
     std::uint8_t mutualAuthTryLeft;
     std::uint8_t hasExtendedLength;
     std::uint64_t cardUse; // what CardUse said when the record was last good
+    std::uint64_t session; // 0 before the first connection
+    std::uint16_t insertion;
 };
 #pragma pack(pop)
 static_assert(offsetof(SharedContextRecord, state) == 4);
@@ -44,6 +47,15 @@ static_assert(offsetof(SharedContextRecord, sessionKeyEnc) == 70);
 static_assert(offsetof(SharedContextRecord, ssc) == 102);
 static_assert(offsetof(SharedContextRecord, mutualAuthTryLeft) == 110);
 static_assert(offsetof(SharedContextRecord, cardUse) == 112);
+
+namespace {
+
+// The store's lock keeps two sessions from beginning at the same time.
+std::uint64_t NewSession() {
+    return static_cast<std::uint64_t>(std::chrono::steady_clock::now().time_since_epoch().count());
+}
+
+} // namespace
 
 SharedContext SharedContext::DefaultContext("default context");
 
@@ -114,13 +126,21 @@ std::uint16_t SharedContext::GetRefCount() const {
     return count;
 }
 
+std::uint64_t SharedContext::GetSession() const {
+    std::uint64_t session = 0;
+    Access('A', [&](const SharedContextRecord& record) { session = record.session; });
+    return session;
+}
+
 std::uint16_t SharedContext::AddRefCount() {
     std::uint16_t count = 0;
     const bool added = Access('B', [&](SharedContextRecord& record) {
-        m_ownCount = OwnCount();
         count = record.connectionCount;
         if (count == UINT16_MAX)
             return;
+        if (record.session == 0)
+            record.session = NewSession();
+        m_session = record.session;
         record.connectionCount = ++count;
         ++m_ownCount;
     });
@@ -252,6 +272,16 @@ void SharedContext::SetExtendedLength(bool isExtended) {
     Access('D', [&](SharedContextRecord& record) { record.hasExtendedLength = isExtended; });
 }
 
+std::uint16_t SharedContext::GetInsertion() const {
+    std::uint16_t insertion = 0;
+    Access('D', [&](const SharedContextRecord& record) { insertion = record.insertion; });
+    return insertion;
+}
+
+void SharedContext::SetInsertion(std::uint16_t insertion) {
+    Access('D', [&](SharedContextRecord& record) { record.insertion = insertion; });
+}
+
 void SharedContext::SetMutualAuthTryLeft(std::uint8_t tries) {
     const auto store = [&](SharedContextRecord& record) { record.mutualAuthTryLeft = tries; };
     if (Access('W', store, tries))
@@ -275,15 +305,19 @@ bool SharedContext::IsValid() const {
 }
 
 void SharedContext::Follow() const {
-    if (!IsValid() || SYS_shm_is_current(m_hCxtShm) != 0)
+    if (!IsValid())
         return;
-    const std::uint16_t ownCount = OwnCount();
-    SYS_shm_delete(std::exchange(m_hCxtShm, nullptr)); // another thread may fork now
-    m_hCxtShm = SYS_shm_create(m_name, sizeof(SharedContextRecord));
-    m_pCxtAdrs = static_cast<SharedContextRecord*>(SYS_shm_open(m_hCxtShm));
-    if (m_pCxtAdrs != nullptr)
-        m_pCxtAdrs->connectionCount =
-            static_cast<std::uint16_t>(m_pCxtAdrs->connectionCount + ownCount);
+    if (SYS_shm_is_current(m_hCxtShm) == 0) {
+        SYS_shm_delete(std::exchange(m_hCxtShm, nullptr)); // another thread may fork now
+        m_hCxtShm = SYS_shm_create(m_name, sizeof(SharedContextRecord));
+        m_pCxtAdrs = static_cast<SharedContextRecord*>(SYS_shm_open(m_hCxtShm));
+        if (m_pCxtAdrs == nullptr)
+            return;
+    }
+    // What was counted for a session that has ended doesn't count for the next one.
+    if (m_session != 0 && m_session != m_pCxtAdrs->session)
+        m_localConnections = m_ownCount = 0;
+    m_session = m_pCxtAdrs->session;
 }
 
 void SharedContext::Attach() {
@@ -302,6 +336,7 @@ void SharedContext::Attach() {
     m_hCxtShm = segment;
     m_pCxtAdrs = static_cast<SharedContextRecord*>(SYS_shm_open(segment));
     m_process = getpid();
+    m_session = m_pCxtAdrs->session;
     if (exists && m_pCxtAdrs->connectionCount == 0)
         SCU_TRACE(WARNING, "Context \"" << m_name << "\" is invalid! (refCount=0, exist=1)");
 }
@@ -310,7 +345,7 @@ std::uint16_t SharedContext::ConnectionCount() const {
     return m_pCxtAdrs->connectionCount;
 }
 
-// Another process may have wiped the record since this one counted.
+// Other processes write the record, too.
 std::uint16_t SharedContext::OwnCount() const {
     return std::min(m_ownCount, ConnectionCount());
 }

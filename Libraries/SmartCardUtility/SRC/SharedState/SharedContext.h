@@ -39,6 +39,9 @@ public:
     std::uint16_t GetRefCount() const;
     std::uint16_t AddRefCount();
 
+    // Another number for each card session, from its first connection to its end. 0 for none.
+    std::uint64_t GetSession() const;
+
     // To be called first in every card transaction. False when a process of another user has used
     // the card since this user's last transaction: then what is selected and the secure channel are
     // forgotten, and only State_Connected is left of the state. The applet's identifier stays, for
@@ -78,6 +81,11 @@ public:
     bool HasExtendedLength() const;
     void SetExtendedLength(bool isExtended);
 
+    // The reader's count of cards that came and went, when the session was last looked at. Another
+    // count: the card was pulled and put back since.
+    std::uint16_t GetInsertion() const;
+    void SetInsertion(std::uint16_t insertion);
+
     // Not 0 after a mutual authentication that failed.
     std::uint8_t GetMutualAuthTryLeft() const;
     void SetMutualAuthTryLeft(std::uint8_t tries);
@@ -101,7 +109,7 @@ private:
 
     // For the store, which holds the lock. All but the first four need a valid context.
     bool IsValid() const;
-    void Follow() const; // joins the others again when the system has removed the memory
+    void Follow() const; // learns what others, and the system, have done to the memory
     void Attach();       // throws VC::CardFrameworkException
     void Detach();
     std::uint16_t ConnectionCount() const;
@@ -113,9 +121,10 @@ private:
     const char* m_name;
     mutable SYS_ShmHandle* m_hCxtShm = nullptr;
     mutable SharedContextRecord* m_pCxtAdrs = nullptr;
-    pid_t m_process = 0;             // a forked child has no part in its parent's connections
-    unsigned m_localConnections = 0; // opened by this process in the store
-    std::uint16_t m_ownCount = 0;    // added by this process to the count of all
+    pid_t m_process = 0;                 // a forked child has no part in its parent's connections
+    mutable std::uint64_t m_session = 0; // to which the next two belong
+    mutable unsigned m_localConnections = 0; // opened by this process in the store
+    mutable std::uint16_t m_ownCount = 0;    // added by this process to the count of all
     std::unique_ptr<CardUse> m_cardUse;
 };
 

@@ -228,6 +228,28 @@ TEST_F(ContextTest, ProcessesShareOneSession) {
     EXPECT_TRUE(IsGone());
 }
 
+TEST_F(ContextTest, ConnectionsOfAnEndedSessionDoNotCountInTheNext) {
+    Connect();
+    const std::uint64_t ended = Context().GetSession();
+    ChildProcess other([this](const ChildProcess::Parent& parent) {
+        Connect();
+        ContextStore::InvalidateContext(m_key);
+        const bool isNew = Connect() == 1;
+        parent.Report(isNew ? 'n' : 'o');
+        parent.Wait();
+        const bool isLeft = Context().GetRefCount() == 1;
+        ContextStore::ReleaseAll();
+        return isLeft ? 0 : 1;
+    });
+    ASSERT_EQ(other.Next(), 'n');
+    EXPECT_EQ(Connect(), 2);
+    ContextStore::ReleaseContext(m_key, ended);
+    EXPECT_EQ(Context().GetRefCount(), 2);
+    ContextStore::ReleaseContext(m_key, Context().GetSession());
+    other.Tell();
+    EXPECT_EQ(other.Join(), 0);
+}
+
 TEST_F(ContextTest, NoUpdateIsLost) {
     constexpr int kRounds = 300;
     ContextStore::CreateContext(m_reader);
@@ -329,7 +351,7 @@ TEST_F(ContextTest, ProcessesMeetAgainAfterItsRemoval) {
     ASSERT_EQ(newer.Next(), 'n');
     EXPECT_EQ(Context().GetAppletID(), ByteVector("A000000001"));
     EXPECT_EQ(Context().GetSSC(), ByteVector("0000000000000000"));
-    EXPECT_EQ(Context().GetRefCount(), 2);
+    EXPECT_EQ(Connect(), 2) << "the connection of before isn't one of this session";
     newer.Tell();
     EXPECT_EQ(newer.Join(), 0);
     EXPECT_EQ(Context().GetRefCount(), 1);

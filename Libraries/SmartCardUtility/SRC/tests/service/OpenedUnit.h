@@ -58,7 +58,7 @@ protected:
     }
 
     const KestrelInstallation m_installation;
-    const PcscService m_service;
+    PcscService m_service;
     const std::shared_ptr<KestrelCard> m_card = KestrelCard::Issued();
     InsertedCard m_inserted{m_card};
     CardUnit m_unit;
