@@ -1,6 +1,7 @@
 #include "SmartCardUtility/SRC/CardUnit/SCUBase.h"
 
 #include "CoreLib/ByteVectorUtils.h"
+#include "CoreLib/CardFrameworkException.h"
 #include "Platform/config_file.h"
 #include "SmartCardUtility/SRC/CardUnit/PCSCSmartCardComm.h"
 #include "SmartCardUtility/SRC/CardUnit/PCSCTransaction.h"
@@ -87,7 +88,9 @@ void SCUBase::ClearContextAndCache() {
 
 void SCUBase::ClearDataCache() {
     try {
-        CacheManager().FlushCache(GetCardIdentifier_());
+        const VC::ByteVector identifier = GetCardIdentifier_();
+        if (const auto files = GetContext().GetFiles())
+            files->FlushCache(identifier);
         GetContext().ChangeState(~State_LastUpdateVerified, 0);
     } catch (const PCSCException&) {
         // A card that can't say who it is has nothing in the cache.
@@ -198,6 +201,9 @@ VC::ByteVector SCUBase::Identity(VC::ByteVector (SharedContext::*number)() const
 void SCUBase::ReadIdentity() {
     const FlagHold reading(m_isReadingIdentity);
     const PCSCTransaction transaction(GetPCSCSmartCardComm());
+    transaction.Require();
+    // Reading selects another file, and forgets PINs, in the midst of what the caller does.
+    VC::Require(m_ContextId.empty() || IsInSession(), "The card's session has ended.");
     VC::ByteVector cardSerialNumber(0);
     VC::ByteVector chipSerialNumber(0);
     VC::ByteVector cardIdentifier(0);

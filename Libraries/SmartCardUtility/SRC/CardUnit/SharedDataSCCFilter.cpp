@@ -100,9 +100,9 @@ void SharedDataSCCFilter::SendSelectFileAPDU(const CommandApdu& command, Respons
     transaction.Require();
     const bool isDataWanted = (command.GetP2() & kNoAnswerData) == 0;
     const VC::ByteVector identifier = CardIdentifier();
-    if (m_cache.IsCacheExist(path, identifier))
+    if (m_cache->IsCacheExist(path, identifier))
         CheckLastUpdate();
-    if (const auto file = m_cache.GetCache(path, identifier)) {
+    if (const auto file = m_cache->GetCache(path, identifier)) {
         const FCI information(file->GetFileCtrlInfo());
         response = ResponseApdu(isDataWanted ? information : FCI(), kOk);
         m_selected = {path, IsFolder(information)};
@@ -116,7 +116,7 @@ void SharedDataSCCFilter::SendSelectFileAPDU(const CommandApdu& command, Respons
     const FCI information(response.GetData());
     m_selected = {path, IsFolder(information)};
     m_rSCUBase.GetContext().SetSharedPath(path);
-    m_cache.AddCache(path, identifier, information);
+    m_cache->AddCache(path, identifier, information);
     if (!isDataWanted)
         response = ResponseApdu({}, response.GetSw());
 }
@@ -124,7 +124,7 @@ void SharedDataSCCFilter::SendSelectFileAPDU(const CommandApdu& command, Respons
 bool SharedDataSCCFilter::CheckFileSelection(unsigned char cla, ResponseApdu& response) {
     const PathInfo& path = m_selected.path;
     const VC::ByteVector identifier = CardIdentifier();
-    const bool isCached = m_cache.IsCacheExist(path, identifier);
+    const bool isCached = m_cache->IsCacheExist(path, identifier);
     const VC::ByteVector current = m_rSCUBase.GetContext().GetSharedPath();
     if (!current.empty() && current == path && (isCached || identifier.empty()))
         return true;
@@ -136,7 +136,7 @@ bool SharedDataSCCFilter::CheckFileSelection(unsigned char cla, ResponseApdu& re
     GetSmartCardComm().SendCommandAPDU(select, response);
     if (response.IsSuccess()) {
         if (!isCached)
-            m_cache.AddCache(path, identifier, FCI(response.GetData()));
+            m_cache->AddCache(path, identifier, FCI(response.GetData()));
         m_rSCUBase.GetContext().SetSharedPath(path);
     }
     SCU_TRACE(DEBUG,
@@ -172,7 +172,7 @@ void SharedDataSCCFilter::SendForUnknownFile(CommandApdu& command, ResponseApdu&
 // 0 when it isn't known.
 int SharedDataSCCFilter::FileLength() {
     const VC::ByteVector identifier = CardIdentifier();
-    const auto file = m_cache.GetCache(m_selected.path, identifier);
+    const auto file = m_cache->GetCache(m_selected.path, identifier);
     return file ? file->GetLength() : 0;
 }
 
@@ -202,7 +202,7 @@ void SharedDataSCCFilter::SendReadBinaryAPDU(CommandApdu& command, ResponseApdu&
 
 bool SharedDataSCCFilter::ReadFromCache(int offset, int length, ResponseApdu& response) {
     const VC::ByteVector identifier = CardIdentifier();
-    const auto file = m_cache.GetCache(m_selected.path, identifier);
+    const auto file = m_cache->GetCache(m_selected.path, identifier);
     if (!file || file->GetLength() == 0)
         return false;
     const int available = std::min(length, file->GetLength() - offset);
@@ -247,7 +247,7 @@ void SharedDataSCCFilter::ReadBlock(unsigned char cla, int offset, int length,
 
 void SharedDataSCCFilter::Store(int offset, const VC::ByteVector& data) {
     const VC::ByteVector identifier = CardIdentifier();
-    auto file = m_cache.GetCache(m_selected.path, identifier);
+    auto file = m_cache->GetCache(m_selected.path, identifier);
     if (file && !NeedsPin(file->GetFileCtrlInfo()))
         file->AddToCache(Short(offset), data);
 }
@@ -256,7 +256,7 @@ void SharedDataSCCFilter::SendUpdateBinaryAPDU(CommandApdu& command, ResponseApd
     const PCSCTransaction transaction(GetSmartCardComm());
     transaction.Require();
     if (!m_selected.path.IsValid()) { // it may be any file
-        m_cache.FlushCache(m_rSCUBase.GetContext().GetCardIdentifier());
+        m_cache->FlushCache(m_rSCUBase.GetContext().GetCardIdentifier());
         return SendForUnknownFile(command, response);
     }
     // First the check: the new marker would hide what others have changed.
@@ -282,7 +282,7 @@ void SharedDataSCCFilter::SendWrite(int offset, CommandApdu& command, ResponseAp
     // The process may end before it can tell the cache what it has written.
     const VC::ByteVector identifier = CardIdentifier();
     VC::ByteVector blocks(0);
-    if (auto file = m_cache.GetCache(m_selected.path, identifier))
+    if (auto file = m_cache->GetCache(m_selected.path, identifier))
         blocks = file->TakeBlocks(Short(offset), Short(data.size()));
     GetSmartCardComm().SendCommandAPDU(command, response);
     if (!response.IsSuccess())

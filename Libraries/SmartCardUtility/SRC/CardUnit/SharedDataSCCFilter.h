@@ -7,6 +7,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <utility>
 
 namespace SCU {
 
@@ -29,6 +30,9 @@ class SharedDataSCCFilter : public SmartCardCommFilter {
 public:
     // Transparent when the settings switch the cache off. The card unit must outlive the filter.
     SharedDataSCCFilter(SCUBase& scu, std::unique_ptr<SmartCardComm> next);
+
+    // The files that go with the card's session: both must belong to the same user.
+    void SetCache(std::shared_ptr<CacheManager> cache) { m_cache = std::move(cache); }
 
     // Where the card has the marker that changes with its files, see SharedDataSCCFilterV2.
     virtual void SetLastUpdateParam(const VC::ByteVector& path, std::uint16_t offset,
@@ -57,7 +61,7 @@ protected:
     VC::ByteVector CardIdentifier();
 
     SCUBase& m_rSCUBase;
-    CacheManager m_cache;
+    std::shared_ptr<CacheManager> m_cache = std::make_shared<CacheManager>();
     Selection m_selected; // by the layers above; the card may still have another file
     VC::ByteVector m_lastUpdatePath{0};
     std::uint16_t m_lastUpdateOffset = 0;

@@ -83,17 +83,17 @@ void SharedDataSCCFilterV2::CompareMarkers() {
     SCU_TRACE(DEBUG, "\t\t\tSharedDataFilter: last updates are differents.");
     const PathInfo& path = m_selected.path;
     FCI information;
-    if (const auto file = m_cache.GetCache(path, identifier))
+    if (const auto file = m_cache->GetCache(path, identifier))
         information = FCI(file->GetFileCtrlInfo());
-    m_cache.FlushCache(identifier);
-    m_cache.AddCache(path, identifier, information);
-    if (auto file = m_cache.GetCache(path, identifier))
+    m_cache->FlushCache(identifier);
+    m_cache->AddCache(path, identifier, information);
+    if (auto file = m_cache->GetCache(path, identifier))
         file->AddToCache(m_lastUpdateOffset, marker);
 }
 
 // Also when it is only a part of a block.
 VC::ByteVector SharedDataSCCFilterV2::CachedMarker(const VC::ByteVector& identifier) {
-    const auto file = m_cache.GetCache(m_selected.path, identifier);
+    const auto file = m_cache->GetCache(m_selected.path, identifier);
     return file ? file->GetCache(m_lastUpdateOffset, m_lastUpdateLength) : VC::ByteVector(0);
 }
 

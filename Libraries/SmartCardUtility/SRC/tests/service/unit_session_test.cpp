@@ -3,6 +3,7 @@
 #include "SmartCardUtility/SRC/Readers/PCSCWrapperMicrosoft.h"
 #include "SmartCardUtility/SRC/Readers/SCUFactory.h"
 #include "SmartCardUtility/SRC/Readers/SCardCommException.h"
+#include "SmartCardUtility/SRC/SharedState/CacheManager.h"
 
 #include <winscard.h>
 
@@ -339,6 +340,41 @@ TEST_F(UnitSessionTest, ProgramsBeginANewSessionWhenOneHasEndedIt) {
     EXPECT_EQ(Verify(m_unit), 0x9000);
     EXPECT_EQ(m_unit.GetConnectionCount_(), 1);
     ExpectPinsInTheirApplet();
+}
+
+// As when the user logs out during a command: the card must not answer with another file.
+TEST_F(UnitSessionTest, SessionThatEndsWithinACommand) {
+    class Unit : public SCU::SCUKestrelV2Internal {
+    public:
+        VC::ByteVector GetCardIdentifier_() override {
+            VC::ByteVector identifier = SCUBase::GetCardIdentifier_();
+            if (--stepsLeft == 0)
+                ClearContext();
+            return identifier;
+        }
+        int stepsLeft = 0;
+    };
+    constexpr char kShortFile[] = "50154411"; // not longer than the card's number
+    m_card->AddFile(kShortFile, Bytes(8, 'x'));
+    SCU::SCUKestrelVx<Unit> unit;
+    unit.Open(PcscService::kReader, 0, 0, 0, true, false);
+    for (const int level : {0, 2})
+        for (int step = 1; step < 12; ++step) {
+            SCOPED_TRACE(std::to_string(level) + " " + std::to_string(step));
+            unit.SetSecurityLevel(level);
+            SCU::CacheManager().FlushAllCaches();
+            ResponseApdu response;
+            unit.SelectFileByPathFromRoot(ByteVector(kShortFile), response);
+            unit.stepsLeft = step;
+            try {
+                unit.ReadBinary(0, 8, response);
+                EXPECT_EQ(response.GetData(), ByteVector('x', 8));
+            } catch (const VC::CardFrameworkException&) {
+                // The caller repeats it.
+            }
+            unit.stepsLeft = 0;
+            EXPECT_EQ(Verify(m_unit), 0x9000);
+        }
 }
 
 TEST_F(UnitSessionTest, ProcessesThatDieAnywhereHoldNobodyUp) {
