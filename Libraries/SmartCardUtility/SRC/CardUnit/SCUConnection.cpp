@@ -312,6 +312,7 @@ void SCUBase::TakeCard_() {
     if (context.TakeCard() && (context.GetState() & State_Selected) != 0)
         return;
     const CheckOff no6D00Check = No6D00Check(*this);
+    const SharedDataSCCFilter::SelectionHold selection(GetSharedDataSCCFilter());
     AID aid = context.GetAppletID();
     const bool isSelected =
         aid.empty() ? SelectSupportedApplet_(aid) : SelectAppletAgain(aid, false, false);
@@ -320,6 +321,7 @@ void SCUBase::TakeCard_() {
 
 // Somebody has ended the session of all processes, but this one still has its card.
 void SCUBase::JoinAgain() {
+    const SharedDataSCCFilter::SelectionHold selection(GetSharedDataSCCFilter());
     const VC::ByteVector identifier = m_identifier;
     LeaveContext();
     try {

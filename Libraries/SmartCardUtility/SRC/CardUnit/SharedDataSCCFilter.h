@@ -38,6 +38,25 @@ public:
     virtual void SetLastUpdateParam(const VC::ByteVector& path, std::uint16_t offset,
                                     std::uint16_t length);
 
+    struct Selection {
+        PathInfo path;
+        bool isFolder = false; // as far as the card has said
+    };
+    // Keeps for its lifetime what the layers above have selected, while the card unit itself
+    // selects applets and files.
+    class SelectionHold {
+    public:
+        explicit SelectionHold(SharedDataSCCFilter& filter)
+            : m_filter(filter), m_selected(filter.m_selected) {}
+        ~SelectionHold() { m_filter.m_selected = m_selected; }
+        SelectionHold(const SelectionHold&) = delete;
+        SelectionHold& operator=(const SelectionHold&) = delete;
+
+    private:
+        SharedDataSCCFilter& m_filter;
+        const Selection m_selected;
+    };
+
 protected:
     void SendCommandAPDUFilterMode(CommandApdu& command, ResponseApdu& response) override;
 
@@ -45,11 +64,6 @@ protected:
     // and before one is written.
     virtual void CheckLastUpdate() {}
     virtual void IncrementLastUpdate() {}
-
-    struct Selection {
-        PathInfo path;
-        bool isFolder = false; // as far as the card has said
-    };
 
     // Selects the file on the card unless it is. Whether it is now; else `response` is the card's
     // refusal.

@@ -342,6 +342,18 @@ TEST_F(UnitSessionTest, ProgramsBeginANewSessionWhenOneHasEndedIt) {
     ExpectPinsInTheirApplet();
 }
 
+TEST_F(UnitSessionTest, SelectedFileOutlastsTheSession) {
+    ResponseApdu response;
+    m_unit.SelectFileByPathFromRoot(ByteVector(kFile), response);
+    m_unit.ClearContext();
+    EXPECT_EQ(ReadHere(m_unit, 0, 8), Part(0, 8));
+    for (const char* file : {"5015", "4401"})
+        m_unit.SelectFile(SCU::SelectByIdentifier, SCU::ReturnNothing, ByteVector(file), response);
+    m_unit.ClearContext();
+    m_unit.ReadBinary(0, 8, response);
+    EXPECT_EQ(response.GetSw(), 0x6986) << "nobody knows it any more";
+}
+
 // As when the user logs out during a command: the card must not answer with another file.
 TEST_F(UnitSessionTest, SessionThatEndsWithinACommand) {
     class Unit : public SCU::SCUKestrelV2Internal {
