@@ -192,8 +192,8 @@ void SharedDataSCCFilter::SendReadBinaryAPDU(CommandApdu& command, ResponseApdu&
         m_selected = before;
         return;
     }
-    if (FileLength() > 0)
-        return ReadFromCard(command.GetCla(), offset, length, response);
+    if (const int fileLength = FileLength(); fileLength > 0)
+        return ReadFromCard(command.GetCla(), offset, length, fileLength, response);
     CommandApdu read = command;
     SetOffset(read, offset);
     GetSmartCardComm().SendCommandAPDU(read, response);
@@ -215,9 +215,8 @@ bool SharedDataSCCFilter::ReadFromCache(int offset, int length, ResponseApdu& re
     return true;
 }
 
-void SharedDataSCCFilter::ReadFromCard(unsigned char cla, int offset, int length,
+void SharedDataSCCFilter::ReadFromCard(unsigned char cla, int offset, int length, int fileLength,
                                        ResponseApdu& response) {
-    const int fileLength = FileLength();
     const int end = std::min(offset + length, fileLength);
     const int start = offset / s_BlockSize * s_BlockSize;
     VC::ByteVector content(0);

@@ -89,7 +89,8 @@ private:
     void SendForUnknownFile(CommandApdu& command, ResponseApdu& response);
     int FileLength();
     bool ReadFromCache(int offset, int length, ResponseApdu& response);
-    void ReadFromCard(unsigned char cla, int offset, int length, ResponseApdu& response);
+    void ReadFromCard(unsigned char cla, int offset, int length, int fileLength,
+                      ResponseApdu& response);
     void ReadBlock(unsigned char cla, int offset, int length, ResponseApdu& response);
     void Store(int offset, const VC::ByteVector& data);
 };

@@ -354,26 +354,30 @@ TEST_F(UnitSessionTest, SelectedFileOutlastsTheSession) {
     EXPECT_EQ(response.GetSw(), 0x6986) << "nobody knows it any more";
 }
 
-// As when the user logs out during a command: the card must not answer with another file.
+// As when the user logs out during a command, or another program needs the cache: the card must not
+// answer with another file.
 TEST_F(UnitSessionTest, SessionThatEndsWithinACommand) {
     class Unit : public SCU::SCUKestrelV2Internal {
     public:
         VC::ByteVector GetCardIdentifier_() override {
             VC::ByteVector identifier = SCUBase::GetCardIdentifier_();
             if (--stepsLeft == 0)
-                ClearContext();
+                disturb();
             return identifier;
         }
         int stepsLeft = 0;
+        std::function<void()> disturb;
     };
     constexpr char kShortFile[] = "50154411"; // not longer than the card's number
     m_card->AddFile(kShortFile, Bytes(8, 'x'));
     SCU::SCUKestrelVx<Unit> unit;
     unit.Open(PcscService::kReader, 0, 0, 0, true, false);
-    for (const int level : {0, 2})
+    for (const bool losesOnlyCache : {true, false})
         for (int step = 1; step < 12; ++step) {
-            SCOPED_TRACE(std::to_string(level) + " " + std::to_string(step));
-            unit.SetSecurityLevel(level);
+            SCOPED_TRACE(std::to_string(losesOnlyCache) + " " + std::to_string(step));
+            unit.disturb = [&] {
+                losesOnlyCache ? SCU::CacheManager().FlushAllCaches() : unit.ClearContext();
+            };
             SCU::CacheManager().FlushAllCaches();
             ResponseApdu response;
             unit.SelectFileByPathFromRoot(ByteVector(kShortFile), response);
@@ -382,7 +386,7 @@ TEST_F(UnitSessionTest, SessionThatEndsWithinACommand) {
                 unit.ReadBinary(0, 8, response);
                 EXPECT_EQ(response.GetData(), ByteVector('x', 8));
             } catch (const VC::CardFrameworkException&) {
-                // The caller repeats it.
+                EXPECT_FALSE(losesOnlyCache); // else the caller repeats it
             }
             unit.stepsLeft = 0;
             EXPECT_EQ(Verify(m_unit), 0x9000);
@@ -442,6 +446,11 @@ TEST_F(UnitSessionTest, PinNeverGoesToAnAppletThatAnotherUserSelected) {
         EXPECT_EQ(Verify(m_unit), 0x9000);
         InAnotherProcess(selectsManager, kNobody);
         ResetCard();
+        EXPECT_EQ(Verify(m_unit), 0x9000);
+        CardUnit personalisation;
+        personalisation.PERSO_Open(PcscService::kReader);
+        ResponseApdu response;
+        personalisation.SelectFile(SCU::SelectByName, SCU::ReturnFCI, ByteVector(0), response);
         EXPECT_EQ(Verify(m_unit), 0x9000);
     }
     ExpectPinsInTheirApplet();
