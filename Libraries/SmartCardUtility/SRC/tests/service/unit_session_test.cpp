@@ -209,6 +209,8 @@ TEST_F(UnitSessionTest, AnotherCardIsAnErrorUntilOpen) {
             ResetCard();
         EXPECT_THROW(ReadHere(m_unit, 0, 100), SCU::SCardCommException);
         EXPECT_THROW(Verify(m_unit), SCU::SCardCommException);
+        m_unit.Reconnect();
+        EXPECT_THROW(Verify(m_unit), SCU::SCardCommException);
         EXPECT_THROW(Read(m_unit, kFile, 0, 100), SCU::SCardCommException);
         EXPECT_FALSE(m_unit.IsOpen(false));
         for (const auto& line : inserted->Log())
@@ -389,6 +391,20 @@ TEST_F(UnitSessionTest, ProcessesThatDieAnywhereHoldNobodyUp) {
         ASSERT_NO_THROW(work(m_unit));
     }
     ExpectPinsInTheirApplet();
+}
+
+TEST_F(UnitSessionTest, PinNeverGoesToAnAppletThatAnotherProgramSelected) {
+    for (const int level : {0, 2}) {
+        m_unit.SetSecurityLevel(level);
+        EXPECT_EQ(Verify(m_unit), 0x9000);
+        InAnotherProcess([](SCU::PCSCWrapper& card) {
+            ByteVector answer;
+            card.Transmit(ByteVector("00A4040000"), answer, 258);
+        });
+        m_inserted.ClearLog();
+        EXPECT_EQ(Verify(m_unit), 0x9000);
+        EXPECT_EQ(Count("0020") + Count("0c20"), 1);
+    }
 }
 
 TEST_F(UnitSessionTest, PinNeverGoesToAnAppletThatAnotherUserSelected) {
