@@ -218,7 +218,7 @@ VC::ByteVector SCUKestrelV2Internal::ReadSerialFile() {
     comm.SendCommandAPDU(select, response);
     if (!response.IsSuccess())
         throw VC::CardServiceException("InternalGetSerialNumbers: SelectFile_ failed.");
-    GetContext().SetSharedPath(path); // it must not be taken for a file that somebody selected
+    GetContext().SetSharedPath(path); // nobody may take it for a file that he has selected
     CommandApdu read(m_cla, 0xB0, 0, 0, {}, kLength);
     comm.SendCommandAPDU(read, response);
     if (!response.IsSuccess())

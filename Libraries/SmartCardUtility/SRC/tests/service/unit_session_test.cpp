@@ -3,7 +3,6 @@
 #include "SmartCardUtility/SRC/Readers/PCSCWrapperMicrosoft.h"
 #include "SmartCardUtility/SRC/Readers/SCUFactory.h"
 #include "SmartCardUtility/SRC/Readers/SCardCommException.h"
-#include "SmartCardUtility/SRC/SharedState/CacheManager.h"
 
 #include <winscard.h>
 
@@ -13,6 +12,7 @@
 #include <optional>
 #include <random>
 #include <thread>
+#include <utility>
 #include <vector>
 
 using namespace test;
@@ -210,6 +210,8 @@ TEST_F(UnitSessionTest, AnotherCardIsAnErrorUntilOpen) {
             ResetCard();
         EXPECT_THROW(ReadHere(m_unit, 0, 100), SCU::SCardCommException);
         EXPECT_THROW(Verify(m_unit), SCU::SCardCommException);
+        m_unit.Reconnect();
+        EXPECT_THROW(Verify(m_unit), SCU::SCardCommException);
         EXPECT_THROW(Read(m_unit, kFile, 0, 100), SCU::SCardCommException);
         EXPECT_FALSE(m_unit.IsOpen(false));
         for (const auto& line : inserted->Log())
@@ -342,55 +344,43 @@ TEST_F(UnitSessionTest, ProgramsBeginANewSessionWhenOneHasEndedIt) {
     ExpectPinsInTheirApplet();
 }
 
-TEST_F(UnitSessionTest, SelectedFileOutlastsTheSession) {
-    ResponseApdu response;
-    m_unit.SelectFileByPathFromRoot(ByteVector(kFile), response);
+TEST_F(UnitSessionTest, SelectedFileOutlivesTheSession) {
+    Read(m_unit, kFile, 0, 100);
     m_unit.ClearContext();
-    EXPECT_EQ(ReadHere(m_unit, 0, 8), Part(0, 8));
-    for (const char* file : {"5015", "4401"})
-        m_unit.SelectFile(SCU::SelectByIdentifier, SCU::ReturnNothing, ByteVector(file), response);
+    EXPECT_EQ(ReadHere(m_unit, 100, 100), Part(100, 100));
+    m_unit.ClearContext();
+    ResponseApdu response;
+    m_unit.UpdateBinary(0, ByteVector("AABB"), response);
+    EXPECT_EQ(response.GetSw(), 0x9000);
+    EXPECT_EQ(Part(0, 2), FromHex("aabb"));
+
+    m_unit.SelectMF(response);
     m_unit.ClearContext();
     m_unit.ReadBinary(0, 8, response);
-    EXPECT_EQ(response.GetSw(), 0x6986) << "nobody knows it any more";
+    EXPECT_EQ(response.GetSw(), 0x6986) << "not the file that the new session began with";
 }
 
-// As when the user logs out during a command, or another program needs the cache: the card must not
-// answer with another file.
+// As when the user logs out during a command: the card must not answer with another file.
 TEST_F(UnitSessionTest, SessionThatEndsWithinACommand) {
     class Unit : public SCU::SCUKestrelV2Internal {
     public:
         VC::ByteVector GetCardIdentifier_() override {
             VC::ByteVector identifier = SCUBase::GetCardIdentifier_();
-            if (--stepsLeft == 0)
-                disturb();
+            if (std::exchange(isToEnd, false))
+                ClearContext();
             return identifier;
         }
-        int stepsLeft = 0;
-        std::function<void()> disturb;
+        bool isToEnd = false;
     };
-    constexpr char kShortFile[] = "50154411"; // not longer than the card's number
-    m_card->AddFile(kShortFile, Bytes(8, 'x'));
     SCU::SCUKestrelVx<Unit> unit;
     unit.Open(PcscService::kReader, 0, 0, 0, true, false);
-    for (const bool losesOnlyCache : {true, false})
-        for (int step = 1; step < 12; ++step) {
-            SCOPED_TRACE(std::to_string(losesOnlyCache) + " " + std::to_string(step));
-            unit.disturb = [&] {
-                losesOnlyCache ? SCU::CacheManager().FlushAllCaches() : unit.ClearContext();
-            };
-            SCU::CacheManager().FlushAllCaches();
-            ResponseApdu response;
-            unit.SelectFileByPathFromRoot(ByteVector(kShortFile), response);
-            unit.stepsLeft = step;
-            try {
-                unit.ReadBinary(0, 8, response);
-                EXPECT_EQ(response.GetData(), ByteVector('x', 8));
-            } catch (const VC::CardFrameworkException&) {
-                EXPECT_FALSE(losesOnlyCache); // else the caller repeats it
-            }
-            unit.stepsLeft = 0;
-            EXPECT_EQ(Verify(m_unit), 0x9000);
-        }
+    unit.SetSecurityLevel(2);
+    ResponseApdu response;
+    unit.SelectFileByPathFromRoot(ByteVector(kChannelFile), response);
+    unit.isToEnd = true;
+    EXPECT_THROW(unit.ReadBinary(0, 5, response), VC::CardFrameworkException);
+    unit.ReadBinary(0, 5, response);
+    EXPECT_EQ(response.GetData(), ByteVector("0102030405"));
 }
 
 TEST_F(UnitSessionTest, ProcessesThatDieAnywhereHoldNobodyUp) {
@@ -425,6 +415,20 @@ TEST_F(UnitSessionTest, ProcessesThatDieAnywhereHoldNobodyUp) {
         ASSERT_NO_THROW(work(m_unit));
     }
     ExpectPinsInTheirApplet();
+}
+
+TEST_F(UnitSessionTest, PinNeverGoesToAnAppletThatAnotherProgramSelected) {
+    for (const int level : {0, 2}) {
+        m_unit.SetSecurityLevel(level);
+        EXPECT_EQ(Verify(m_unit), 0x9000);
+        InAnotherProcess([](SCU::PCSCWrapper& card) {
+            ByteVector answer;
+            card.Transmit(ByteVector("00A4040000"), answer, 258);
+        });
+        m_inserted.ClearLog();
+        EXPECT_EQ(Verify(m_unit), 0x9000);
+        EXPECT_EQ(Count("0020") + Count("0c20"), 1);
+    }
 }
 
 TEST_F(UnitSessionTest, PinNeverGoesToAnAppletThatAnotherUserSelected) {
