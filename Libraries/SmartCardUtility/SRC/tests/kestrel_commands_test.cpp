@@ -282,6 +282,8 @@ TEST_F(KestrelCommands, FindTheModulusInTheAnswer) {
         {"7f4905 8203010001 9000", noModulus, "9000"},
         {"b603830102 7f49820109 81820100 c00001 9000", VC::ExcFormatDecodingError,
          "c000019000"}, // lengths that don't fit
+        {"b603830102 7f490a 8103c00001 820301 6102", VC::ExcFormatDecodingError,
+         "GetModulusPublicKey: The card's answer isn't complete."},
     };
     for (const auto& [answer, ofNew, ofOld] : exchanges) {
         SCU::ResponseApdu response;
