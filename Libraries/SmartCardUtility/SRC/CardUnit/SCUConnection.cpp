@@ -4,6 +4,7 @@
 #include "SmartCardUtility/SRC/CardUnit/PCSCTransaction.h"
 #include "SmartCardUtility/SRC/CardUnit/SCUBase.h"
 #include "SmartCardUtility/SRC/CardUnit/SecureMessagingSSCFilter.h"
+#include "SmartCardUtility/SRC/CardUnit/SharedDataSCCFilter.h"
 #include "SmartCardUtility/SRC/Readers/SCUFactory.h"
 #include "SmartCardUtility/SRC/Readers/SCardCommException.h"
 #include "SmartCardUtility/SRC/Runtime/Log.h"
@@ -305,6 +306,7 @@ void SCUBase::TakeCard_() {
     if (context.TakeCard() && (context.GetState() & State_Selected) != 0)
         return;
     const CheckOff no6D00Check = No6D00Check(*this);
+    const SelectionHold selection(GetSharedDataSCCFilter());
     AID aid = context.GetAppletID();
     const bool isSelected =
         aid.empty() ? SelectSupportedApplet_(aid) : SelectAppletAgain(aid, false, false);
@@ -314,6 +316,7 @@ void SCUBase::TakeCard_() {
 // Somebody has ended the session of all processes, but this one still has its card.
 void SCUBase::JoinAgain() {
     const VC::ByteVector identifier = m_identifier;
+    const SelectionHold selection(GetSharedDataSCCFilter());
     LeaveContext();
     try {
         JoinSession(0);

@@ -139,9 +139,11 @@ bool SecureMessagingSSCFilter::CheckAuthenticated() {
 }
 
 VC::ByteVector SecureMessagingSSCFilter::NextMac(const VC::ByteVectorBase& data) {
-    VC::ByteVector ssc = GetSSC();
-    const VC::ByteVector mac = SecureMessaging::retail_MAC(data, ssc, Usable(GetSessionKeyMac()));
-    SetSSC(ssc);
+    SharedContext& context = m_rSCUBase.GetContext();
+    VC::ByteVector ssc = context.GetSSC();
+    const VC::ByteVector mac =
+        SecureMessaging::retail_MAC(data, ssc, Usable(context.GetSessionKeyMac()));
+    context.SetSSC(ssc);
     return mac;
 }
 

@@ -341,6 +341,22 @@ TEST_F(UnitSessionTest, ProgramsBeginANewSessionWhenOneHasEndedIt) {
     ExpectPinsInTheirApplet();
 }
 
+TEST_F(UnitSessionTest, SelectedFileOutlivesTheSession) {
+    Read(m_unit, kFile, 0, 100);
+    m_unit.ClearContext();
+    EXPECT_EQ(ReadHere(m_unit, 100, 100), Part(100, 100));
+    m_unit.ClearContext();
+    ResponseApdu response;
+    m_unit.UpdateBinary(0, ByteVector("AABB"), response);
+    EXPECT_EQ(response.GetSw(), 0x9000);
+    EXPECT_EQ(Part(0, 2), FromHex("aabb"));
+
+    m_unit.SelectMF(response);
+    m_unit.ClearContext();
+    m_unit.ReadBinary(0, 8, response);
+    EXPECT_EQ(response.GetSw(), 0x6986) << "not the file that the new session began with";
+}
+
 TEST_F(UnitSessionTest, ProcessesThatDieAnywhereHoldNobodyUp) {
     constexpr int kKilled = 25;
     const auto work = [this](CardUnit& unit) {
