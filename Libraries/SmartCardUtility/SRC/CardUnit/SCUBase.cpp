@@ -251,7 +251,7 @@ void SCUBase::SendCommandAPDU_(CommandApdu& command, ResponseApdu& response) {
 
 void SCUBase::SendDirectPCSCAPDU_(CommandApdu& command, ResponseApdu& response) {
     GetPCSCSmartCardComm().SendDirectly(command, response);
-    if (command.GetIns() == kSelect && response.IsSuccess())
+    if (command.GetIns() == kSelect)
         GetContext().SetSharedPath({});
 }
 

@@ -221,9 +221,10 @@ VC::ByteVector SCUKestrelV2Internal::ReadSerialFile() {
     GetContext().SetSharedPath(path); // nobody may take it for a file that he has selected
     CommandApdu read(m_cla, 0xB0, 0, 0, {}, kLength);
     comm.SendCommandAPDU(read, response);
-    if (!response.IsSuccess())
+    // With a part of the number authentications would fail, which the card counts.
+    if (!response.IsSuccess() || response.GetDataLength() < kLength)
         throw VC::CardServiceException("InternalGetSerialNumbers: ReadBinary_ failed.");
-    return response.GetData();
+    return response.GetData().substr(0, kLength);
 }
 
 void SCUKestrelV2Internal::GetAppletVersion_(VC::ByteVector& version) {
