@@ -186,6 +186,12 @@ protected:
     virtual int GetTerminalRandom(int count, VC::ByteVector& random);
 
 private:
+    struct Identity {
+        VC::ByteVector cardSerialNumber{0};
+        VC::ByteVector chipSerialNumber{0};
+        VC::ByteVector cardIdentifier{0};
+    };
+
     // Sets a flag for its lifetime.
     class FlagHold {
     public:
@@ -217,7 +223,7 @@ private:
     bool SelectAppletAgain(const AID& aid, bool wasAuthenticated, bool clearCache);
     void SelectFileAgain(const VC::ByteVector& path);
 
-    VC::ByteVector Identity(VC::ByteVector (SharedContext::*number)() const);
+    VC::ByteVector Number(VC::ByteVector Identity::*number);
     void ReadIdentity();
 
     VC::ByteVector Random(int count);
@@ -225,9 +231,9 @@ private:
     VC::ByteVector AuthenticateMutually(const VC::ByteVector& text, const VC::ByteVector& keyEnc,
                                         const VC::ByteVector& keyMac);
 
-    std::string m_ContextId;        // empty without a part in a session
-    std::uint64_t m_session = 0;    // that it has a part in
-    VC::ByteVector m_identifier{0}; // of the card that was opened
+    std::string m_ContextId;     // empty without a part in a session
+    std::uint64_t m_session = 0; // that it has a part in
+    Identity m_identity;         // of the card that was opened
     std::string m_SmartCardName;
     PCSCStatus m_Status;
     bool m_bResetOnGoing = false;

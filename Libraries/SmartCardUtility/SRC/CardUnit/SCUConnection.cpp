@@ -4,6 +4,7 @@
 #include "SmartCardUtility/SRC/CardUnit/PCSCTransaction.h"
 #include "SmartCardUtility/SRC/CardUnit/SCUBase.h"
 #include "SmartCardUtility/SRC/CardUnit/SecureMessagingSSCFilter.h"
+#include "SmartCardUtility/SRC/CardUnit/SharedDataSCCFilter.h"
 #include "SmartCardUtility/SRC/Readers/SCUFactory.h"
 #include "SmartCardUtility/SRC/Readers/SCardCommException.h"
 #include "SmartCardUtility/SRC/Runtime/Log.h"
@@ -126,6 +127,7 @@ unsigned short SCUBase::Connect(const std::function<void(PCSCWrapper&)>& attach,
 
 void SCUBase::Disconnect() {
     m_isDisturbed = false;
+    m_identity = {};
     LeaveContext();
     GetPCSCSmartCardComm().ReleaseLockAndDetach(true);
 }
@@ -148,13 +150,16 @@ unsigned short SCUBase::JoinSession(unsigned long readerState) {
             count = EnterContext();
         }
     }
+    if (count > 1)
+        m_identity = {context.GetCardSerialNumber(), context.GetChipSerialNumber(),
+                      context.GetCardIdentifier()};
     if (count == 1 || !ContinueSession(readerState)) {
         SCU_TRACE(DEBUG, "Card has been changed update info\n");
         context.SetState(State_Connected);
+        m_identity = {};
         ReadIdentity();
     }
     context.SetInsertion(InsertionOf(readerState));
-    m_identifier = context.GetCardIdentifier();
     GetSecureMessagingSSCFilter().SetExtendedLength(context.HasExtendedLength());
     return count;
 }
@@ -304,6 +309,7 @@ void SCUBase::TakeCard_() {
     SharedContext& context = GetContext();
     if (context.TakeCard() && (context.GetState() & State_Selected) != 0)
         return;
+    const SharedDataSCCFilter::SelectionHold selected(GetSharedDataSCCFilter());
     const CheckOff no6D00Check = No6D00Check(*this);
     AID aid = context.GetAppletID();
     const bool isSelected =
@@ -313,11 +319,12 @@ void SCUBase::TakeCard_() {
 
 // Somebody has ended the session of all processes, but this one still has its card.
 void SCUBase::JoinAgain() {
-    const VC::ByteVector identifier = m_identifier;
+    const SharedDataSCCFilter::SelectionHold selected(GetSharedDataSCCFilter());
+    const VC::ByteVector identifier = m_identity.cardIdentifier;
     LeaveContext();
     try {
         JoinSession(0);
-        if (IsIdentifier(identifier) && m_identifier != identifier)
+        if (IsIdentifier(identifier) && m_identity.cardIdentifier != identifier)
             throw PCSCException(SCARD_W_REMOVED_CARD);
     } catch (...) {
         Disconnect();
@@ -391,11 +398,12 @@ VC::ByteVector SCUBase::TryToReadIdentifier() {
 
 // Another card must not get what was meant for the first one, so the connection ends.
 void SCUBase::CheckIfSameCard(const VC::ByteVector& identifier) {
-    if (identifier.empty() || !IsIdentifier(m_identifier) || identifier == m_identifier)
+    const VC::ByteVector& known = m_identity.cardIdentifier;
+    if (identifier.empty() || !IsIdentifier(known) || identifier == known)
         return;
     SCU_TRACE(INFO, "The smart card has changed: current Card's ID is not the same than in the "
                     "shared context");
-    if (IsInSession() && GetContext().GetCardIdentifier() == m_identifier)
+    if (IsInSession() && GetContext().GetCardIdentifier() == known)
         ClearContext();
     Disconnect();
     throw PCSCException(SCARD_W_REMOVED_CARD);

@@ -78,9 +78,8 @@ void SharedDataSCCFilter::SendCommandAPDUFilterMode(CommandApdu& command, Respon
 // The card unit may have to read it, and to select files for that. Unfinished cards have the same
 // ones.
 VC::ByteVector SharedDataSCCFilter::CardIdentifier() {
-    const Selection selected = m_selected;
-    VC::ByteVector identifier = m_rSCUBase.GetCardIdentifier_();
-    m_selected = selected;
+    const SelectionHold selected(*this);
+    const VC::ByteVector identifier = m_rSCUBase.GetCardIdentifier_();
     const bool isKnown = SCUBase::IsIdentifier(identifier) && identifier.Min() != identifier.Max();
     return isKnown ? identifier : VC::ByteVector(0);
 }

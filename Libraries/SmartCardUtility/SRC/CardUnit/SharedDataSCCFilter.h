@@ -34,6 +34,10 @@ public:
     virtual void SetLastUpdateParam(const VC::ByteVector& path, std::uint16_t offset,
                                     std::uint16_t length);
 
+    // While the card unit selects for itself, the layers above keep their file for the lifetime of
+    // the object.
+    class SelectionHold;
+
 protected:
     void SendCommandAPDUFilterMode(CommandApdu& command, ResponseApdu& response) override;
 
@@ -74,6 +78,19 @@ private:
     void ReadFromCard(unsigned char cla, int offset, int length, ResponseApdu& response);
     void ReadBlock(unsigned char cla, int offset, int length, ResponseApdu& response);
     void Store(int offset, const VC::ByteVector& data);
+};
+
+class SharedDataSCCFilter::SelectionHold {
+public:
+    explicit SelectionHold(SharedDataSCCFilter& filter)
+        : m_filter(filter), m_selected(filter.m_selected) {}
+    ~SelectionHold() { m_filter.m_selected = m_selected; }
+    SelectionHold(const SelectionHold&) = delete;
+    SelectionHold& operator=(const SelectionHold&) = delete;
+
+private:
+    SharedDataSCCFilter& m_filter;
+    const Selection m_selected;
 };
 
 } // namespace SCU

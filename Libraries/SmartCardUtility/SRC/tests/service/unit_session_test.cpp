@@ -341,6 +341,31 @@ TEST_F(UnitSessionTest, ProgramsBeginANewSessionWhenOneHasEndedIt) {
     ExpectPinsInTheirApplet();
 }
 
+TEST_F(UnitSessionTest, GoesOnWhereItWasWhenAnotherProcessEndsTheSession) {
+    m_unit.SetSecurityLevel(1);
+    const auto beforeEndOfSession = [this](const std::function<void()>& act) {
+        const auto neighbour = Neighbour([](CardUnit& unit) {
+            unit.ClearContext();
+            return true;
+        });
+        act();
+        neighbour->Tell();
+        EXPECT_EQ(neighbour->Join(), 0);
+    };
+    beforeEndOfSession([this] {
+        ResponseApdu response;
+        m_unit.SelectFileByPathFromRoot(ByteVector(kFile), response);
+    });
+    EXPECT_EQ(ReadHere(m_unit, 0, 8), Part(0, 8)) << "the same file";
+
+    beforeEndOfSession([this] {
+        m_unit.LockCardAccess();
+        EXPECT_EQ(Verify(m_unit), 0x9000);
+    });
+    EXPECT_TRUE(IsVerified(m_unit)) << "within a transaction the card keeps what it knows";
+    m_unit.UnlockCardAccess();
+}
+
 TEST_F(UnitSessionTest, ProcessesThatDieAnywhereHoldNobodyUp) {
     constexpr int kKilled = 25;
     const auto work = [this](CardUnit& unit) {
