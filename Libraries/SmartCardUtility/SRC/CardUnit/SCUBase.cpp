@@ -189,9 +189,11 @@ bool SCUBase::IsIdentifier(const VC::ByteVectorBase& bytes) {
 
 // Reading the numbers means commands for which somebody may want them again.
 VC::ByteVector SCUBase::Number(VC::ByteVector Identity::*number) {
-    const bool isKnown = IsIdentifier(GetContext().GetCardIdentifier());
-    if (!isKnown && !m_isReadingIdentity && !m_hasNoIdentity)
+    const bool isShared = IsIdentifier(GetContext().GetCardIdentifier());
+    if (!isShared && !m_isReadingIdentity && !m_hasNoIdentity) {
+        const SelectionHold selection(GetSharedDataSCCFilter());
         ReadIdentity();
+    }
     return m_identity.*number;
 }
 
@@ -199,8 +201,8 @@ void SCUBase::ReadIdentity() {
     const FlagHold reading(m_isReadingIdentity);
     const PCSCTransaction transaction(GetPCSCSmartCardComm());
     transaction.Require();
-    // Reading selects other files. The session may end for all processes just before a command that
-    // needs the selected one.
+    // The session may end for all processes within a transaction. Reading selects the applet, and
+    // the card would forget what it knows for the next command, such as the PIN.
     if (!IsIdentifier(m_identity.cardIdentifier))
         InternalGetSerialNumbers(m_identity.cardSerialNumber, m_identity.chipSerialNumber,
                                  m_identity.cardIdentifier);

@@ -209,6 +209,8 @@ TEST_F(UnitSessionTest, AnotherCardIsAnErrorUntilOpen) {
             ResetCard();
         EXPECT_THROW(ReadHere(m_unit, 0, 100), SCU::SCardCommException);
         EXPECT_THROW(Verify(m_unit), SCU::SCardCommException);
+        m_unit.Reconnect();
+        EXPECT_THROW(Verify(m_unit), SCU::SCardCommException);
         EXPECT_THROW(Read(m_unit, kFile, 0, 100), SCU::SCardCommException);
         EXPECT_FALSE(m_unit.IsOpen(false));
         for (const auto& line : inserted->Log())
@@ -341,28 +343,28 @@ TEST_F(UnitSessionTest, ProgramsBeginANewSessionWhenOneHasEndedIt) {
     ExpectPinsInTheirApplet();
 }
 
-TEST_F(UnitSessionTest, GoesOnWhereItWasWhenAnotherProcessEndsTheSession) {
-    m_unit.SetSecurityLevel(1);
-    const auto beforeEndOfSession = [this](const std::function<void()>& act) {
-        const auto neighbour = Neighbour([](CardUnit& unit) {
-            unit.ClearContext();
-            return true;
-        });
-        act();
-        neighbour->Tell();
-        EXPECT_EQ(neighbour->Join(), 0);
-    };
-    beforeEndOfSession([this] {
-        ResponseApdu response;
-        m_unit.SelectFileByPathFromRoot(ByteVector(kFile), response);
-    });
-    EXPECT_EQ(ReadHere(m_unit, 0, 8), Part(0, 8)) << "the same file";
+TEST_F(UnitSessionTest, SelectedFileOutlivesTheSession) {
+    Read(m_unit, kFile, 0, 100);
+    m_unit.ClearContext();
+    EXPECT_EQ(ReadHere(m_unit, 100, 100), Part(100, 100));
+    m_unit.ClearContext();
+    ResponseApdu response;
+    m_unit.UpdateBinary(0, ByteVector("AABB"), response);
+    EXPECT_EQ(response.GetSw(), 0x9000);
+    EXPECT_EQ(Part(0, 2), FromHex("aabb"));
 
-    beforeEndOfSession([this] {
-        m_unit.LockCardAccess();
-        EXPECT_EQ(Verify(m_unit), 0x9000);
-    });
-    EXPECT_TRUE(IsVerified(m_unit)) << "within a transaction the card keeps what it knows";
+    m_unit.SelectMF(response);
+    m_unit.ClearContext();
+    m_unit.ReadBinary(0, 8, response);
+    EXPECT_EQ(response.GetSw(), 0x6986) << "not the file that the new session began with";
+}
+
+TEST_F(UnitSessionTest, PinOutlivesTheSessionWithinATransaction) {
+    m_unit.SetSecurityLevel(1);
+    m_unit.LockCardAccess();
+    EXPECT_EQ(Verify(m_unit), 0x9000);
+    m_unit.ClearContext();
+    EXPECT_TRUE(IsVerified(m_unit));
     m_unit.UnlockCardAccess();
 }
 
@@ -398,6 +400,20 @@ TEST_F(UnitSessionTest, ProcessesThatDieAnywhereHoldNobodyUp) {
         ASSERT_NO_THROW(work(m_unit));
     }
     ExpectPinsInTheirApplet();
+}
+
+TEST_F(UnitSessionTest, PinNeverGoesToAnAppletThatAnotherProgramSelected) {
+    for (const int level : {0, 2}) {
+        m_unit.SetSecurityLevel(level);
+        EXPECT_EQ(Verify(m_unit), 0x9000);
+        InAnotherProcess([](SCU::PCSCWrapper& card) {
+            ByteVector answer;
+            card.Transmit(ByteVector("00A4040000"), answer, 258);
+        });
+        m_inserted.ClearLog();
+        EXPECT_EQ(Verify(m_unit), 0x9000);
+        EXPECT_EQ(Count("0020") + Count("0c20"), 1);
+    }
 }
 
 TEST_F(UnitSessionTest, PinNeverGoesToAnAppletThatAnotherUserSelected) {
