@@ -61,6 +61,7 @@ AID SCUBase::GetAID_() {
 }
 
 void SCUBase::SetAID_(const AID& aid) {
+    m_applet = aid;
     GetContext().SetAppletID(aid);
 }
 

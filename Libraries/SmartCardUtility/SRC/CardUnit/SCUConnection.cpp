@@ -302,13 +302,21 @@ void SCUBase::TakeCard_() {
         VC::Require(code == 0, kNotInSession);
     }
     SharedContext& context = GetContext();
-    if (context.TakeCard() && (context.GetState() & State_Selected) != 0)
+    AID aid = context.GetAppletID();
+    const bool isOurs = IsOurApplet(aid);
+    if (context.TakeCard() && isOurs && (context.GetState() & State_Selected) != 0)
         return;
     const CheckOff no6D00Check = No6D00Check(*this);
-    AID aid = context.GetAppletID();
     const bool isSelected =
-        aid.empty() ? SelectSupportedApplet_(aid) : SelectAppletAgain(aid, false, false);
+        isOurs ? SelectAppletAgain(aid, false, false) : SelectSupportedApplet_(aid);
     VC::Require(isSelected, kNotInSession);
+}
+
+// Not one that another program needed for a while, and left when it ended.
+bool SCUBase::IsOurApplet(const AID& aid) {
+    if (aid != m_applet && IsAIDSupported_(aid))
+        m_applet = aid;
+    return !aid.empty() && aid == m_applet;
 }
 
 // Somebody has ended the session of all processes, but this one still has its card.
