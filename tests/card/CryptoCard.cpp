@@ -413,6 +413,9 @@ void CryptoCard::PutKeyPart(std::uint8_t half, std::uint8_t reference, const Byt
     else
         publicKey = Encode(kPublicParts, merged);
     container.key = KeyFrom(container.parts, ValueOf(kPublicParts, publicKey));
+    if (container.key != nullptr) // without the zeros that terminals write in front
+        publicKey = Encode(
+            kPublicParts, Merge(ValueOf(kPublicParts, publicKey), PublicKeyObjects(container.key)));
 }
 
 // Of the size and on the curve of the pair that was there before.

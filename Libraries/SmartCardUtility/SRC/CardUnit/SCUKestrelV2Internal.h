@@ -23,7 +23,7 @@ public:
     bool SelectSupportedApplet_(AID& aid) override;
     // By the name that the settings have for this type of card.
     void SelectCardManager_(ResponseApdu& response) override;
-    // Finds out whether the card wants lengths of several bytes. No applet is selected afterwards.
+    // Whether the card wants lengths of several bytes. It is tried out while no applet is selected.
     virtual bool CheckCorvaneCard();
 
     using SCUBase::GetAppletVersion_;

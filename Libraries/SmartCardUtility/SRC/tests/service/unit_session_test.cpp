@@ -277,6 +277,10 @@ TEST_F(UnitSessionTest, ProgramsThatComeAndGoLeaveTheSessionAlone) {
             for (int round = 0; round < kRounds; ++round) {
                 CardUnit unit;
                 OpenUnit(unit);
+                const SCU::AID applet = unit.GetAID();
+                unit.CheckCorvaneCard();
+                ResponseApdu response;
+                unit.SelectApplet(applet, response);
                 unit.SetSecurityLevel(round % 3);
                 if (Read(unit, kFile, 0, 800) != Part(0, 800))
                     return 1;
