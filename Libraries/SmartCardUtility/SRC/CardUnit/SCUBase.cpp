@@ -78,10 +78,13 @@ VC::ByteVector SCUBase::GetSSC_() {
 }
 
 void SCUBase::ClearContext() {
-    ContextStore::InvalidateContext(m_ContextId);
+    if (IsInSession())
+        ContextStore::InvalidateContext(m_ContextId);
 }
 
 void SCUBase::ClearContextAndCache() {
+    if (!IsInSession())
+        return;
     ClearDataCache();
     ClearContext();
 }

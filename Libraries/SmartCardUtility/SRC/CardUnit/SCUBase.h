@@ -81,7 +81,8 @@ public:
     VC::ByteVector GetSSC_() override;
 
     // End the session for all processes; the second one forgets the card's files, too. Units that
-    // still have the card begin a new session with their next command.
+    // still have the card begin a new session with their next command. Nothing happens when others
+    // have begun one since, as with the next card.
     void ClearContext();
     void ClearContextAndCache();
 
@@ -211,6 +212,7 @@ private:
     unsigned short EnterContext();
     void LeaveContext() noexcept;
     bool IsInSession() const;
+    bool HasCardChanged(std::uint16_t insertion);
     bool ContinueSession(unsigned long readerState);
     void AskCardStatus(PCSCStatus& status);
 

@@ -233,6 +233,7 @@ TEST_F(UnitSessionTest, CardThatComesBackIsOpenedAgain) {
         OpenUnit(m_unit);
         const auto neighbour = Neighbour([&](CardUnit& unit) {
             EXPECT_THROW(Verify(unit), SCU::SCardCommException);
+            unit.ClearContextAndCache();
             OpenUnit(unit);
             return Read(unit, kFile, 0, 800) == Part(0, 800) && unit.GetConnectionCount_() == 2;
         });
