@@ -480,7 +480,9 @@ CryptoCard::KeyUse CryptoCard::CurrentKey(std::uint8_t tag, const Command& comma
     const auto environment = m_environment.find(tag);
     Require(environment != m_environment.end(), 0x6985);
     const KeyUse use = KeyOf(tag, environment->second);
-    Check(use.key.condition, command);
+    const bool isDigest = command.ins == 0x2a && command.p1 == 0x90;
+    if (!isDigest || !m_manner.digestsForAnybody)
+        Check(use.key.condition, command);
     return use;
 }
 
