@@ -180,6 +180,8 @@ void SCUKestrelV2Internal::GetModulusPublicKey_(unsigned short keyNumber, Respon
         } catch (const VC::CardFrameworkException&) {
             // Cards may write lengths that don't fit.
         }
+        VC::Require(found.has_value() || answer.GetSw1() != 0x61,
+                    "GetModulusPublicKey: The card's answer isn't complete.");
         modulus = found ? *found : answer.GetData().substr(kUsualHeaders, answer.GetDataLength());
     }
     response = ResponseApdu(modulus, answer.GetSw());

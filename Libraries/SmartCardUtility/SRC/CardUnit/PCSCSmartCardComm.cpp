@@ -175,7 +175,8 @@ void PCSCSmartCardComm::LockCardAccess() {
         ++m_lTransactionCount;
         return;
     }
-    const bool wasReset = BeginTransaction();
+    const bool wasReset = BeginTransaction() || m_isCardUnknown;
+    m_isCardUnknown = false;
     m_lTransactionCount = 1;
     try {
         m_rSCU.TakeCard_();
@@ -228,6 +229,7 @@ void PCSCSmartCardComm::UnlockCardAccess() {
         // Nobody would end it later, and other programs wait.
         try {
             card.Reconnect();
+            m_isCardUnknown = true;
             card.EndTransaction();
         } catch (const SCardCommException&) {
             // There is no connection, and so no transaction.
@@ -238,6 +240,7 @@ void PCSCSmartCardComm::UnlockCardAccess() {
 
 // For a connection that is given up.
 void PCSCSmartCardComm::ReleaseLock() {
+    m_isCardUnknown = false;
     if (std::exchange(m_lTransactionCount, 0) == 0)
         return;
     SCU_TRACE(DEBUG, "..and transaction counter is not equal to 0");

@@ -73,6 +73,7 @@ private:
     std::unique_ptr<PCSCWrapper> m_pPCSCWrapper;
     ISCU& m_rSCU;
     long m_lTransactionCount = 0;
+    bool m_isCardUnknown = false; // the connection was renewed, maybe to another card
     bool m_bDisable6D00Check = false;
     bool m_bDisable6E00Check = false;
 };

@@ -194,8 +194,10 @@ bool SCUBase::IsIdentifier(const VC::ByteVectorBase& bytes) {
 // Reading the numbers means commands for which somebody may want them again.
 VC::ByteVector SCUBase::Identity(VC::ByteVector (SharedContext::*number)() const) {
     SharedContext& context = GetContext();
-    if (!IsIdentifier(context.GetCardIdentifier()) && !m_isReadingIdentity && !m_hasNoIdentity)
+    if (!IsIdentifier(context.GetCardIdentifier()) && !m_isReadingIdentity && !m_hasNoIdentity) {
+        const SelectionHold selection(GetSharedDataSCCFilter());
         ReadIdentity();
+    }
     return (context.*number)();
 }
 
@@ -247,7 +249,7 @@ void SCUBase::SendCommandAPDU_(CommandApdu& command, ResponseApdu& response) {
 
 void SCUBase::SendDirectPCSCAPDU_(CommandApdu& command, ResponseApdu& response) {
     GetPCSCSmartCardComm().SendDirectly(command, response);
-    if (command.GetIns() == kSelect && response.IsSuccess())
+    if (command.GetIns() == kSelect)
         GetContext().SetSharedPath({});
 }
 

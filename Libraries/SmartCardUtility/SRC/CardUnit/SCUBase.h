@@ -43,8 +43,8 @@ public:
     // Whether there is a connection; unless `handleOnly`, whether it still works, too. Only then
     // the reader is asked.
     bool IsOpen_(bool handleOnly) override;
-    // Renews the connection and brings the card back to its session, or opens the same reader.
-    // Tells nothing: see IsOpen_.
+    // Renews the connection and brings the card back to its session, or opens the same reader. Not
+    // for another card, unless the unit was closed. Tells nothing: see IsOpen_.
     virtual void Reconnect_();
     // Goes on with a connection of the caller to the same card.
     virtual void ResetCardHandle_(long cardHandle, unsigned long shareMode, unsigned long protocol,
@@ -57,6 +57,10 @@ public:
     // What follows the start of each transaction: brings the card back to its session when another
     // user's programs had it. Throws when the card can't be brought there.
     void TakeCard_() override;
+    // Selects the applet again if the card tells that it is in another one. To be called before a
+    // PIN is sent: other applets may have one of the same number, and take it. Throws when the card
+    // can't be brought there.
+    void LeaveOtherApplet();
 
     // The connections of all processes.
     virtual unsigned short GetConnectionCount_();
@@ -216,9 +220,11 @@ private:
     bool ContinueSession(unsigned long readerState);
     void AskCardStatus(PCSCStatus& status);
 
+    void BringBack(bool noReattach);
     long RepairConnection(bool force, bool noReattach);
     VC::ByteVector TryToReadIdentifier();
     void CheckIfSameCard(const VC::ByteVector& identifier);
+    void KeepToCard(const VC::ByteVector& identifier);
     bool IsAppletSelected();
     bool RestoreChannel(bool clearCache);
     bool SelectAppletAgain(const AID& aid, bool wasAuthenticated, bool clearCache);

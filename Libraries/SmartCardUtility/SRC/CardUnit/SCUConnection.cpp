@@ -4,6 +4,7 @@
 #include "SmartCardUtility/SRC/CardUnit/PCSCTransaction.h"
 #include "SmartCardUtility/SRC/CardUnit/SCUBase.h"
 #include "SmartCardUtility/SRC/CardUnit/SecureMessagingSSCFilter.h"
+#include "SmartCardUtility/SRC/CardUnit/SharedDataSCCFilter.h"
 #include "SmartCardUtility/SRC/Readers/SCUFactory.h"
 #include "SmartCardUtility/SRC/Readers/SCardCommException.h"
 #include "SmartCardUtility/SRC/Runtime/Log.h"
@@ -218,6 +219,7 @@ void SCUBase::PERSO_Open_(const std::string& readerName) {
 // The session first: whoever opens the card between the two steps must not find one without anybody
 // who has the card.
 void SCUBase::Close_() {
+    m_identifier.clear();
     if (GetCardHandle_() == 0)
         return;
     SCU_TRACE(DEBUG, "Releasing context on reader '" << m_Status.strReader << "'");
@@ -251,8 +253,11 @@ void SCUBase::Reconnect_() {
     try {
         const bool isConnected = GetCardHandle_() != 0 && IsInSession();
         const long code = isConnected ? ResetCardConnection_(false, false) : -1;
-        if (code != 0 && code != SCARD_W_REMOVED_CARD)
-            Open_(GetReaderName_(), 0, 0, 0, true, false);
+        if (code == 0 || code == SCARD_W_REMOVED_CARD)
+            return;
+        const VC::ByteVector identifier = m_identifier;
+        Open_(GetReaderName_(), 0, 0, 0, true, false);
+        KeepToCard(identifier);
     } catch (const PCSCException& failure) {
         SCU_TRACE(WARNING, failure.GetDebugMessage());
     }
@@ -304,18 +309,15 @@ void SCUBase::TakeCard_() {
         return;
     if (!IsInSession())
         return JoinAgain();
-    if (m_isDisturbed) {
-        const long code = ResetCardConnection_(false, true);
-        if (code == SCARD_W_REMOVED_CARD)
-            throw PCSCException(code);
-        VC::Require(code == 0, kNotInSession);
-    }
+    if (m_isDisturbed)
+        BringBack(true);
     SharedContext& context = GetContext();
     AID aid = context.GetAppletID();
     const bool isOurs = IsOurApplet(aid);
     if (context.TakeCard() && isOurs && (context.GetState() & State_Selected) != 0)
         return;
     const CheckOff no6D00Check = No6D00Check(*this);
+    const SelectionHold selection(GetSharedDataSCCFilter());
     const bool isSelected =
         isOurs ? SelectAppletAgain(aid, false, false) : SelectSupportedApplet_(aid);
     VC::Require(isSelected, kNotInSession);
@@ -331,15 +333,29 @@ bool SCUBase::IsOurApplet(const AID& aid) {
 // Somebody has ended the session of all processes, but this one still has its card.
 void SCUBase::JoinAgain() {
     const VC::ByteVector identifier = m_identifier;
+    const SelectionHold selection(GetSharedDataSCCFilter());
     LeaveContext();
     try {
         JoinSession(0);
-        if (IsIdentifier(identifier) && m_identifier != identifier)
-            throw PCSCException(SCARD_W_REMOVED_CARD);
+        KeepToCard(identifier);
     } catch (...) {
         Disconnect();
         throw;
     }
+}
+
+// Applets that aren't in the settings were selected on purpose.
+void SCUBase::LeaveOtherApplet() {
+    const bool isInApplet = m_bResetOnGoing || m_ContextId.empty() || IsAppletSelected();
+    if (!isInApplet && IsAIDSupported_(GetAID_()))
+        BringBack(false);
+}
+
+void SCUBase::BringBack(bool noReattach) {
+    const long code = ResetCardConnection_(false, noReattach);
+    VC::Require(code != -1, kNotInSession);
+    if (code != 0)
+        throw PCSCException(code);
 }
 
 long SCUBase::ResetCardConnection_(bool force, bool noReattach) {
@@ -384,6 +400,8 @@ long SCUBase::RepairConnection(bool force, bool noReattach) {
     context.SetSharedPath({});
     const VC::ByteVector identifier = TryToReadIdentifier();
     CheckIfSameCard(identifier);
+    if (identifier.empty()) // another card would refuse the channel, and count that
+        context.ChangeState(~State_Authenticated, 0);
     const bool isRestored =
         RestoreContext(force || (context.GetState() & State_Selected) == 0, true);
     m_isDisturbed = false;
@@ -416,6 +434,12 @@ void SCUBase::CheckIfSameCard(const VC::ByteVector& identifier) {
         ClearContext();
     Disconnect();
     throw PCSCException(SCARD_W_REMOVED_CARD);
+}
+
+// Of a card that was joined anew, which must be that one if it is known.
+void SCUBase::KeepToCard(const VC::ByteVector& identifier) {
+    if (IsIdentifier(identifier))
+        CheckIfSameCard(std::exchange(m_identifier, identifier));
 }
 
 void SCUBase::SelectFileAgain(const VC::ByteVector& path) {

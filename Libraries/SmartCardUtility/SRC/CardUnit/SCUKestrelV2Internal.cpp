@@ -216,15 +216,18 @@ VC::ByteVector SCUKestrelV2Internal::ReadSerialFile() {
     constexpr int kLength = 8;
     SmartCardComm& comm = GetSecureMessagingSSCFilter();
     ResponseApdu response;
-    CommandApdu select(m_cla, 0xA4, SelectByPathFromMF, ReturnNothing, VC::ByteVector("0001"));
+    const VC::ByteVector path("0001");
+    CommandApdu select(m_cla, 0xA4, SelectByPathFromMF, ReturnNothing, path);
     comm.SendCommandAPDU(select, response);
     if (!response.IsSuccess())
         throw VC::CardServiceException("InternalGetSerialNumbers: SelectFile_ failed.");
+    GetContext().SetSharedPath(path); // nobody may take it for a file that he has selected
     CommandApdu read(m_cla, 0xB0, 0, 0, {}, kLength);
     comm.SendCommandAPDU(read, response);
-    if (!response.IsSuccess())
+    // With a part of the number authentications would fail, which the card counts.
+    if (!response.IsSuccess() || response.GetDataLength() < kLength)
         throw VC::CardServiceException("InternalGetSerialNumbers: ReadBinary_ failed.");
-    return response.GetData();
+    return response.GetData().substr(0, kLength);
 }
 
 void SCUKestrelV2Internal::GetAppletVersion_(VC::ByteVector& version) {

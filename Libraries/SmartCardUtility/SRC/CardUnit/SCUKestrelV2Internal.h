@@ -47,6 +47,7 @@ public:
     // The response gets the modulus. A success without one throws VC::CardFrameworkException.
     void GeneratePublicKeyPair_(unsigned short keyRef, const VC::ByteVector& exponentData,
                                 ResponseApdu& response) override;
+    // Throws VC::CardFrameworkException when the card gives only a part of it.
     virtual void GetModulusPublicKey_(unsigned short keyNumber, ResponseApdu& response);
 
     // The number that PutDataPrivateKey... writes: a prime, or what belongs to one.

@@ -139,9 +139,11 @@ bool SecureMessagingSSCFilter::CheckAuthenticated() {
 }
 
 VC::ByteVector SecureMessagingSSCFilter::NextMac(const VC::ByteVectorBase& data) {
-    VC::ByteVector ssc = GetSSC();
-    const VC::ByteVector mac = SecureMessaging::retail_MAC(data, ssc, Usable(GetSessionKeyMac()));
-    SetSSC(ssc);
+    SharedContext& context = m_rSCUBase.GetContext();
+    VC::ByteVector ssc = context.GetSSC();
+    const VC::ByteVector mac =
+        SecureMessaging::retail_MAC(data, ssc, Usable(context.GetSessionKeyMac()));
+    context.SetSSC(ssc);
     return mac;
 }
 
@@ -239,6 +241,15 @@ SecureMessagingSSCFilter::ProtectionFor(const CommandApdu& command) const {
 void SecureMessagingSSCFilter::SendCommandAPDUFilterMode(CommandApdu& command,
                                                          ResponseApdu& response) {
     const Depth depth(m_nDepth);
+    if (KindOf(command) != Kind::Secret || command.GetLc() == 0)
+        return SendAsNeeded(command, response);
+    const PCSCTransaction transaction(GetSmartCardComm());
+    transaction.Require();
+    m_rSCUBase.LeaveOtherApplet();
+    SendAsNeeded(command, response);
+}
+
+void SecureMessagingSSCFilter::SendAsNeeded(CommandApdu& command, ResponseApdu& response) {
     const Protection protection = ProtectionFor(command);
     if (protection == Protection::None)
         SendPlain(command, response);
@@ -250,8 +261,8 @@ void SecureMessagingSSCFilter::SendPlain(CommandApdu command, ResponseApdu& resp
     if (IsExtendedLength() && KindOf(command) == Kind::Ordinary && command.GetIsoCase() != 1)
         command.SetExtendedLength(true);
     GetSmartCardComm().SendCommandAPDU(command, response);
-    // Whoever knows the path tells it.
-    if (command.GetIns() == kSelect && response.IsSuccess())
+    // Whoever knows the path tells it. Cards that only warn have selected the file, too.
+    if (command.GetIns() == kSelect)
         m_rSCUBase.GetContext().SetSharedPath({});
 }
 

@@ -55,6 +55,7 @@ private:
     enum class Protection { None, Mac, Encryption };
 
     Protection ProtectionFor(const CommandApdu& command) const;
+    void SendAsNeeded(CommandApdu& command, ResponseApdu& response);
     void SendPlain(CommandApdu command, ResponseApdu& response);
     void SendProtected(Protection protection, CommandApdu& command, ResponseApdu& response);
     void AddMac(CommandApdu& command, const VC::ByteVector& dataObject, bool hasLe,

@@ -25,6 +25,9 @@ constexpr unsigned short kOk = 0x9000;
 constexpr unsigned short kNothingSelected = 0x6986;
 constexpr unsigned short kBehindEnd = 0x6B00;
 
+// Where the blocks end that READ BINARY can name: its offsets have 15 bits.
+constexpr int kEndOfBlocks = (0x7FFF / s_BlockSize + 1) * s_BlockSize;
+
 std::uint16_t Short(int number) {
     return static_cast<std::uint16_t>(number);
 }
@@ -75,14 +78,11 @@ void SharedDataSCCFilter::SendCommandAPDUFilterMode(CommandApdu& command, Respon
     }
 }
 
-// The card unit may have to read it, and to select files for that. Unfinished cards have the same
-// ones.
-VC::ByteVector SharedDataSCCFilter::CardIdentifier() {
-    const Selection selected = m_selected;
-    VC::ByteVector identifier = m_rSCUBase.GetCardIdentifier_();
-    m_selected = selected;
-    const bool isKnown = SCUBase::IsIdentifier(identifier) && identifier.Min() != identifier.Max();
-    return isKnown ? identifier : VC::ByteVector(0);
+// Unfinished cards share one that tells nothing.
+void SharedDataSCCFilter::LearnIdentifier() {
+    m_identifier = m_rSCUBase.GetCardIdentifier_();
+    if (!SCUBase::IsIdentifier(m_identifier) || m_identifier.Min() == m_identifier.Max())
+        m_identifier.clear();
 }
 
 void SharedDataSCCFilter::SendSelectFileAPDU(const CommandApdu& command, ResponseApdu& response) {
@@ -98,11 +98,11 @@ void SharedDataSCCFilter::SendSelectFileAPDU(const CommandApdu& command, Respons
     // Also an answer from the cache is one of the card that is in the reader.
     const PCSCTransaction transaction(GetSmartCardComm());
     transaction.Require();
+    LearnIdentifier();
     const bool isDataWanted = (command.GetP2() & kNoAnswerData) == 0;
-    const VC::ByteVector identifier = CardIdentifier();
-    if (m_cache.IsCacheExist(path, identifier))
+    if (m_cache.IsCacheExist(path, m_identifier))
         CheckLastUpdate();
-    if (const auto file = m_cache.GetCache(path, identifier)) {
+    if (const auto file = m_cache.GetCache(path, m_identifier)) {
         const FCI information(file->GetFileCtrlInfo());
         response = ResponseApdu(isDataWanted ? information : FCI(), kOk);
         m_selected = {path, IsFolder(information)};
@@ -116,17 +116,16 @@ void SharedDataSCCFilter::SendSelectFileAPDU(const CommandApdu& command, Respons
     const FCI information(response.GetData());
     m_selected = {path, IsFolder(information)};
     m_rSCUBase.GetContext().SetSharedPath(path);
-    m_cache.AddCache(path, identifier, information);
+    m_cache.AddCache(path, m_identifier, information);
     if (!isDataWanted)
         response = ResponseApdu({}, response.GetSw());
 }
 
 bool SharedDataSCCFilter::CheckFileSelection(unsigned char cla, ResponseApdu& response) {
     const PathInfo& path = m_selected.path;
-    const VC::ByteVector identifier = CardIdentifier();
-    const bool isCached = m_cache.IsCacheExist(path, identifier);
+    const bool isCached = m_cache.IsCacheExist(path, m_identifier);
     const VC::ByteVector current = m_rSCUBase.GetContext().GetSharedPath();
-    if (!current.empty() && current == path && (isCached || identifier.empty()))
+    if (!current.empty() && current == path && (isCached || m_identifier.empty()))
         return true;
     const PerfCounter time(IsLogActivated());
     SCU_TRACE(DEBUG,
@@ -136,7 +135,7 @@ bool SharedDataSCCFilter::CheckFileSelection(unsigned char cla, ResponseApdu& re
     GetSmartCardComm().SendCommandAPDU(select, response);
     if (response.IsSuccess()) {
         if (!isCached)
-            m_cache.AddCache(path, identifier, FCI(response.GetData()));
+            m_cache.AddCache(path, m_identifier, FCI(response.GetData()));
         m_rSCUBase.GetContext().SetSharedPath(path);
     }
     SCU_TRACE(DEBUG,
@@ -171,8 +170,7 @@ void SharedDataSCCFilter::SendForUnknownFile(CommandApdu& command, ResponseApdu&
 
 // 0 when it isn't known.
 int SharedDataSCCFilter::FileLength() {
-    const VC::ByteVector identifier = CardIdentifier();
-    const auto file = m_cache.GetCache(m_selected.path, identifier);
+    const auto file = m_cache.GetCache(m_selected.path, m_identifier);
     return file ? file->GetLength() : 0;
 }
 
@@ -181,6 +179,7 @@ void SharedDataSCCFilter::SendReadBinaryAPDU(CommandApdu& command, ResponseApdu&
     transaction.Require();
     if (!m_selected.path.IsValid())
         return SendForUnknownFile(command, response);
+    LearnIdentifier();
     CheckLastUpdate();
 
     const Selection before = m_selected;
@@ -193,7 +192,8 @@ void SharedDataSCCFilter::SendReadBinaryAPDU(CommandApdu& command, ResponseApdu&
         m_selected = before;
         return;
     }
-    if (FileLength() > 0)
+    const int fileLength = FileLength();
+    if (fileLength > 0 && std::min(offset + length, fileLength) <= kEndOfBlocks)
         return ReadFromCard(command.GetCla(), offset, length, response);
     CommandApdu read = command;
     SetOffset(read, offset);
@@ -201,8 +201,7 @@ void SharedDataSCCFilter::SendReadBinaryAPDU(CommandApdu& command, ResponseApdu&
 }
 
 bool SharedDataSCCFilter::ReadFromCache(int offset, int length, ResponseApdu& response) {
-    const VC::ByteVector identifier = CardIdentifier();
-    const auto file = m_cache.GetCache(m_selected.path, identifier);
+    const auto file = m_cache.GetCache(m_selected.path, m_identifier);
     if (!file || file->GetLength() == 0)
         return false;
     const int available = std::min(length, file->GetLength() - offset);
@@ -246,8 +245,7 @@ void SharedDataSCCFilter::ReadBlock(unsigned char cla, int offset, int length,
 }
 
 void SharedDataSCCFilter::Store(int offset, const VC::ByteVector& data) {
-    const VC::ByteVector identifier = CardIdentifier();
-    auto file = m_cache.GetCache(m_selected.path, identifier);
+    auto file = m_cache.GetCache(m_selected.path, m_identifier);
     if (file && !NeedsPin(file->GetFileCtrlInfo()))
         file->AddToCache(Short(offset), data);
 }
@@ -259,6 +257,7 @@ void SharedDataSCCFilter::SendUpdateBinaryAPDU(CommandApdu& command, ResponseApd
         m_cache.FlushCache(m_rSCUBase.GetContext().GetCardIdentifier());
         return SendForUnknownFile(command, response);
     }
+    LearnIdentifier();
     // First the check: the new marker would hide what others have changed.
     CheckLastUpdate();
     IncrementLastUpdate();
@@ -280,9 +279,8 @@ void SharedDataSCCFilter::SendWrite(int offset, CommandApdu& command, ResponseAp
         data = VC::ByteVector(static_cast<unsigned char>(0), std::max(end - offset, 0));
     }
     // The process may end before it can tell the cache what it has written.
-    const VC::ByteVector identifier = CardIdentifier();
     VC::ByteVector blocks(0);
-    if (auto file = m_cache.GetCache(m_selected.path, identifier))
+    if (auto file = m_cache.GetCache(m_selected.path, m_identifier))
         blocks = file->TakeBlocks(Short(offset), Short(data.size()));
     GetSmartCardComm().SendCommandAPDU(command, response);
     if (!response.IsSuccess())

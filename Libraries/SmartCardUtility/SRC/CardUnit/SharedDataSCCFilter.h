@@ -53,17 +53,20 @@ protected:
     // Sends UPDATE or ERASE BINARY for the file that is selected on the card.
     void SendWrite(int offset, CommandApdu& command, ResponseApdu& response);
 
-    // What the cache knows the card by; empty, and nothing is cached, while that isn't known.
-    VC::ByteVector CardIdentifier();
-
     SCUBase& m_rSCUBase;
     CacheManager m_cache;
+    // What the cache knows the card by; empty, and nothing is cached, while that isn't known. Is
+    // asked for at the start of each command.
+    VC::ByteVector m_identifier{0};
     Selection m_selected; // by the layers above; the card may still have another file
     VC::ByteVector m_lastUpdatePath{0};
     std::uint16_t m_lastUpdateOffset = 0;
     std::uint16_t m_lastUpdateLength = 0;
 
 private:
+    friend class SelectionHold;
+
+    void LearnIdentifier();
     void SendSelectFileAPDU(const CommandApdu& command, ResponseApdu& response);
     void SendReadBinaryAPDU(CommandApdu& command, ResponseApdu& response);
     void SendUpdateBinaryAPDU(CommandApdu& command, ResponseApdu& response);
@@ -74,6 +77,20 @@ private:
     void ReadFromCard(unsigned char cla, int offset, int length, ResponseApdu& response);
     void ReadBlock(unsigned char cla, int offset, int length, ResponseApdu& response);
     void Store(int offset, const VC::ByteVector& data);
+};
+
+// Keeps what the layers above have selected, while the card unit selects something for itself.
+class SelectionHold {
+public:
+    explicit SelectionHold(SharedDataSCCFilter& filter)
+        : m_filter(filter), m_selected(filter.m_selected) {}
+    ~SelectionHold() { m_filter.m_selected = m_selected; }
+    SelectionHold(const SelectionHold&) = delete;
+    SelectionHold& operator=(const SelectionHold&) = delete;
+
+private:
+    SharedDataSCCFilter& m_filter;
+    const SharedDataSCCFilter::Selection m_selected;
 };
 
 } // namespace SCU

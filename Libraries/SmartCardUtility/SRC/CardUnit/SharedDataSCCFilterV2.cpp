@@ -63,7 +63,7 @@ SharedDataSCCFilterV2::SharedDataSCCFilterV2(SCUBase& scu, std::unique_ptr<Smart
 
 // The state tells of it only when it is done: the process may end before.
 void SharedDataSCCFilterV2::CheckLastUpdate() {
-    if ((m_rSCUBase.GetState_() & State_LastUpdateVerified) != 0 || CardIdentifier().empty())
+    if ((m_rSCUBase.GetState_() & State_LastUpdateVerified) != 0 || m_identifier.empty())
         return;
     const MarkerFile file(*this, "check last update.");
     CompareMarkers();
@@ -71,8 +71,7 @@ void SharedDataSCCFilterV2::CheckLastUpdate() {
 }
 
 void SharedDataSCCFilterV2::CompareMarkers() {
-    const VC::ByteVector identifier = CardIdentifier();
-    const VC::ByteVector cached = CachedMarker(identifier);
+    const VC::ByteVector cached = CachedMarker();
     const VC::ByteVector marker = ReadMarker();
     if (marker.empty())
         return;
@@ -83,17 +82,17 @@ void SharedDataSCCFilterV2::CompareMarkers() {
     SCU_TRACE(DEBUG, "\t\t\tSharedDataFilter: last updates are differents.");
     const PathInfo& path = m_selected.path;
     FCI information;
-    if (const auto file = m_cache.GetCache(path, identifier))
+    if (const auto file = m_cache.GetCache(path, m_identifier))
         information = FCI(file->GetFileCtrlInfo());
-    m_cache.FlushCache(identifier);
-    m_cache.AddCache(path, identifier, information);
-    if (auto file = m_cache.GetCache(path, identifier))
+    m_cache.FlushCache(m_identifier);
+    m_cache.AddCache(path, m_identifier, information);
+    if (auto file = m_cache.GetCache(path, m_identifier))
         file->AddToCache(m_lastUpdateOffset, marker);
 }
 
 // Also when it is only a part of a block.
-VC::ByteVector SharedDataSCCFilterV2::CachedMarker(const VC::ByteVector& identifier) {
-    const auto file = m_cache.GetCache(m_selected.path, identifier);
+VC::ByteVector SharedDataSCCFilterV2::CachedMarker() {
+    const auto file = m_cache.GetCache(m_selected.path, m_identifier);
     return file ? file->GetCache(m_lastUpdateOffset, m_lastUpdateLength) : VC::ByteVector(0);
 }
 

@@ -23,7 +23,7 @@ private:
     class MarkerFile;
 
     void CompareMarkers();
-    VC::ByteVector CachedMarker(const VC::ByteVector& identifier);
+    VC::ByteVector CachedMarker();
     VC::ByteVector ReadMarker();
     CommandApdu MarkerCommand(unsigned char ins) const;
 };

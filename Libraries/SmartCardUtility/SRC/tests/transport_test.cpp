@@ -341,6 +341,17 @@ TEST(Transport, LocksAndUnlocksOnceWhateverFails) {
     }
 }
 
+TEST(Transport, AsksWhichCardItIsAfterALockThatDidNotEnd) {
+    Transport transport;
+    transport.script.events = {{"end", kRemoved}};
+    for (const char* calls : {"begin, take, end, reconnect, end", "begin, take, restore, take, end",
+                              "begin, take, end"}) {
+        transport.script.calls.clear();
+        PCSCTransaction(transport.comm).Require();
+        EXPECT_EQ(transport.script.calls, calls);
+    }
+}
+
 TEST(Transport, HasNoLockWhenTheCardUnitRefusesTheCard) {
     Transport transport;
     transport.script.events = {{"take", -1}, {"end", kNotTransacted}};

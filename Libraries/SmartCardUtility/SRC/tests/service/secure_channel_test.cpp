@@ -234,6 +234,25 @@ TEST_F(SecureChannelTest, AnotherCardIsNotAskedForIt) {
         EXPECT_EQ(line.rfind("00ca", 0), 0U) << line;
 }
 
+// Such cards tell who they are only in their applet.
+TEST_F(SecureChannelTest, AnotherCardWithABlankChipIsNotAskedForIt) {
+    m_inserted.Pull();
+    const auto card = KestrelCard::Issued();
+    card->SetChipNumber(Bytes(8));
+    InsertedCard inserted(card);
+    OpenUnit(m_unit);
+    EXPECT_EQ(AskForPin(), kNotVerified);
+    inserted.Pull();
+    const auto other = KestrelCard::Issued();
+    other->SetChipNumber(Bytes(8));
+    other->SetSerialNumber(FromHex("1112131415161718"));
+    const InsertedCard otherInserted(other);
+    m_unit.Reconnect();
+    EXPECT_FALSE(m_unit.IsOpen(false));
+    for (const std::string& line : otherInserted.Log())
+        EXPECT_NE(line.substr(0, 4), "8082") << line;
+}
+
 TEST_F(SecureChannelTest, DoesNotOpenWithAForgedCard) {
     for (const Fault fault : {Fault::WrongMac, Fault::StaleChallenge, Fault::ShortAnswer}) {
         m_card->Misbehave(fault);

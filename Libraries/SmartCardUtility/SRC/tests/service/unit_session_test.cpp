@@ -210,6 +210,8 @@ TEST_F(UnitSessionTest, AnotherCardIsAnErrorUntilOpen) {
             ResetCard();
         EXPECT_THROW(ReadHere(m_unit, 0, 100), SCU::SCardCommException);
         EXPECT_THROW(Verify(m_unit), SCU::SCardCommException);
+        m_unit.Reconnect();
+        EXPECT_THROW(Verify(m_unit), SCU::SCardCommException);
         EXPECT_THROW(Read(m_unit, kFile, 0, 100), SCU::SCardCommException);
         EXPECT_FALSE(m_unit.IsOpen(false));
         for (const auto& line : inserted->Log())
@@ -347,6 +349,22 @@ TEST_F(UnitSessionTest, ProgramsBeginANewSessionWhenOneHasEndedIt) {
     ExpectPinsInTheirApplet();
 }
 
+TEST_F(UnitSessionTest, SelectedFileOutlivesTheSession) {
+    Read(m_unit, kFile, 0, 100);
+    m_unit.ClearContext();
+    EXPECT_EQ(ReadHere(m_unit, 100, 100), Part(100, 100));
+    m_unit.ClearContext();
+    ResponseApdu response;
+    m_unit.UpdateBinary(0, ByteVector("AABB"), response);
+    EXPECT_EQ(response.GetSw(), 0x9000);
+    EXPECT_EQ(Part(0, 2), FromHex("aabb"));
+
+    m_unit.SelectMF(response);
+    m_unit.ClearContext();
+    m_unit.ReadBinary(0, 8, response);
+    EXPECT_EQ(response.GetSw(), 0x6986) << "not the file that the new session began with";
+}
+
 TEST_F(UnitSessionTest, ProcessesThatDieAnywhereHoldNobodyUp) {
     constexpr int kKilled = 25;
     const auto work = [this](CardUnit& unit) {
@@ -415,6 +433,20 @@ TEST_F(UnitSessionTest, AnotherAppletIsForOneTransaction) {
         EXPECT_EQ(Read(m_unit, kFile, 0, 800), Part(0, 800));
     }
     ExpectPinsInTheirApplet();
+}
+
+TEST_F(UnitSessionTest, PinNeverGoesToAnAppletThatAnotherProgramSelected) {
+    for (const int level : {0, 2}) {
+        m_unit.SetSecurityLevel(level);
+        EXPECT_EQ(Verify(m_unit), 0x9000);
+        InAnotherProcess([](SCU::PCSCWrapper& card) {
+            ByteVector answer;
+            card.Transmit(ByteVector("00A4040000"), answer, 258);
+        });
+        m_inserted.ClearLog();
+        EXPECT_EQ(Verify(m_unit), 0x9000);
+        EXPECT_EQ(Count("0020") + Count("0c20"), 1);
+    }
 }
 
 TEST_F(UnitSessionTest, PinNeverGoesToAnAppletThatAnotherUserSelected) {
