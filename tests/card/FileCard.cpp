@@ -95,6 +95,11 @@ void FileCard::Protect(const std::string& path, std::uint8_t pinReference) {
     file.toRead.pin = file.toChange.pin = pinReference;
 }
 
+void FileCard::SetWarning(const std::string& path, std::uint16_t status) {
+    const std::lock_guard<std::mutex> lock(m_mutex);
+    EntryAt(path).warning = status;
+}
+
 void FileCard::ProtectFromChanges(const std::string& path, std::uint8_t pinReference) {
     const std::lock_guard<std::mutex> lock(m_mutex);
     EntryAt(path).toChange.pin = pinReference;
@@ -219,6 +224,7 @@ Bytes FileCard::Select(const Command& command) {
     m_folder = entry.isFolder ? path : FolderOf(path);
     m_file = entry.isFolder ? std::nullopt : std::optional(path);
 
+    Require(entry.warning == 0x9000, entry.warning);
     constexpr std::uint8_t kKind = 0x0c;
     if ((command.p2 & kKind) == kKind)
         return {};

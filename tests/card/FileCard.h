@@ -28,6 +28,8 @@ public:
     Bytes File(const std::string& path) const;
     // What SELECT answers for that file instead of its usual control information.
     void SetControlInformation(const std::string& path, const Bytes& information);
+    // SELECT answers only this status word, though it selects the file: a warning.
+    void SetWarning(const std::string& path, std::uint16_t status);
     // The bytes of the PIN and of the code as the commands carry them, padding included.
     void SetPin(std::uint8_t reference, const std::string& pin, const std::string& unblockingCode,
                 int tries = 3);
@@ -98,6 +100,7 @@ protected:
         Bytes content;
         Bytes name;
         std::optional<Bytes> information;
+        std::uint16_t warning = 0x9000;
         Condition toRead = {};
         Condition toChange = {};
         // Compact security attributes that a derived card has in place of the conditions.

@@ -67,13 +67,15 @@ void BCS_Iso7816::ReadBinary_(unsigned short offset, unsigned short length,
     const int end = offset + length;
     VC::ByteVector content(0);
     int next = offset;
+    int due = length;
     do {
         const int piece = std::min<int>(end - next, s_BlockSize);
         ReadBinaryOne(static_cast<unsigned short>(next), static_cast<unsigned char>(piece),
                       response);
         content += response.GetData();
-        next += s_BlockSize;
-    } while (next < end && response.IsSuccess());
+        next += response.GetDataLength(); // which may be less than was asked for
+        due -= s_BlockSize;
+    } while (due > 0 && next < end && response.IsSuccess());
     response = ResponseApdu(content, response.GetSw());
 }
 

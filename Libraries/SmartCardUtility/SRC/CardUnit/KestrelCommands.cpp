@@ -180,6 +180,8 @@ void SCUKestrelV2Internal::GetModulusPublicKey_(unsigned short keyNumber, Respon
         } catch (const VC::CardFrameworkException&) {
             // Cards may write lengths that don't fit.
         }
+        VC::Require(found.has_value() || answer.GetSw1() != 0x61,
+                    "GetModulusPublicKey: The card's answer isn't complete.");
         modulus = found ? *found : answer.GetData().substr(kUsualHeaders, answer.GetDataLength());
     }
     response = ResponseApdu(modulus, answer.GetSw());
@@ -225,12 +227,11 @@ void SCUKestrelV2Internal::PutDataPublicKeyDST_(unsigned short keyRef,
 }
 
 void SCUKestrelV2Internal::PutDataPublicKeyDST_(unsigned short keyRef,
-                                                const VC::ByteVector& primeValue,
-                                                const VC::ByteVector& modulusValue,
+                                                const VC::ByteVector& exponent,
+                                                const VC::ByteVector& modulus,
                                                 ResponseApdu& response) {
     PutDataPublicKeyDST_(
-        keyRef, OptionalObject(kExponent, primeValue) += OptionalObject(kModulus, modulusValue),
-        response);
+        keyRef, OptionalObject(kExponent, exponent) += OptionalObject(kModulus, modulus), response);
 }
 
 void SCUKestrelV2Internal::PutDataDHKeyExchange_(unsigned short, const VC::ByteVector&,

@@ -61,6 +61,7 @@ AID SCUBase::GetAID_() {
 }
 
 void SCUBase::SetAID_(const AID& aid) {
+    m_applet = aid;
     GetContext().SetAppletID(aid);
 }
 
@@ -77,10 +78,13 @@ VC::ByteVector SCUBase::GetSSC_() {
 }
 
 void SCUBase::ClearContext() {
-    ContextStore::InvalidateContext(m_ContextId);
+    if (IsInSession())
+        ContextStore::InvalidateContext(m_ContextId);
 }
 
 void SCUBase::ClearContextAndCache() {
+    if (!IsInSession())
+        return;
     ClearDataCache();
     ClearContext();
 }
@@ -247,7 +251,7 @@ void SCUBase::SendCommandAPDU_(CommandApdu& command, ResponseApdu& response) {
 
 void SCUBase::SendDirectPCSCAPDU_(CommandApdu& command, ResponseApdu& response) {
     GetPCSCSmartCardComm().SendDirectly(command, response);
-    if (command.GetIns() == kSelect && response.IsSuccess())
+    if (command.GetIns() == kSelect)
         GetContext().SetSharedPath({});
 }
 

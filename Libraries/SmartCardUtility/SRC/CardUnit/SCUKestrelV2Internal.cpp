@@ -109,6 +109,9 @@ void SCUKestrelV2Internal::SelectCardManager_(ResponseApdu& response) {
 
 bool SCUKestrelV2Internal::CheckCorvaneCard() {
     constexpr int kMaxLength = 300;
+    // The trial would cost all processes their applet, with its PINs and the secure channel.
+    if ((GetState_() & State_Selected) != 0)
+        return GetContext().HasExtendedLength();
     bool isCorvane = false;
     try {
         PCSCWrapper& card = GetPCSCSmartCardComm().GetPCSCWrapper();
@@ -221,9 +224,10 @@ VC::ByteVector SCUKestrelV2Internal::ReadSerialFile() {
     GetContext().SetSharedPath(path); // nobody may take it for a file that he has selected
     CommandApdu read(m_cla, 0xB0, 0, 0, {}, kLength);
     comm.SendCommandAPDU(read, response);
-    if (!response.IsSuccess())
+    // With a part of the number authentications would fail, which the card counts.
+    if (!response.IsSuccess() || response.GetDataLength() < kLength)
         throw VC::CardServiceException("InternalGetSerialNumbers: ReadBinary_ failed.");
-    return response.GetData();
+    return response.GetData().substr(0, kLength);
 }
 
 void SCUKestrelV2Internal::GetAppletVersion_(VC::ByteVector& version) {

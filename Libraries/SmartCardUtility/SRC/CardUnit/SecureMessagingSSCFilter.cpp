@@ -261,8 +261,8 @@ void SecureMessagingSSCFilter::SendPlain(CommandApdu command, ResponseApdu& resp
     if (IsExtendedLength() && KindOf(command) == Kind::Ordinary && command.GetIsoCase() != 1)
         command.SetExtendedLength(true);
     GetSmartCardComm().SendCommandAPDU(command, response);
-    // Whoever knows the path tells it.
-    if (command.GetIns() == kSelect && response.IsSuccess())
+    // Whoever knows the path tells it. Cards that only warn have selected the file, too.
+    if (command.GetIns() == kSelect)
         m_rSCUBase.GetContext().SetSharedPath({});
 }
 

@@ -25,6 +25,9 @@ constexpr unsigned short kOk = 0x9000;
 constexpr unsigned short kNothingSelected = 0x6986;
 constexpr unsigned short kBehindEnd = 0x6B00;
 
+// Where the blocks end that READ BINARY can name: its offsets have 15 bits.
+constexpr int kEndOfBlocks = (0x7FFF / s_BlockSize + 1) * s_BlockSize;
+
 std::uint16_t Short(int number) {
     return static_cast<std::uint16_t>(number);
 }
@@ -189,7 +192,8 @@ void SharedDataSCCFilter::SendReadBinaryAPDU(CommandApdu& command, ResponseApdu&
         m_selected = before;
         return;
     }
-    if (FileLength() > 0)
+    const int fileLength = FileLength();
+    if (fileLength > 0 && std::min(offset + length, fileLength) <= kEndOfBlocks)
         return ReadFromCard(command.GetCla(), offset, length, response);
     CommandApdu read = command;
     SetOffset(read, offset);

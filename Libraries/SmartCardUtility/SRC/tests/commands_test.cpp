@@ -157,6 +157,12 @@ TEST_F(CommandsTest, ReadAndUpdateInPieces) {
     EXPECT_EQ(m_card->commands.size(), 2U);
 
     m_card->commands.clear();
+    m_card->answers = {ResponseApdu(piece(1, 100), 0x9000), ResponseApdu(piece(2, 200), 0x9000)};
+    m_commands.ReadBinary_(0, 300, m_response);
+    EXPECT_EQ(m_response.GetData(), piece(1, 100) += piece(2, 200));
+    EXPECT_EQ(m_card->commands.back(), "00 B0 00 64 C8 ") << "where the short answer ended";
+
+    m_card->commands.clear();
     m_card->answers = {ResponseApdu({}, 0x9000), ResponseApdu({}, 0x6581)};
     m_commands.UpdateBinary_(0x100, piece(1, 500), m_response);
     EXPECT_EQ(m_response.GetSw(), 0x6581);

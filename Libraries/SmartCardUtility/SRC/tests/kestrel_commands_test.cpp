@@ -282,6 +282,8 @@ TEST_F(KestrelCommands, FindTheModulusInTheAnswer) {
         {"7f4905 8203010001 9000", noModulus, "9000"},
         {"b603830102 7f49820109 81820100 c00001 9000", VC::ExcFormatDecodingError,
          "c000019000"}, // lengths that don't fit
+        {"b603830102 7f490a 8103c00001 820301 6102", VC::ExcFormatDecodingError,
+         "GetModulusPublicKey: The card's answer isn't complete."},
     };
     for (const auto& [answer, ofNew, ofOld] : exchanges) {
         SCU::ResponseApdu response;
@@ -338,6 +340,14 @@ TEST_F(KestrelCommands, TellWhoTheCardIs) {
         {false,
          {ask(start + "00000a0b0c0d4217" + rest + "9000"), selectFile, read},
          "0102030405060708"},
+        {false,
+         {ask(start + "00000a0b0c0d4217" + rest + "9000"),
+          selectFile,
+          {read.command, "010203040506070809 9000"}},
+         "0102030405060708"},
+        {false,
+         {ask(start + "00000a0b0c0d4217" + rest + "9000"), selectFile, {read.command, "0102 9000"}},
+         "InternalGetSerialNumbers: ReadBinary_ failed."},
         {false,
          {ask(start + "6123ffffffff4217" + rest + "9000"), selectFile, read},
          "0102030405060708"},

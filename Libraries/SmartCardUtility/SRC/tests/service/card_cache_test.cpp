@@ -1,6 +1,7 @@
 #include "OpenedUnit.h"
 #include "SmartCardUtility/SRC/Readers/SCardCommException.h"
 #include "SmartCardUtility/SRC/SharedState/CacheManager.h"
+#include "Tlv.h"
 
 #include <sys/stat.h>
 #include <unistd.h>
@@ -222,6 +223,31 @@ TEST_F(CardCacheTest, ReadsPastTheEnd) {
             EXPECT_EQ(response.GetDataLength(), c.count) << c.offset << " " << isCached;
             EXPECT_EQ(response.GetSw(), c.status) << c.offset << " " << isCached;
         }
+}
+
+TEST_F(CardCacheTest, ReadsFarInALongFile) {
+    Bytes content(40000);
+    for (std::size_t i = 0; i < content.size(); ++i)
+        content[i] = static_cast<std::uint8_t>(i ^ i >> 8);
+    m_card->AddFile("50154410", content);
+    ASSERT_EQ(Select(m_unit, "50154410"), 0x9000);
+    for (const unsigned short offset : {32600, 32700, 32767}) {
+        SCU::ResponseApdu response;
+        m_unit.ReadBinary(offset, 238, response);
+        EXPECT_EQ(AsBytes(response.GetData()), Slice(content, offset, 238)) << offset;
+    }
+}
+
+// The card has selected the file all the same.
+TEST_F(CardCacheTest, SelectionWithAWarning) {
+    m_card->AddFile("50154410", Bytes(800, 'w'));
+    m_card->SetWarning("50154410", 0x6284);
+    SCU::ResponseApdu response;
+    ASSERT_EQ(Select(m_unit, kFile), 0x9000);
+    m_unit.ReadBinary(0, 1, response);
+    EXPECT_EQ(Select(m_unit, "50154410"), 0x6284);
+    m_unit.ReadBinary(0, 800, response);
+    EXPECT_EQ(AsBytes(response.GetData()), OnCard());
 }
 
 TEST_F(CardCacheTest, FilesThatAreNotKept) {
