@@ -192,39 +192,41 @@ bool SCUBase::IsIdentifier(const VC::ByteVectorBase& bytes) {
 }
 
 // Reading the numbers means commands for which somebody may want them again.
-VC::ByteVector SCUBase::Identity(VC::ByteVector (SharedContext::*number)() const) {
-    SharedContext& context = GetContext();
-    if (!IsIdentifier(context.GetCardIdentifier()) && !m_isReadingIdentity && !m_hasNoIdentity) {
+VC::ByteVector SCUBase::Number(VC::ByteVector Identity::*number) {
+    const bool isShared = IsIdentifier(GetContext().GetCardIdentifier());
+    if (!isShared && !m_isReadingIdentity && !m_hasNoIdentity) {
         const SelectionHold selection(GetSharedDataSCCFilter());
         ReadIdentity();
     }
-    return (context.*number)();
+    return m_identity.*number;
 }
 
 void SCUBase::ReadIdentity() {
     const FlagHold reading(m_isReadingIdentity);
     const PCSCTransaction transaction(GetPCSCSmartCardComm());
-    VC::ByteVector cardSerialNumber(0);
-    VC::ByteVector chipSerialNumber(0);
-    VC::ByteVector cardIdentifier(0);
-    InternalGetSerialNumbers(cardSerialNumber, chipSerialNumber, cardIdentifier);
+    transaction.Require();
+    // The session may end for all processes within a transaction. Reading selects the applet, and
+    // the card would forget what it knows for the next command, such as the PIN.
+    if (!IsIdentifier(m_identity.cardIdentifier))
+        InternalGetSerialNumbers(m_identity.cardSerialNumber, m_identity.chipSerialNumber,
+                                 m_identity.cardIdentifier);
     SharedContext& context = GetContext();
-    context.SetCardSerialNumber(cardSerialNumber);
-    context.SetChipSerialNumber(chipSerialNumber);
-    context.SetCardIdentifier(cardIdentifier);
-    m_hasNoIdentity = !IsIdentifier(cardIdentifier);
+    context.SetCardSerialNumber(m_identity.cardSerialNumber);
+    context.SetChipSerialNumber(m_identity.chipSerialNumber);
+    context.SetCardIdentifier(m_identity.cardIdentifier);
+    m_hasNoIdentity = !IsIdentifier(m_identity.cardIdentifier);
 }
 
 VC::ByteVector SCUBase::GetCardSerialNumber_() {
-    return Identity(&SharedContext::GetCardSerialNumber);
+    return Number(&Identity::cardSerialNumber);
 }
 
 VC::ByteVector SCUBase::GetChipSerialNumber_() {
-    return Identity(&SharedContext::GetChipSerialNumber);
+    return Number(&Identity::chipSerialNumber);
 }
 
 VC::ByteVector SCUBase::GetCardIdentifier_() {
-    return Identity(&SharedContext::GetCardIdentifier);
+    return Number(&Identity::cardIdentifier);
 }
 
 void SCUBase::InternalGetSerialNumbers(VC::ByteVector&, VC::ByteVector&, VC::ByteVector&) {}

@@ -195,6 +195,12 @@ protected:
     virtual int GetTerminalRandom(int count, VC::ByteVector& random);
 
 private:
+    struct Identity {
+        VC::ByteVector cardSerialNumber{0};
+        VC::ByteVector chipSerialNumber{0};
+        VC::ByteVector cardIdentifier{0};
+    };
+
     // Sets a flag for its lifetime.
     class FlagHold {
     public:
@@ -230,7 +236,7 @@ private:
     bool SelectAppletAgain(const AID& aid, bool wasAuthenticated, bool clearCache);
     void SelectFileAgain(const VC::ByteVector& path);
 
-    VC::ByteVector Identity(VC::ByteVector (SharedContext::*number)() const);
+    VC::ByteVector Number(VC::ByteVector Identity::*number);
     void ReadIdentity();
 
     VC::ByteVector Random(int count);
@@ -241,6 +247,7 @@ private:
     std::string m_ContextId;        // empty without a part in a session
     std::uint64_t m_session = 0;    // that it has a part in
     VC::ByteVector m_identifier{0}; // of the card that was opened
+    Identity m_identity;            // of the card that is connected
     AID m_applet;                   // that this unit has chosen, or knows from the settings
     std::string m_SmartCardName;
     PCSCStatus m_Status;

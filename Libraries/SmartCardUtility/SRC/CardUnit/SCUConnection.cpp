@@ -127,6 +127,7 @@ unsigned short SCUBase::Connect(const std::function<void(PCSCWrapper&)>& attach,
 
 void SCUBase::Disconnect() {
     m_isDisturbed = false;
+    m_identity = {};
     LeaveContext();
     GetPCSCSmartCardComm().ReleaseLockAndDetach(true);
 }
@@ -142,13 +143,17 @@ unsigned short SCUBase::JoinSession(unsigned long readerState) {
         count = EnterContext();
     }
     SharedContext& context = GetContext();
+    if (count > 1)
+        m_identity = {context.GetCardSerialNumber(), context.GetChipSerialNumber(),
+                      context.GetCardIdentifier()};
     if (count == 1 || !ContinueSession(readerState)) {
         SCU_TRACE(DEBUG, "Card has been changed update info\n");
         context.SetState(State_Connected);
+        m_identity = {};
         ReadIdentity();
     }
     context.SetInsertion(insertion);
-    m_identifier = context.GetCardIdentifier();
+    m_identifier = m_identity.cardIdentifier;
     GetSecureMessagingSSCFilter().SetExtendedLength(context.HasExtendedLength());
     return count;
 }

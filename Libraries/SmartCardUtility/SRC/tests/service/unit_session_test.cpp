@@ -365,6 +365,15 @@ TEST_F(UnitSessionTest, SelectedFileOutlivesTheSession) {
     EXPECT_EQ(response.GetSw(), 0x6986) << "not the file that the new session began with";
 }
 
+TEST_F(UnitSessionTest, PinOutlivesTheSessionWithinATransaction) {
+    m_unit.SetSecurityLevel(1);
+    m_unit.LockCardAccess();
+    EXPECT_EQ(Verify(m_unit), 0x9000);
+    m_unit.ClearContext();
+    EXPECT_TRUE(IsVerified(m_unit));
+    m_unit.UnlockCardAccess();
+}
+
 TEST_F(UnitSessionTest, ProcessesThatDieAnywhereHoldNobodyUp) {
     constexpr int kKilled = 25;
     const auto work = [this](CardUnit& unit) {
