@@ -413,6 +413,9 @@ void CryptoCard::PutKeyPart(std::uint8_t half, std::uint8_t reference, const Byt
     else
         publicKey = Encode(kPublicParts, merged);
     container.key = KeyFrom(container.parts, ValueOf(kPublicParts, publicKey));
+    if (container.key != nullptr) // without the zeros that terminals write in front
+        publicKey = Encode(
+            kPublicParts, Merge(ValueOf(kPublicParts, publicKey), PublicKeyObjects(container.key)));
 }
 
 // Of the size and on the curve of the pair that was there before.
@@ -477,7 +480,9 @@ CryptoCard::KeyUse CryptoCard::CurrentKey(std::uint8_t tag, const Command& comma
     const auto environment = m_environment.find(tag);
     Require(environment != m_environment.end(), 0x6985);
     const KeyUse use = KeyOf(tag, environment->second);
-    Check(use.key.condition, command);
+    const bool isDigest = command.ins == 0x2a && command.p1 == 0x90;
+    if (!isDigest || !m_manner.digestsForAnybody)
+        Check(use.key.condition, command);
     return use;
 }
 

@@ -66,6 +66,8 @@ protected:
         bool answersUnasked = false;
         // An empty container tells how long a key that the card makes has to be.
         bool knowsKeySizes = false;
+        // Only the signature needs what the key demands, not the digest for it.
+        bool digestsForAnybody = false;
     };
     explicit CryptoCard(const std::string& atr) : CryptoCard(atr, Manner()) {}
     CryptoCard(const std::string& atr, const Manner& manner) : FileCard(atr), m_manner(manner) {}

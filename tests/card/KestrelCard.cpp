@@ -22,7 +22,8 @@ bool AsksForProduction(const FileCard::Command& command) {
 
 } // namespace
 
-KestrelCard::KestrelCard(Model model) : CryptoCard(kAtr, {0x6982, true, true}), m_model(model) {
+KestrelCard::KestrelCard(Model model)
+    : CryptoCard(kAtr, {0x6982, true, true, true}), m_model(model) {
     m_profile.hidesTries = false;
     m_profile.dialect = SecureChannel::kKestrel;
     m_authentication = std::make_shared<SymmetricAuthentication>(m_profile);

@@ -284,7 +284,6 @@ TEST(KestrelCard, TakesAndMakesKeyPairs) {
 TEST(KestrelCard, DigestsMessages) {
     const auto card = KestrelCard::Issued();
     SelectApplet(*card);
-    Ask(*card, kVerify);
     Ask(*card, "002241b606 800142 840101");
     const Bytes message(130, 'a');
     const std::string block = ToHex(Bytes(64, 'a'));
@@ -296,6 +295,8 @@ TEST(KestrelCard, DigestsMessages) {
 
     EXPECT_EQ("9000", Ask(*card, "002a908040" + block));
     EXPECT_EQ("9000", Ask(*card, "002a908040" + block));
+    EXPECT_EQ("6982", Ask(*card, "002a9e9a00")) << "only this needs the PIN";
+    Ask(*card, kVerify);
     for (const std::string& last : {std::string("04 80026161"), "2e 9028" + state + "80026161"}) {
         EXPECT_EQ("9000", Ask(*card, "002a90a0" + last));
         EXPECT_EQ(expected, Ask(*card, "002a9e9a00"));

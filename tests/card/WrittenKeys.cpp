@@ -157,7 +157,8 @@ bool CanBePartsOf(const Key& kind, const Bytes& parts, const Bytes& curveName) {
     const std::vector<Tlv> objects = ReadTlvs(parts);
     if (EVP_PKEY_get_base_id(kind.get()) == EVP_PKEY_RSA)
         return std::all_of(objects.begin(), objects.end(), [&](const Tlv& part) {
-            return part.tag != kName && part.value.size() * 8 <= BitsOf(kind);
+            return part.tag != kName &&
+                   BN_num_bits(NumberFrom(part.value).get()) <= EVP_PKEY_get_bits(kind.get());
         });
     const Handle<EC_GROUP> group = GroupOf(curveName);
     return std::size_t(EC_GROUP_get_degree(group.get())) == BitsOf(kind) &&

@@ -227,12 +227,11 @@ void SCUKestrelV2Internal::PutDataPublicKeyDST_(unsigned short keyRef,
 }
 
 void SCUKestrelV2Internal::PutDataPublicKeyDST_(unsigned short keyRef,
-                                                const VC::ByteVector& primeValue,
-                                                const VC::ByteVector& modulusValue,
+                                                const VC::ByteVector& exponent,
+                                                const VC::ByteVector& modulus,
                                                 ResponseApdu& response) {
     PutDataPublicKeyDST_(
-        keyRef, OptionalObject(kExponent, primeValue) += OptionalObject(kModulus, modulusValue),
-        response);
+        keyRef, OptionalObject(kExponent, exponent) += OptionalObject(kModulus, modulus), response);
 }
 
 void SCUKestrelV2Internal::PutDataDHKeyExchange_(unsigned short, const VC::ByteVector&,

@@ -1,7 +1,6 @@
 #include "SmartCardUtility/SRC/CardUnit/SCUBase.h"
 
 #include "CoreLib/ByteVectorUtils.h"
-#include "CoreLib/CardFrameworkException.h"
 #include "Platform/config_file.h"
 #include "SmartCardUtility/SRC/CardUnit/PCSCSmartCardComm.h"
 #include "SmartCardUtility/SRC/CardUnit/PCSCTransaction.h"
@@ -62,6 +61,7 @@ AID SCUBase::GetAID_() {
 }
 
 void SCUBase::SetAID_(const AID& aid) {
+    m_applet = aid;
     GetContext().SetAppletID(aid);
 }
 
@@ -78,10 +78,13 @@ VC::ByteVector SCUBase::GetSSC_() {
 }
 
 void SCUBase::ClearContext() {
-    ContextStore::InvalidateContext(m_ContextId);
+    if (IsInSession())
+        ContextStore::InvalidateContext(m_ContextId);
 }
 
 void SCUBase::ClearContextAndCache() {
+    if (!IsInSession())
+        return;
     ClearDataCache();
     ClearContext();
 }
@@ -191,42 +194,41 @@ bool SCUBase::IsIdentifier(const VC::ByteVectorBase& bytes) {
 }
 
 // Reading the numbers means commands for which somebody may want them again.
-VC::ByteVector SCUBase::Identity(VC::ByteVector (SharedContext::*number)() const) {
-    SharedContext& context = GetContext();
-    if (!IsIdentifier(context.GetCardIdentifier()) && !m_isReadingIdentity && !m_hasNoIdentity) {
+VC::ByteVector SCUBase::Number(VC::ByteVector Identity::*number) {
+    const bool isShared = IsIdentifier(GetContext().GetCardIdentifier());
+    if (!isShared && !m_isReadingIdentity && !m_hasNoIdentity) {
         const SelectionHold selection(GetSharedDataSCCFilter());
         ReadIdentity();
     }
-    return (context.*number)();
+    return m_identity.*number;
 }
 
 void SCUBase::ReadIdentity() {
     const FlagHold reading(m_isReadingIdentity);
     const PCSCTransaction transaction(GetPCSCSmartCardComm());
     transaction.Require();
-    // Reading selects another file, and forgets PINs, in the midst of what the caller does.
-    VC::Require(m_ContextId.empty() || IsInSession(), "The card's session has ended.");
-    VC::ByteVector cardSerialNumber(0);
-    VC::ByteVector chipSerialNumber(0);
-    VC::ByteVector cardIdentifier(0);
-    InternalGetSerialNumbers(cardSerialNumber, chipSerialNumber, cardIdentifier);
+    // The session may end for all processes within a transaction. Reading selects the applet, and
+    // the card would forget what it knows for the next command, such as the PIN.
+    if (!IsIdentifier(m_identity.cardIdentifier))
+        InternalGetSerialNumbers(m_identity.cardSerialNumber, m_identity.chipSerialNumber,
+                                 m_identity.cardIdentifier);
     SharedContext& context = GetContext();
-    context.SetCardSerialNumber(cardSerialNumber);
-    context.SetChipSerialNumber(chipSerialNumber);
-    context.SetCardIdentifier(cardIdentifier);
-    m_hasNoIdentity = !IsIdentifier(cardIdentifier);
+    context.SetCardSerialNumber(m_identity.cardSerialNumber);
+    context.SetChipSerialNumber(m_identity.chipSerialNumber);
+    context.SetCardIdentifier(m_identity.cardIdentifier);
+    m_hasNoIdentity = !IsIdentifier(m_identity.cardIdentifier);
 }
 
 VC::ByteVector SCUBase::GetCardSerialNumber_() {
-    return Identity(&SharedContext::GetCardSerialNumber);
+    return Number(&Identity::cardSerialNumber);
 }
 
 VC::ByteVector SCUBase::GetChipSerialNumber_() {
-    return Identity(&SharedContext::GetChipSerialNumber);
+    return Number(&Identity::chipSerialNumber);
 }
 
 VC::ByteVector SCUBase::GetCardIdentifier_() {
-    return Identity(&SharedContext::GetCardIdentifier);
+    return Number(&Identity::cardIdentifier);
 }
 
 void SCUBase::InternalGetSerialNumbers(VC::ByteVector&, VC::ByteVector&, VC::ByteVector&) {}

@@ -87,13 +87,21 @@ public:
     VC::ByteVector GetSSC_() override;
 
     // End the session for all processes; the second one forgets the card's files, too. Units that
-    // still have the card begin a new session with their next command.
+    // still have the card begin a new session with their next command. Nothing happens when others
+    // have begun one since, as with the next card.
     void ClearContext();
     void ClearContextAndCache();
 
+    // Brings the card back to what the session says of it, if an applet is selected there or with
+    // `force`. With `clearCache` the card's files are read anew when it has lost the applet. False
+    // when there is nothing to bring back, and when the card refuses.
+    virtual bool RestoreContext(bool force, bool clearCache);
+
     // ---- Applets ----
 
-    // A success stands in the shared session.
+    // A success stands in the shared session. An applet that the settings don't name is for one
+    // transaction: before its end bring the session back with SetState_, SetAID_ and
+    // RestoreContext(true, false). The card has forgotten its PINs then.
     void SelectApplet_(AID aid, ResponseApdu& response) override;
     // The first one that the card accepts. Always true: throws VC::CardServiceException when there
     // is none.
@@ -130,7 +138,8 @@ public:
     // ---- Secure messaging ----
 
     // Opens the secure channel. Throws VC::CardFrameworkException when the card refuses, which it
-    // may count.
+    // may count. Unlike protected commands, which open it themselves, this also tries after an
+    // attempt that failed.
     void Authenticate_(bool trace) override;
     bool IsAuthenticate_() override; // logs an error when not
     // Whether the card accepts protected commands. It may take a new channel to find out.
@@ -167,10 +176,6 @@ public:
                                      unsigned short length);
 
 protected:
-    // Brings the card back to what the session says of it, if an applet is selected there or with
-    // `force`. With `clearCache` the card's files are read anew when it has lost the applet. False
-    // when there is nothing to bring back, and when the card refuses.
-    virtual bool RestoreContext(bool force, bool clearCache);
     // Forgets the card's files in the cache of all processes.
     virtual void ClearDataCache();
 
@@ -192,6 +197,12 @@ protected:
     virtual int GetTerminalRandom(int count, VC::ByteVector& random);
 
 private:
+    struct Identity {
+        VC::ByteVector cardSerialNumber{0};
+        VC::ByteVector chipSerialNumber{0};
+        VC::ByteVector cardIdentifier{0};
+    };
+
     // Sets a flag for its lifetime.
     class FlagHold {
     public:
@@ -209,9 +220,11 @@ private:
     void Disconnect();
     unsigned short JoinSession(unsigned long readerState);
     void JoinAgain();
+    bool IsOurApplet(const AID& aid);
     unsigned short EnterContext();
     void LeaveContext() noexcept;
     bool IsInSession() const;
+    bool HasCardChanged(std::uint16_t insertion);
     bool ContinueSession(unsigned long readerState);
     void AskCardStatus(PCSCStatus& status);
 
@@ -225,7 +238,7 @@ private:
     bool SelectAppletAgain(const AID& aid, bool wasAuthenticated, bool clearCache);
     void SelectFileAgain(const VC::ByteVector& path);
 
-    VC::ByteVector Identity(VC::ByteVector (SharedContext::*number)() const);
+    VC::ByteVector Number(VC::ByteVector Identity::*number);
     void ReadIdentity();
 
     VC::ByteVector Random(int count);
@@ -237,6 +250,8 @@ private:
     std::uint64_t m_session = 0; // that it has a part in
     std::optional<CardUse> m_personalisation;
     VC::ByteVector m_identifier{0}; // of the card that was opened
+    Identity m_identity;            // of the card that is connected
+    AID m_applet;                   // that this unit has chosen, or knows from the settings
     std::string m_SmartCardName;
     PCSCStatus m_Status;
     bool m_bResetOnGoing = false;

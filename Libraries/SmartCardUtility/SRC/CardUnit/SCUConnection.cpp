@@ -128,6 +128,7 @@ unsigned short SCUBase::Connect(const std::function<void(PCSCWrapper&)>& attach,
 void SCUBase::Disconnect() {
     m_isDisturbed = false;
     m_personalisation.reset();
+    m_identity = {};
     LeaveContext();
     GetPCSCSmartCardComm().ReleaseLockAndDetach(true);
 }
@@ -136,29 +137,42 @@ void SCUBase::Disconnect() {
 unsigned short SCUBase::JoinSession(unsigned long readerState) {
     m_hasNoIdentity = false;
     m_isDisturbed = false;
+    const std::uint16_t insertion = InsertionOf(readerState);
     unsigned short count = EnterContext();
-    SharedContext& context = GetContext();
-    if (count > 1) {
-        SCU_TRACE(DEBUG, "Check Card changed.\n");
-        const VC::ByteVector known = context.GetCardIdentifier();
-        VC::ByteVector identifier(0);
-        InternalReadCardIdentifier(identifier, true);
-        if (identifier != known) {
-            SCU_TRACE(DEBUG, "Card has been changed: Old Card Id " << known << " NewCard Id  "
-                                                                   << identifier);
-            ClearContext();
-            count = EnterContext();
-        }
+    if (count > 1 && HasCardChanged(insertion)) {
+        ClearContext();
+        count = EnterContext();
     }
+    SharedContext& context = GetContext();
+    if (count > 1)
+        m_identity = {context.GetCardSerialNumber(), context.GetChipSerialNumber(),
+                      context.GetCardIdentifier()};
     if (count == 1 || !ContinueSession(readerState)) {
         SCU_TRACE(DEBUG, "Card has been changed update info\n");
         context.SetState(State_Connected);
+        m_identity = {};
         ReadIdentity();
     }
-    context.SetInsertion(InsertionOf(readerState));
-    m_identifier = context.GetCardIdentifier();
+    context.SetInsertion(insertion);
+    m_identifier = m_identity.cardIdentifier;
     GetSecureMessagingSSCFilter().SetExtendedLength(context.HasExtendedLength());
     return count;
+}
+
+// Also when the same card was put back: those who had it before end their session when they notice.
+bool SCUBase::HasCardChanged(std::uint16_t insertion) {
+    SCU_TRACE(DEBUG, "Check Card changed.\n");
+    const SharedContext& context = GetContext();
+    const VC::ByteVector known = context.GetCardIdentifier();
+    VC::ByteVector identifier(0);
+    InternalReadCardIdentifier(identifier, true);
+    if (identifier != known) {
+        SCU_TRACE(DEBUG,
+                  "Card has been changed: Old Card Id " << known << " NewCard Id  " << identifier);
+        return true;
+    }
+    const std::uint16_t before = context.GetInsertion();
+    return before != 0 && insertion != 0 && before != insertion;
 }
 
 // The card may have been pulled, changed elsewhere and put back since. When nobody had it before,
@@ -309,14 +323,22 @@ void SCUBase::TakeCard_() {
     if (m_isDisturbed)
         BringBack(true);
     SharedContext& context = GetContext();
-    if (context.TakeCard() && (context.GetState() & State_Selected) != 0)
+    AID aid = context.GetAppletID();
+    const bool isOurs = IsOurApplet(aid);
+    if (context.TakeCard() && isOurs && (context.GetState() & State_Selected) != 0)
         return;
     const CheckOff no6D00Check = No6D00Check(*this);
     const SelectionHold selection(GetSharedDataSCCFilter());
-    AID aid = context.GetAppletID();
     const bool isSelected =
-        aid.empty() ? SelectSupportedApplet_(aid) : SelectAppletAgain(aid, false, false);
+        isOurs ? SelectAppletAgain(aid, false, false) : SelectSupportedApplet_(aid);
     VC::Require(isSelected, kNotInSession);
+}
+
+// Not one that another program needed for a while, and left when it ended.
+bool SCUBase::IsOurApplet(const AID& aid) {
+    if (aid != m_applet && IsAIDSupported_(aid))
+        m_applet = aid;
+    return !aid.empty() && aid == m_applet;
 }
 
 // Somebody has ended the session of all processes, but this one still has its card.
@@ -419,7 +441,7 @@ void SCUBase::CheckIfSameCard(const VC::ByteVector& identifier) {
         return;
     SCU_TRACE(INFO, "The smart card has changed: current Card's ID is not the same than in the "
                     "shared context");
-    if (IsInSession() && GetContext().GetCardIdentifier() == m_identifier)
+    if (GetContext().GetCardIdentifier() == m_identifier)
         ClearContext();
     Disconnect();
     throw PCSCException(SCARD_W_REMOVED_CARD);

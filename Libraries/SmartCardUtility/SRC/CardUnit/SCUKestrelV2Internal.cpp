@@ -109,6 +109,9 @@ void SCUKestrelV2Internal::SelectCardManager_(ResponseApdu& response) {
 
 bool SCUKestrelV2Internal::CheckCorvaneCard() {
     constexpr int kMaxLength = 300;
+    // The trial would cost all processes their applet, with its PINs and the secure channel.
+    if ((GetState_() & State_Selected) != 0)
+        return GetContext().HasExtendedLength();
     bool isCorvane = false;
     try {
         PCSCWrapper& card = GetPCSCSmartCardComm().GetPCSCWrapper();

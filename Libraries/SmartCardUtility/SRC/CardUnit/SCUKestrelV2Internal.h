@@ -23,7 +23,7 @@ public:
     bool SelectSupportedApplet_(AID& aid) override;
     // By the name that the settings have for this type of card.
     void SelectCardManager_(ResponseApdu& response) override;
-    // Finds out whether the card wants lengths of several bytes. No applet is selected afterwards.
+    // Whether the card wants lengths of several bytes. It is tried out while no applet is selected.
     virtual bool CheckCorvaneCard();
 
     using SCUBase::GetAppletVersion_;
@@ -72,8 +72,8 @@ public:
     virtual void PutDataPublicKeyDST_(unsigned short keyRef, const VC::ByteVector& keyValue,
                                       ResponseApdu& response);
     // An empty number is left out.
-    virtual void PutDataPublicKeyDST_(unsigned short keyRef, const VC::ByteVector& primeValue,
-                                      const VC::ByteVector& modulusValue, ResponseApdu& response);
+    virtual void PutDataPublicKeyDST_(unsigned short keyRef, const VC::ByteVector& exponent,
+                                      const VC::ByteVector& modulus, ResponseApdu& response);
     virtual void PutDataDHKeyExchange_(unsigned short keyRef, const VC::ByteVector& DHParamValue,
                                        ResponseApdu& response); // not implemented
 

@@ -20,7 +20,8 @@ public:
     virtual void ColdReset() = 0;
 
     // Keep other programs away from the card. Each lock has its unlock, and only the outermost pair
-    // counts: use PCSCTransaction.
+    // counts: use PCSCTransaction. Other chains to the same card wait, too, also those of the same
+    // thread, for ever.
     virtual void LockCardAccess() = 0;
     virtual void UnlockCardAccess() = 0;
 

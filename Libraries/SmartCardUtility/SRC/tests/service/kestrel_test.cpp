@@ -84,9 +84,9 @@ protected:
                                        VectorOf(Parameter(key, name)), response);
             ASSERT_EQ(response.GetSw(), kOk) << name;
         }
-        unit.PutDataPublicKeyDST_(KestrelCard::kEmptyKey,
-                                  VectorOf(Parameter(key, OSSL_PKEY_PARAM_RSA_E)),
-                                  VectorOf(Parameter(key, OSSL_PKEY_PARAM_RSA_N)), response);
+        unit.PutDataPublicKeyDST_(
+            KestrelCard::kEmptyKey, VectorOf(Parameter(key, OSSL_PKEY_PARAM_RSA_E)),
+            ByteVector("00") += VectorOf(Parameter(key, OSSL_PKEY_PARAM_RSA_N)), response);
         ASSERT_EQ(response.GetBytes(), ByteVector("9000"));
     }
 

@@ -1,5 +1,6 @@
 // One card session for many processes, and what disturbs it.
 #include "OpenedUnit.h"
+#include "SmartCardUtility/SRC/CardUnit/PCSCTransaction.h"
 #include "SmartCardUtility/SRC/Readers/PCSCWrapperMicrosoft.h"
 #include "SmartCardUtility/SRC/Readers/SCUFactory.h"
 #include "SmartCardUtility/SRC/Readers/SCardCommException.h"
@@ -12,7 +13,6 @@
 #include <optional>
 #include <random>
 #include <thread>
-#include <utility>
 #include <vector>
 
 using namespace test;
@@ -235,6 +235,7 @@ TEST_F(UnitSessionTest, CardThatComesBackIsOpenedAgain) {
         OpenUnit(m_unit);
         const auto neighbour = Neighbour([&](CardUnit& unit) {
             EXPECT_THROW(Verify(unit), SCU::SCardCommException);
+            unit.ClearContextAndCache();
             OpenUnit(unit);
             return Read(unit, kFile, 0, 800) == Part(0, 800) && unit.GetConnectionCount_() == 2;
         });
@@ -279,6 +280,10 @@ TEST_F(UnitSessionTest, ProgramsThatComeAndGoLeaveTheSessionAlone) {
             for (int round = 0; round < kRounds; ++round) {
                 CardUnit unit;
                 OpenUnit(unit);
+                const SCU::AID applet = unit.GetAID();
+                unit.CheckCorvaneCard();
+                ResponseApdu response;
+                unit.SelectApplet(applet, response);
                 unit.SetSecurityLevel(round % 3);
                 if (Read(unit, kFile, 0, 800) != Part(0, 800))
                     return 1;
@@ -360,27 +365,13 @@ TEST_F(UnitSessionTest, SelectedFileOutlivesTheSession) {
     EXPECT_EQ(response.GetSw(), 0x6986) << "not the file that the new session began with";
 }
 
-// As when the user logs out during a command: the card must not answer with another file.
-TEST_F(UnitSessionTest, SessionThatEndsWithinACommand) {
-    class Unit : public SCU::SCUKestrelV2Internal {
-    public:
-        VC::ByteVector GetCardIdentifier_() override {
-            VC::ByteVector identifier = SCUBase::GetCardIdentifier_();
-            if (std::exchange(isToEnd, false))
-                ClearContext();
-            return identifier;
-        }
-        bool isToEnd = false;
-    };
-    SCU::SCUKestrelVx<Unit> unit;
-    unit.Open(PcscService::kReader, 0, 0, 0, true, false);
-    unit.SetSecurityLevel(2);
-    ResponseApdu response;
-    unit.SelectFileByPathFromRoot(ByteVector(kChannelFile), response);
-    unit.isToEnd = true;
-    EXPECT_THROW(unit.ReadBinary(0, 5, response), VC::CardFrameworkException);
-    unit.ReadBinary(0, 5, response);
-    EXPECT_EQ(response.GetData(), ByteVector("0102030405"));
+TEST_F(UnitSessionTest, PinOutlivesTheSessionWithinATransaction) {
+    m_unit.SetSecurityLevel(1);
+    m_unit.LockCardAccess();
+    EXPECT_EQ(Verify(m_unit), 0x9000);
+    m_unit.ClearContext();
+    EXPECT_TRUE(IsVerified(m_unit));
+    m_unit.UnlockCardAccess();
 }
 
 TEST_F(UnitSessionTest, ProcessesThatDieAnywhereHoldNobodyUp) {
@@ -413,6 +404,42 @@ TEST_F(UnitSessionTest, ProcessesThatDieAnywhereHoldNobodyUp) {
         while (std::chrono::steady_clock::now() < end);
         killed.Kill();
         ASSERT_NO_THROW(work(m_unit));
+    }
+    ExpectPinsInTheirApplet();
+}
+
+// As for fingerprints, which another applet knows.
+TEST_F(UnitSessionTest, AnotherAppletIsForOneTransaction) {
+    const SCU::AID manager(KestrelCard::CardManager().c_str());
+    const auto select = [&](CardUnit& unit) {
+        ResponseApdu response;
+        unit.SelectApplet(manager, response);
+        return response.GetSw() == 0x9000;
+    };
+    m_unit.Authenticate();
+    {
+        const SCU::PCSCTransaction transaction(m_unit.GetSmartCardComm());
+        const SCU::SCUState state = m_unit.GetState();
+        const SCU::AID applet = m_unit.GetAID();
+        EXPECT_TRUE(select(m_unit));
+        m_unit.SetState(state);
+        m_unit.SetAID(applet);
+        EXPECT_TRUE(m_unit.RestoreContext(true, false));
+    }
+    EXPECT_TRUE(m_unit.IsAuthenticate());
+    EXPECT_EQ(Verify(m_unit), 0x9000);
+
+    for (const bool isLocked : {false, true}) {
+        const auto neighbour = Neighbour([&](CardUnit& unit) {
+            if (isLocked)
+                unit.LockCardAccess();
+            _exit(select(unit) ? 0 : 1);
+            return true;
+        });
+        neighbour->Tell();
+        EXPECT_EQ(neighbour->Join(), 0);
+        EXPECT_EQ(Verify(m_unit), 0x9000);
+        EXPECT_EQ(Read(m_unit, kFile, 0, 800), Part(0, 800));
     }
     ExpectPinsInTheirApplet();
 }
