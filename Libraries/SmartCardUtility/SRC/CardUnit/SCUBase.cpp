@@ -91,7 +91,9 @@ void SCUBase::ClearContextAndCache() {
 
 void SCUBase::ClearDataCache() {
     try {
-        CacheManager().FlushCache(GetCardIdentifier_());
+        const VC::ByteVector identifier = GetCardIdentifier_();
+        if (const auto files = GetContext().GetFiles())
+            files->FlushCache(identifier);
         GetContext().ChangeState(~State_LastUpdateVerified, 0);
     } catch (const PCSCException&) {
         // A card that can't say who it is has nothing in the cache.

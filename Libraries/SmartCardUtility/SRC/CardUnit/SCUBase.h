@@ -14,6 +14,7 @@
 #include <cstdint>
 #include <functional>
 #include <list>
+#include <optional>
 #include <string>
 #include <utility>
 
@@ -37,7 +38,8 @@ public:
     // When it throws, the unit isn't open.
     unsigned short Open_(const std::string& readerName, long cardHandle, unsigned long shareMode,
                          unsigned long protocol, bool owned, bool forbidReconnect) override;
-    // Connects for a personalisation, without a part in the shared session.
+    // Connects for a personalisation, without a part in the shared session. Units that have one
+    // notice that somebody else uses the card.
     virtual void PERSO_Open_(const std::string& readerName);
     void Close_() override;
     // Whether there is a connection; unless `handleOnly`, whether it still works, too. Only then
@@ -244,8 +246,9 @@ private:
     VC::ByteVector AuthenticateMutually(const VC::ByteVector& text, const VC::ByteVector& keyEnc,
                                         const VC::ByteVector& keyMac);
 
-    std::string m_ContextId;        // empty without a part in a session
-    std::uint64_t m_session = 0;    // that it has a part in
+    std::string m_ContextId;     // empty without a part in a session
+    std::uint64_t m_session = 0; // that it has a part in
+    std::optional<CardUse> m_personalisation;
     VC::ByteVector m_identifier{0}; // of the card that was opened
     Identity m_identity;            // of the card that is connected
     AID m_applet;                   // that this unit has chosen, or knows from the settings

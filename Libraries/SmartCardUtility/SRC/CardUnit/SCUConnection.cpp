@@ -127,6 +127,7 @@ unsigned short SCUBase::Connect(const std::function<void(PCSCWrapper&)>& attach,
 
 void SCUBase::Disconnect() {
     m_isDisturbed = false;
+    m_personalisation.reset();
     m_identity = {};
     LeaveContext();
     GetPCSCSmartCardComm().ReleaseLockAndDetach(true);
@@ -191,6 +192,8 @@ unsigned short SCUBase::EnterContext() {
     SharedContext& context = GetContext();
     const unsigned short count = context.AddRefCount();
     m_session = context.GetSession();
+    if (auto files = context.GetFiles())
+        GetSharedDataSCCFilter().SetCache(std::move(files));
     context.TakeCard();
     SCU_TRACE(DEBUG, "GetRefCount : " << count);
     return count;
@@ -219,6 +222,7 @@ void SCUBase::PERSO_Open_(const std::string& readerName) {
     GetPCSCSmartCardComm().GetPCSCWrapper().AttachByReader(readerName, SCARD_SHARE_SHARED,
                                                            kAnyProtocol);
     m_Status.strReader = readerName;
+    m_personalisation.emplace(readerName, CardUse::kStranger);
 }
 
 // The session first: whoever opens the card between the two steps must not find one without anybody
@@ -310,6 +314,8 @@ void SCUBase::AskCardStatus(PCSCStatus& status) {
 // ---- Repairs ----
 
 void SCUBase::TakeCard_() {
+    if (m_personalisation)
+        m_personalisation->Take();
     if (m_bResetOnGoing || m_ContextId.empty())
         return;
     if (!IsInSession())

@@ -100,9 +100,9 @@ void SharedDataSCCFilter::SendSelectFileAPDU(const CommandApdu& command, Respons
     transaction.Require();
     LearnIdentifier();
     const bool isDataWanted = (command.GetP2() & kNoAnswerData) == 0;
-    if (m_cache.IsCacheExist(path, m_identifier))
+    if (m_cache->IsCacheExist(path, m_identifier))
         CheckLastUpdate();
-    if (const auto file = m_cache.GetCache(path, m_identifier)) {
+    if (const auto file = m_cache->GetCache(path, m_identifier)) {
         const FCI information(file->GetFileCtrlInfo());
         response = ResponseApdu(isDataWanted ? information : FCI(), kOk);
         m_selected = {path, IsFolder(information)};
@@ -116,14 +116,14 @@ void SharedDataSCCFilter::SendSelectFileAPDU(const CommandApdu& command, Respons
     const FCI information(response.GetData());
     m_selected = {path, IsFolder(information)};
     m_rSCUBase.GetContext().SetSharedPath(path);
-    m_cache.AddCache(path, m_identifier, information);
+    m_cache->AddCache(path, m_identifier, information);
     if (!isDataWanted)
         response = ResponseApdu({}, response.GetSw());
 }
 
 bool SharedDataSCCFilter::CheckFileSelection(unsigned char cla, ResponseApdu& response) {
     const PathInfo& path = m_selected.path;
-    const bool isCached = m_cache.IsCacheExist(path, m_identifier);
+    const bool isCached = m_cache->IsCacheExist(path, m_identifier);
     const VC::ByteVector current = m_rSCUBase.GetContext().GetSharedPath();
     if (!current.empty() && current == path && (isCached || m_identifier.empty()))
         return true;
@@ -135,7 +135,7 @@ bool SharedDataSCCFilter::CheckFileSelection(unsigned char cla, ResponseApdu& re
     GetSmartCardComm().SendCommandAPDU(select, response);
     if (response.IsSuccess()) {
         if (!isCached)
-            m_cache.AddCache(path, m_identifier, FCI(response.GetData()));
+            m_cache->AddCache(path, m_identifier, FCI(response.GetData()));
         m_rSCUBase.GetContext().SetSharedPath(path);
     }
     SCU_TRACE(DEBUG,
@@ -170,7 +170,7 @@ void SharedDataSCCFilter::SendForUnknownFile(CommandApdu& command, ResponseApdu&
 
 // 0 when it isn't known.
 int SharedDataSCCFilter::FileLength() {
-    const auto file = m_cache.GetCache(m_selected.path, m_identifier);
+    const auto file = m_cache->GetCache(m_selected.path, m_identifier);
     return file ? file->GetLength() : 0;
 }
 
@@ -194,14 +194,14 @@ void SharedDataSCCFilter::SendReadBinaryAPDU(CommandApdu& command, ResponseApdu&
     }
     const int fileLength = FileLength();
     if (fileLength > 0 && std::min(offset + length, fileLength) <= kEndOfBlocks)
-        return ReadFromCard(command.GetCla(), offset, length, response);
+        return ReadFromCard(command.GetCla(), offset, length, fileLength, response);
     CommandApdu read = command;
     SetOffset(read, offset);
     GetSmartCardComm().SendCommandAPDU(read, response);
 }
 
 bool SharedDataSCCFilter::ReadFromCache(int offset, int length, ResponseApdu& response) {
-    const auto file = m_cache.GetCache(m_selected.path, m_identifier);
+    const auto file = m_cache->GetCache(m_selected.path, m_identifier);
     if (!file || file->GetLength() == 0)
         return false;
     const int available = std::min(length, file->GetLength() - offset);
@@ -215,9 +215,8 @@ bool SharedDataSCCFilter::ReadFromCache(int offset, int length, ResponseApdu& re
     return true;
 }
 
-void SharedDataSCCFilter::ReadFromCard(unsigned char cla, int offset, int length,
+void SharedDataSCCFilter::ReadFromCard(unsigned char cla, int offset, int length, int fileLength,
                                        ResponseApdu& response) {
-    const int fileLength = FileLength();
     const int end = std::min(offset + length, fileLength);
     const int start = offset / s_BlockSize * s_BlockSize;
     VC::ByteVector content(0);
@@ -245,7 +244,7 @@ void SharedDataSCCFilter::ReadBlock(unsigned char cla, int offset, int length,
 }
 
 void SharedDataSCCFilter::Store(int offset, const VC::ByteVector& data) {
-    auto file = m_cache.GetCache(m_selected.path, m_identifier);
+    auto file = m_cache->GetCache(m_selected.path, m_identifier);
     if (file && !NeedsPin(file->GetFileCtrlInfo()))
         file->AddToCache(Short(offset), data);
 }
@@ -254,7 +253,7 @@ void SharedDataSCCFilter::SendUpdateBinaryAPDU(CommandApdu& command, ResponseApd
     const PCSCTransaction transaction(GetSmartCardComm());
     transaction.Require();
     if (!m_selected.path.IsValid()) { // it may be any file
-        m_cache.FlushCache(m_rSCUBase.GetContext().GetCardIdentifier());
+        m_cache->FlushCache(m_rSCUBase.GetContext().GetCardIdentifier());
         return SendForUnknownFile(command, response);
     }
     LearnIdentifier();
@@ -280,7 +279,7 @@ void SharedDataSCCFilter::SendWrite(int offset, CommandApdu& command, ResponseAp
     }
     // The process may end before it can tell the cache what it has written.
     VC::ByteVector blocks(0);
-    if (auto file = m_cache.GetCache(m_selected.path, m_identifier))
+    if (auto file = m_cache->GetCache(m_selected.path, m_identifier))
         blocks = file->TakeBlocks(Short(offset), Short(data.size()));
     GetSmartCardComm().SendCommandAPDU(command, response);
     if (!response.IsSuccess())

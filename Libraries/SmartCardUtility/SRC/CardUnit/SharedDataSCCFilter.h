@@ -7,6 +7,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <utility>
 
 namespace SCU {
 
@@ -29,6 +30,9 @@ class SharedDataSCCFilter : public SmartCardCommFilter {
 public:
     // Transparent when the settings switch the cache off. The card unit must outlive the filter.
     SharedDataSCCFilter(SCUBase& scu, std::unique_ptr<SmartCardComm> next);
+
+    // The files that go with the card's session: both must belong to the same user.
+    void SetCache(std::shared_ptr<CacheManager> cache) { m_cache = std::move(cache); }
 
     // Where the card has the marker that changes with its files, see SharedDataSCCFilterV2.
     virtual void SetLastUpdateParam(const VC::ByteVector& path, std::uint16_t offset,
@@ -54,7 +58,7 @@ protected:
     void SendWrite(int offset, CommandApdu& command, ResponseApdu& response);
 
     SCUBase& m_rSCUBase;
-    CacheManager m_cache;
+    std::shared_ptr<CacheManager> m_cache = std::make_shared<CacheManager>();
     // What the cache knows the card by; empty, and nothing is cached, while that isn't known. Is
     // asked for at the start of each command.
     VC::ByteVector m_identifier{0};
@@ -74,7 +78,8 @@ private:
     void SendForUnknownFile(CommandApdu& command, ResponseApdu& response);
     int FileLength();
     bool ReadFromCache(int offset, int length, ResponseApdu& response);
-    void ReadFromCard(unsigned char cla, int offset, int length, ResponseApdu& response);
+    void ReadFromCard(unsigned char cla, int offset, int length, int fileLength,
+                      ResponseApdu& response);
     void ReadBlock(unsigned char cla, int offset, int length, ResponseApdu& response);
     void Store(int offset, const VC::ByteVector& data);
 };

@@ -82,17 +82,17 @@ void SharedDataSCCFilterV2::CompareMarkers() {
     SCU_TRACE(DEBUG, "\t\t\tSharedDataFilter: last updates are differents.");
     const PathInfo& path = m_selected.path;
     FCI information;
-    if (const auto file = m_cache.GetCache(path, m_identifier))
+    if (const auto file = m_cache->GetCache(path, m_identifier))
         information = FCI(file->GetFileCtrlInfo());
-    m_cache.FlushCache(m_identifier);
-    m_cache.AddCache(path, m_identifier, information);
-    if (auto file = m_cache.GetCache(path, m_identifier))
+    m_cache->FlushCache(m_identifier);
+    m_cache->AddCache(path, m_identifier, information);
+    if (auto file = m_cache->GetCache(path, m_identifier))
         file->AddToCache(m_lastUpdateOffset, marker);
 }
 
 // Also when it is only a part of a block.
 VC::ByteVector SharedDataSCCFilterV2::CachedMarker() {
-    const auto file = m_cache.GetCache(m_selected.path, m_identifier);
+    const auto file = m_cache->GetCache(m_selected.path, m_identifier);
     return file ? file->GetCache(m_lastUpdateOffset, m_lastUpdateLength) : VC::ByteVector(0);
 }
 

@@ -32,8 +32,10 @@ void CardUse::Detach::operator()(SYS_ShmHandle* handle) const {
     SYS_shm_delete(handle);
 }
 
-CardUse::CardUse(std::string reader)
-    : m_name("Shm_PTX50_SCU_Use_" + std::move(reader)), m_user(geteuid()) {}
+CardUse::CardUse(std::string reader) : CardUse(std::move(reader), geteuid()) {}
+
+CardUse::CardUse(std::string reader, std::uint32_t user)
+    : m_name("Shm_PTX50_SCU_Use_" + std::move(reader)), m_user(user) {}
 
 CardUse::~CardUse() = default;
 

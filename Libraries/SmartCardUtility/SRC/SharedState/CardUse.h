@@ -18,7 +18,11 @@ namespace SCU {
 // process becomes another one: make it together with what is remembered.
 class CardUse {
 public:
+    // For who tells nobody what he does with the card, so that all users must notice it.
+    static constexpr std::uint32_t kStranger = UINT32_MAX;
+
     explicit CardUse(std::string reader);
+    CardUse(std::string reader, std::uint32_t user);
     ~CardUse();
     CardUse(const CardUse&) = delete;
     CardUse& operator=(const CardUse&) = delete;

@@ -4,6 +4,7 @@
 #include "Platform/semaphore.h"
 #include "Platform/shared_memory.h"
 #include "SmartCardUtility/SRC/Runtime/Log.h"
+#include "SmartCardUtility/SRC/SharedState/CacheManager.h"
 #include "SmartCardUtility/SRC/SharedState/ContextStore.h"
 
 #include <unistd.h>
@@ -168,6 +169,12 @@ bool SharedContext::TakeCard() {
     return isUnchanged;
 }
 
+std::shared_ptr<CacheManager> SharedContext::GetFiles() const {
+    std::shared_ptr<CacheManager> files;
+    Access('A', [&](const SharedContextRecord&) { files = m_files; });
+    return files;
+}
+
 SCUState SharedContext::GetState() const {
     SCUState state = State_Disconnected;
     Access('F', [&](const SharedContextRecord& record) { state = record.state; });
@@ -313,6 +320,8 @@ void SharedContext::Follow() const {
         m_pCxtAdrs = static_cast<SharedContextRecord*>(SYS_shm_open(m_hCxtShm));
         if (m_pCxtAdrs == nullptr)
             return;
+        m_cardUse =
+            std::make_unique<CardUse>(ContextStore::ReaderOf(m_name)); // the user may differ
     }
     // What was counted for a session that has ended doesn't count for the next one.
     if (m_session != 0 && m_session != m_pCxtAdrs->session)
@@ -324,6 +333,7 @@ void SharedContext::Attach() {
     const bool exists = SYS_shm_exist(m_name) != 0;
     SCU_TRACE(DEBUG, "\t\tContextMnger                 <- SYS_shm_exist(\""
                          << m_name << "\") = " << std::boolalpha << exists);
+    auto files = std::make_shared<CacheManager>();
     // Also joins a segment that exists, and makes sure that it is long enough.
     SYS_ShmHandle* const segment = SYS_shm_create(m_name, sizeof(SharedContextRecord));
     SCU_TRACE(DEBUG, "\t\tContextMnger                 <- "
@@ -333,6 +343,7 @@ void SharedContext::Attach() {
         throw VC::CardFrameworkException("Unable to get shared memory. SYS_shm_get() failed.");
     Detach(); // what came with a fork
     m_cardUse = std::make_unique<CardUse>(ContextStore::ReaderOf(m_name));
+    m_files = std::move(files);
     m_hCxtShm = segment;
     m_pCxtAdrs = static_cast<SharedContextRecord*>(SYS_shm_open(segment));
     m_process = getpid();
@@ -382,6 +393,7 @@ void SharedContext::Detach() {
     m_ownCount = 0;
     m_pCxtAdrs = nullptr;
     m_cardUse.reset();
+    m_files.reset();
     if (m_hCxtShm == nullptr)
         return;
     SYS_shm_delete(std::exchange(m_hCxtShm, nullptr));

@@ -17,6 +17,7 @@ struct SYS_ShmHandle;
 
 namespace SCU {
 
+class CacheManager;
 struct SharedContextRecord;
 
 // Comes from ContextStore. Each operation is one step for all threads and processes. On an invalid
@@ -47,6 +48,10 @@ public:
     // forgotten, and only State_Connected is left of the state. The applet's identifier stays, for
     // selecting it again.
     bool TakeCard();
+
+    // The cache of card files, of the same user as the context, also when the process has become
+    // another one. Null for an invalid context.
+    std::shared_ptr<CacheManager> GetFiles() const;
 
     SCUState GetState() const;
     void SetState(SCUState state) { ChangeState(0, state); }
@@ -125,7 +130,8 @@ private:
     mutable std::uint64_t m_session = 0; // to which the next two belong
     mutable unsigned m_localConnections = 0; // opened by this process in the store
     mutable std::uint16_t m_ownCount = 0;    // added by this process to the count of all
-    std::unique_ptr<CardUse> m_cardUse;
+    mutable std::unique_ptr<CardUse> m_cardUse;
+    std::shared_ptr<CacheManager> m_files;
 };
 
 } // namespace SCU

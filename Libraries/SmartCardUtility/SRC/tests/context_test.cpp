@@ -414,6 +414,30 @@ TEST_F(ContextTest, AnotherUsersUseOfTheCardIsNoticed) {
     ContextStore::ReleaseContext(m_key);
 }
 
+// A login program that was the user when it opened the card, and isn't when that one logs out.
+TEST_F(ContextTest, MemoryThatIsRemovedComesBackForTheUserOfNow) {
+    if (geteuid() != 0)
+        GTEST_SKIP() << "needs root to become another user";
+    ASSERT_EQ(seteuid(kNobody), 0);
+    Connect();
+    ASSERT_EQ(seteuid(0), 0);
+    for (const std::string& file : test::SharedMemoryFiles())
+        std::filesystem::remove(file);
+    ChildProcess other(
+        [this](const ChildProcess::Parent& parent) {
+            Connect();
+            Context().TakeCard();
+            parent.Report('t');
+            parent.Wait();
+            return Context().TakeCard() ? 1 : 0;
+        },
+        kNobody);
+    ASSERT_EQ(other.Next(), 't');
+    Context().TakeCard();
+    other.Tell();
+    EXPECT_EQ(other.Join(), 0) << "it must notice that somebody else has used the card";
+}
+
 TEST_F(ContextTest, ForkedChildLeavesItsParentAlone) {
     Connect();
     SharedContext& context = Context();

@@ -375,3 +375,26 @@ TEST_F(CardCacheTest, AnotherUserWrites) {
     other.Tell();
     EXPECT_EQ(other.Join(), 0);
 }
+
+TEST_F(CardCacheTest, ProgramThatBecomesAnotherUser) {
+    constexpr uid_t kNobody = 65534;
+    if (geteuid() != 0)
+        GTEST_SKIP() << "only root can become another user";
+    ASSERT_EQ(chmod((m_installation / "").c_str(), 0755), 0);
+    ChildProcess program([](const auto&) {
+        CardUnit older;
+        OpenUnit(older);
+        Read(older, kFile);
+        older.Close();
+        EXPECT_EQ(setuid(kNobody), 0);
+        CardUnit newer;
+        OpenUnit(newer);
+        OpenUnit(older);
+        Read(older, kFile);
+        Select(newer, kFile);
+        EXPECT_EQ(Write(newer, 0, ByteVector("77")), 0x9000);
+        EXPECT_EQ(Read(older, kFile).at(0), 0x77);
+        return HasFailure() ? 1 : 0;
+    });
+    EXPECT_EQ(program.Join(), 0);
+}

@@ -185,7 +185,6 @@ TEST(CardSessionTest, OtherUsersOpenNothing) {
     if (geteuid() != 0)
         GTEST_SKIP() << "needs root to become another user";
     const test::OwnMachine machine;
-    const SCU::CacheManager cache;
     OpenContext();
     const std::vector<std::string> segments = test::SharedMemoryFiles();
     EXPECT_EQ(segments.size(), 2U);

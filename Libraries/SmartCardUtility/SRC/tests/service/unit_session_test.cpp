@@ -478,6 +478,11 @@ TEST_F(UnitSessionTest, PinNeverGoesToAnAppletThatAnotherUserSelected) {
         InAnotherProcess(selectsManager, kNobody);
         ResetCard();
         EXPECT_EQ(Verify(m_unit), 0x9000);
+        CardUnit personalisation;
+        personalisation.PERSO_Open(PcscService::kReader);
+        ResponseApdu response;
+        personalisation.SelectFile(SCU::SelectByName, SCU::ReturnFCI, ByteVector(0), response);
+        EXPECT_EQ(Verify(m_unit), 0x9000);
     }
     ExpectPinsInTheirApplet();
 }
