@@ -48,7 +48,8 @@ public:
     // Renews the connection and brings the card back to its session, or opens the same reader, but
     // not for another card than the one that was opened. Tells nothing: see IsOpen_.
     virtual void Reconnect_();
-    // Goes on with a connection of the caller to the same card.
+    // Goes on with a connection of the caller to the same card. Another one is refused, at the
+    // latest with the next command.
     virtual void ResetCardHandle_(long cardHandle, unsigned long shareMode, unsigned long protocol,
                                   bool owned, bool forbidReconnect);
 

@@ -228,7 +228,8 @@ unsigned short SCUBase::JoinSession(unsigned long readerState) {
     }
     CheckIfSameCard(m_identity.cardIdentifier);
     m_openedCard = m_identity.cardIdentifier;
-    context.SetInsertion(insertion);
+    if (insertion != 0)
+        context.SetInsertion(insertion);
     GetSecureMessagingSSCFilter().SetExtendedLength(context.HasExtendedLength());
     return count;
 }

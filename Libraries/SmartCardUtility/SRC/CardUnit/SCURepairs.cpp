@@ -123,17 +123,19 @@ bool SCUBase::RestoreSession(bool force) {
     context.TakeCard();
     const VC::ByteVector path = context.GetSharedPath();
     context.SetSharedPath({});
-    const VC::ByteVector identifier = TryToReadIdentifier();
+    VC::ByteVector identifier = TryToReadIdentifier();
     CheckIfSameCard(identifier);
     if (identifier.empty()) // another card would refuse the channel, and count that
         context.ChangeState(~State_Authenticated, 0);
     const bool isRestored =
         RestoreContext(force || (context.GetState() & State_Selected) == 0, true);
-    m_isDisturbed = false;
-    if (!isRestored)
+    if (isRestored && identifier.empty()) { // the applet had to be selected for that
+        identifier = TryToReadIdentifier();
+        CheckIfSameCard(identifier);
+    }
+    m_isDisturbed = identifier.empty() && IsIdentifier(m_openedCard); // it may be another card
+    if (!isRestored || m_isDisturbed)
         return false;
-    if (identifier.empty()) // the applet had to be selected for that
-        CheckIfSameCard(TryToReadIdentifier());
     if (!path.empty())
         SelectFileAgain(path);
     return true;
