@@ -165,7 +165,7 @@ void SCUBase::Reconnect_() {
 void SCUBase::ResetCardHandle_(long cardHandle, unsigned long shareMode, unsigned long protocol,
                                bool owned, bool forbidReconnect) {
     const Attach attach = ByHandle(cardHandle, shareMode, protocol, owned, forbidReconnect);
-    if (m_ContextId.empty() && !m_personalisation) {
+    if (m_ContextId.empty() && !m_openedCard.empty()) { // it may be another card
         Connect(attach, false);
         return;
     }
