@@ -193,30 +193,41 @@ bool SCUBase::IsIdentifier(const VC::ByteVectorBase& bytes) {
            start != VC::ByteVectorBase(kBlank, kLength);
 }
 
-// Reading the numbers means commands for which somebody may want them again.
+// When the session has ended, another card may be in the reader: only a transaction finds out.
 VC::ByteVector SCUBase::Number(VC::ByteVector Identity::*number) {
-    const bool isShared = IsIdentifier(GetContext().GetCardIdentifier());
-    if (!isShared && !m_isReadingIdentity && !m_hasNoIdentity) {
+    if (!m_identity.isKnown || !IsIdentifier(GetContext().GetCardIdentifier())) {
         const SelectionHold selection(GetSharedDataSCCFilter());
-        ReadIdentity();
+        ShareIdentity();
     }
     return m_identity.*number;
 }
 
-void SCUBase::ReadIdentity() {
-    const FlagHold reading(m_isReadingIdentity);
+// The session may end for all processes within a transaction. The card isn't asked again then:
+// that selects the applet, and the card would forget what it knows for the next command, such as
+// the PIN.
+void SCUBase::ShareIdentity() {
     const PCSCTransaction transaction(GetPCSCSmartCardComm());
     transaction.Require();
-    // The session may end for all processes within a transaction. Reading selects the applet, and
-    // the card would forget what it knows for the next command, such as the PIN.
-    if (!IsIdentifier(m_identity.cardIdentifier))
-        InternalGetSerialNumbers(m_identity.cardSerialNumber, m_identity.chipSerialNumber,
-                                 m_identity.cardIdentifier);
+    if (!m_identity.isKnown)
+        ReadIdentity();
     SharedContext& context = GetContext();
     context.SetCardSerialNumber(m_identity.cardSerialNumber);
     context.SetChipSerialNumber(m_identity.chipSerialNumber);
     context.SetCardIdentifier(m_identity.cardIdentifier);
-    m_hasNoIdentity = !IsIdentifier(m_identity.cardIdentifier);
+}
+
+void SCUBase::ReadIdentity() {
+    m_identity.isKnown = true; // the commands for it may need the numbers, too
+    try {
+        Identity identity;
+        InternalGetSerialNumbers(identity.cardSerialNumber, identity.chipSerialNumber,
+                                 identity.cardIdentifier);
+        identity.isKnown = true;
+        m_identity = identity;
+    } catch (...) {
+        m_identity = {};
+        throw;
+    }
 }
 
 VC::ByteVector SCUBase::GetCardSerialNumber_() {

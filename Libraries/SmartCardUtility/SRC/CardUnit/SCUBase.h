@@ -45,10 +45,11 @@ public:
     // Whether there is a connection; unless `handleOnly`, whether it still works, too. Only then
     // the reader is asked.
     bool IsOpen_(bool handleOnly) override;
-    // Renews the connection and brings the card back to its session, or opens the same reader. Not
-    // for another card, unless the unit was closed. Tells nothing: see IsOpen_.
+    // Renews the connection and brings the card back to its session, or opens the same reader, but
+    // not for another card than the one that was opened. Tells nothing: see IsOpen_.
     virtual void Reconnect_();
-    // Goes on with a connection of the caller to the same card.
+    // Goes on with a connection of the caller to the same card. Another one is refused, at the
+    // latest with the next command.
     virtual void ResetCardHandle_(long cardHandle, unsigned long shareMode, unsigned long protocol,
                                   bool owned, bool forbidReconnect);
 
@@ -201,6 +202,7 @@ private:
         VC::ByteVector cardSerialNumber{0};
         VC::ByteVector chipSerialNumber{0};
         VC::ByteVector cardIdentifier{0};
+        bool isKnown = false; // also of a card that has no numbers
     };
 
     // Sets a flag for its lifetime.
@@ -216,29 +218,36 @@ private:
         const bool m_before;
     };
 
-    unsigned short Connect(const std::function<void(PCSCWrapper&)>& attach, bool isOwn);
-    void Disconnect();
+    using Attach = std::function<void(PCSCWrapper&)>;
+
+    void ChooseReader(const std::string& readerName);
+    unsigned short Connect(const Attach& attach, bool isOwn);
+    unsigned short ConnectOnce(const Attach& attach, bool isOwn);
+    void Disconnect(bool isOwn = true);
+    long TestConnection();
+    void AskCardStatus(PCSCStatus& status);
+
     unsigned short JoinSession(unsigned long readerState);
-    void JoinAgain();
-    bool IsOurApplet(const AID& aid);
     unsigned short EnterContext();
     void LeaveContext() noexcept;
     bool IsInSession() const;
     bool HasCardChanged(std::uint16_t insertion);
     bool ContinueSession(unsigned long readerState);
-    void AskCardStatus(PCSCStatus& status);
+    void CheckIfSameCard(const VC::ByteVector& identifier);
 
+    void JoinAgain();
+    bool IsOurApplet(const AID& aid);
     void BringBack(bool noReattach);
     long RepairConnection(bool force, bool noReattach);
+    bool RestoreSession(bool force);
     VC::ByteVector TryToReadIdentifier();
-    void CheckIfSameCard(const VC::ByteVector& identifier);
-    void KeepToCard(const VC::ByteVector& identifier);
     bool IsAppletSelected();
     bool RestoreChannel(bool clearCache);
     bool SelectAppletAgain(const AID& aid, bool wasAuthenticated, bool clearCache);
     void SelectFileAgain(const VC::ByteVector& path);
 
     VC::ByteVector Number(VC::ByteVector Identity::*number);
+    void ShareIdentity();
     void ReadIdentity();
 
     VC::ByteVector Random(int count);
@@ -249,15 +258,13 @@ private:
     std::string m_ContextId;     // empty without a part in a session
     std::uint64_t m_session = 0; // that it has a part in
     std::optional<CardUse> m_personalisation;
-    VC::ByteVector m_identifier{0}; // of the card that was opened
+    VC::ByteVector m_openedCard{0}; // its identifier, kept for repairs when the connection ends
     Identity m_identity;            // of the card that is connected
     AID m_applet;                   // that this unit has chosen, or knows from the settings
     std::string m_SmartCardName;
     PCSCStatus m_Status;
     bool m_bResetOnGoing = false;
     bool m_isDisturbed = false; // until the card is known to be back in its session
-    bool m_isReadingIdentity = false;
-    bool m_hasNoIdentity = false; // the card in the reader, as it says
 };
 
 } // namespace SCU

@@ -78,6 +78,36 @@ std::shared_ptr<KestrelCard> AnotherCard() {
     return card;
 }
 
+// One that the caller has made, and gives to a unit.
+struct CallersConnection {
+    CallersConnection() {
+        EXPECT_EQ(SCardEstablishContext(SCARD_SCOPE_SYSTEM, nullptr, nullptr, &context), 0);
+        EXPECT_EQ(SCardConnect(context, PcscService::kReader, SCARD_SHARE_SHARED, SCARD_PROTOCOL_T1,
+                               &card, &protocol),
+                  0);
+    }
+    ~CallersConnection() { SCardReleaseContext(context); }
+    CallersConnection(const CallersConnection&) = delete;
+    CallersConnection& operator=(const CallersConnection&) = delete;
+
+    SCARDCONTEXT context = 0;
+    SCARDHANDLE card = 0;
+    DWORD protocol = 0;
+};
+
+// Gets no answer when it asks who the card is.
+class DeafUnit : public CardUnit {
+public:
+    bool isDeaf = false;
+
+protected:
+    void InternalReadCardIdentifier(ByteVector& identifier, bool reselect) override {
+        if (isDeaf)
+            throw SCU::PCSCException(SCARD_F_COMM_ERROR);
+        CardUnit::InternalReadCardIdentifier(identifier, reselect);
+    }
+};
+
 class UnitSessionTest : public CardUnitTest {
 protected:
     Bytes Part(int offset, int length) const {
@@ -224,6 +254,26 @@ TEST_F(UnitSessionTest, AnotherCardIsAnErrorUntilOpen) {
         }
         EXPECT_EQ(m_unit.GetConnectionCount_(), 1);
     }
+}
+
+TEST_F(UnitSessionTest, AnotherCardGetsNoPinWhileNobodyKnowsWhichItIs) {
+    DeafUnit unit;
+    OpenUnit(unit);
+    m_inserted.Pull();
+    const InsertedCard inserted(AnotherCard());
+    ResetCard();
+    for (const bool isDeaf : {true, true, false}) {
+        unit.isDeaf = isDeaf;
+        EXPECT_THROW(Verify(unit), VC::CardFrameworkException);
+    }
+    EXPECT_FALSE(unit.IsOpen(true));
+    const CallersConnection connection;
+    EXPECT_THROW(unit.ResetCardHandle(connection.card, SCARD_SHARE_SHARED, connection.protocol,
+                                      false, false),
+                 SCU::SCardCommException);
+    EXPECT_THROW(Verify(unit), SCU::SCardCommException);
+    for (const auto& line : inserted.Log())
+        EXPECT_NE(line.substr(0, 4), "0020") << "the first card's PIN";
 }
 
 TEST_F(UnitSessionTest, CardThatComesBackIsOpenedAgain) {
@@ -557,13 +607,8 @@ TEST_F(UnitSessionTest, CanBeDestroyedInEveryState) {
 }
 
 TEST_F(UnitSessionTest, TakesOverAConnection) {
-    SCARDCONTEXT context = 0;
-    SCARDHANDLE card = 0;
-    DWORD protocol = 0;
-    ASSERT_EQ(SCardEstablishContext(SCARD_SCOPE_SYSTEM, nullptr, nullptr, &context), 0);
-    ASSERT_EQ(SCardConnect(context, PcscService::kReader, SCARD_SHARE_SHARED, SCARD_PROTOCOL_T1,
-                           &card, &protocol),
-              0);
+    CallersConnection connection;
+    auto& [context, card, protocol] = connection;
     for (const bool isOwned : {false, true}) {
         CardUnit unit;
         EXPECT_EQ(
@@ -586,6 +631,5 @@ TEST_F(UnitSessionTest, TakesOverAConnection) {
         EXPECT_EQ(SCardStatus(card, nullptr, nullptr, &state, &protocol, nullptr, nullptr) == 0,
                   !isOwned);
     }
-    SCardReleaseContext(context);
     ExpectPinsInTheirApplet();
 }
