@@ -48,13 +48,16 @@ void ClickClose(Desktop& desktop) {
 
 class PinPrompter : public testing::Test {
 protected:
-    // What the library gets when the user does this.
+    // What the library gets when the user does this. Without actions the window may be gone before
+    // anybody sees it.
     Secrets Ask(const std::vector<std::string>& arguments, const std::vector<std::u32string>& texts,
                 const std::string& request, const Actions& actions) {
         Prompter prompter(arguments);
         prompter.SendTexts(texts);
-        m_desktop.WaitForWindow(kTitle);
-        actions(m_desktop);
+        if (actions) {
+            m_desktop.WaitForWindow(kTitle);
+            actions(m_desktop);
+        }
         const Secrets secrets = prompter.Fetch(request);
         EXPECT_EQ(prompter.Join(), 0);
         return secrets;
@@ -117,7 +120,7 @@ TEST_F(PinPrompter, TakesPinsOnThePad) {
         {"no arguments", {}, Keys("1 2 3 Return 4 Return"), {"1234"}},
         {"Escape", {" ", "4", "8", "30", "30"}, Keys("1 2 3 4 Escape"), {"canceled_user"}},
         {"Close", {" ", "4", "8", "30", "30"}, ClickClose, {"canceled_user"}},
-        {"no digit in time", {" ", "4", "8", "1", "30"}, Keys("Tab"), {"canceled_user"}},
+        {"no digit in time", {" ", "4", "8", "1", "30"}, {}, {"canceled_user"}},
         {"no end in time", {" ", "4", "8", "30", "1"}, Keys("1 2 3 4"), {"canceled_user"}},
     };
     for (const auto& item : cases) {
