@@ -237,7 +237,7 @@ private:
 
     void JoinAgain();
     bool IsOurApplet(const AID& aid);
-    void BringBack(bool noReattach);
+    void BringBack();
     long RepairConnection(bool force, bool noReattach);
     bool RestoreSession(bool force);
     VC::ByteVector TryToReadIdentifier();

@@ -30,7 +30,7 @@ void SCUBase::TakeCard_() {
     if (!IsInSession())
         return JoinAgain();
     if (m_isDisturbed)
-        BringBack(true);
+        BringBack();
     SharedContext& context = GetContext();
     AID aid = context.GetAppletID();
     const bool isOurs = IsOurApplet(aid);
@@ -66,11 +66,11 @@ void SCUBase::JoinAgain() {
 void SCUBase::LeaveOtherApplet() {
     const bool isInApplet = m_bResetOnGoing || m_ContextId.empty() || IsAppletSelected();
     if (!isInApplet && IsAIDSupported_(GetAID_()))
-        BringBack(false);
+        BringBack();
 }
 
-void SCUBase::BringBack(bool noReattach) {
-    const long code = ResetCardConnection_(false, noReattach);
+void SCUBase::BringBack() {
+    const long code = ResetCardConnection_(false, false);
     VC::Require(code != -1, kNotInSession);
     if (code != 0)
         throw PCSCException(code);
