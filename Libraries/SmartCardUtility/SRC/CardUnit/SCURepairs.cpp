@@ -72,8 +72,7 @@ void SCUBase::LeaveOtherApplet() {
 void SCUBase::BringBack() {
     const long code = ResetCardConnection_(false, false);
     VC::Require(code != -1, kNotInSession);
-    if (code != 0)
-        throw PCSCException(code);
+    ThrowIfFailed(code);
 }
 
 long SCUBase::ResetCardConnection_(bool force, bool noReattach) {
