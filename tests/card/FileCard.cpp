@@ -78,6 +78,11 @@ void FileCard::SetControlInformation(const std::string& path, const Bytes& infor
     EntryAt(path).information = information;
 }
 
+void FileCard::SetWarning(const std::string& path, std::uint16_t status) {
+    const std::lock_guard<std::mutex> lock(m_mutex);
+    EntryAt(path).warning = status;
+}
+
 void FileCard::SetPin(std::uint8_t reference, const std::string& pin,
                       const std::string& unblockingCode, int tries) {
     SetLocalPin("", reference, pin, unblockingCode, tries);
@@ -93,11 +98,6 @@ void FileCard::Protect(const std::string& path, std::uint8_t pinReference) {
     const std::lock_guard<std::mutex> lock(m_mutex);
     Entry& file = EntryAt(path);
     file.toRead.pin = file.toChange.pin = pinReference;
-}
-
-void FileCard::SetWarning(const std::string& path, std::uint16_t status) {
-    const std::lock_guard<std::mutex> lock(m_mutex);
-    EntryAt(path).warning = status;
 }
 
 void FileCard::ProtectFromChanges(const std::string& path, std::uint8_t pinReference) {

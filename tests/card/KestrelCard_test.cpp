@@ -309,15 +309,7 @@ TEST(KestrelCard, DeciphersLongCryptograms) {
     Ask(*card, kVerify);
     Terminal terminal(*card);
     ASSERT_EQ("9000", terminal.Authenticate());
-    const test::Key key = test::TestRsaKey();
-    const test::Handle<EVP_PKEY_CTX> context(EVP_PKEY_CTX_new(key.get(), nullptr),
-                                             EVP_PKEY_CTX_free);
-    EVP_PKEY_encrypt_init(context.get());
-    EVP_PKEY_CTX_set_rsa_padding(context.get(), RSA_PKCS1_PADDING);
-    Bytes data(257, 0x81);
-    std::size_t length = 256;
-    const Bytes secret = {1, 2, 3};
-    EVP_PKEY_encrypt(context.get(), &data[1], &length, secret.data(), secret.size());
+    const Bytes data = Joined({{0x81}, test::EncryptFor(test::TestRsaKey(), {1, 2, 3})});
 
     Ask(*card, "002241b806 80011a 840101");
     EXPECT_EQ("0102039000", ToHex(terminal.SendWhole("002a8086", data)));

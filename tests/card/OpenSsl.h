@@ -58,6 +58,18 @@ inline bool IsRsaSignature(const Key& key, const EVP_MD* algorithm, const Bytes&
                            digest.size()) == 1;
 }
 
+// With PKCS #1 padding.
+inline Bytes EncryptFor(const Key& key, const Bytes& text) {
+    const Handle<EVP_PKEY_CTX> context(EVP_PKEY_CTX_new(key.get(), nullptr), EVP_PKEY_CTX_free);
+    Bytes cryptogram(EVP_PKEY_get_size(key.get()));
+    std::size_t length = cryptogram.size();
+    EVP_PKEY_encrypt_init(context.get());
+    Require(EVP_PKEY_encrypt(context.get(), cryptogram.data(), &length, text.data(), text.size()) ==
+                1,
+            "no cryptogram");
+    return cryptogram;
+}
+
 inline Bytes PointOf(const Key& key) {
     unsigned char* start = nullptr;
     const std::size_t length = EVP_PKEY_get1_encoded_public_key(key.get(), &start);

@@ -13,6 +13,7 @@
 #include <algorithm>
 #include <cstdlib>
 #include <exception>
+#include <memory>
 #include <new>
 #include <string>
 #include <vector>
@@ -188,21 +189,19 @@ ini MKH_load_signed(const char* name) {
     return store.load(StorePath(name).c_str()) == 0 && CheckSignature(store) == 0 ? store : ini();
 }
 
-bool MKH_find_key(const ini& store, const char* section, keyValueStruct& key) {
-    ReleaseRecord(key);
-    return FindRecord(store, section, &key.record, &key.length) == 1 && MKH_check_key_valid(key);
-}
-
-crypto::SecretVector MKH_unwrap_key(const keyValueStruct& key) {
+crypto::SecretVector MKH_find_key(const ini& store, const char* section) {
+    const std::unique_ptr<keyValueStruct, void (*)(keyValueStruct*)> key(MKH_create_key_struct(),
+                                                                         MKH_free);
     crypto::SecretBytes<32> wrappingKey;
-    if (key.length < kRecordBytes || !MKH_get_wrapping_key(wrappingKey))
+    if (key == nullptr || FindRecord(store, section, &key->record, &key->length) != 1 ||
+        !MKH_check_key_valid(*key) || !MKH_get_wrapping_key(wrappingKey))
         return {};
-    const auto* const record = reinterpret_cast<const unsigned char*>(key.record);
+    const auto* const record = reinterpret_cast<const unsigned char*>(key->record);
     crypto::SecretVector bytes(kWrappedBytes);
     if (SYS_AES_cbc(record + kWrapped, kWrappedBytes, bytes.data(), record + kIv, wrappingKey.bytes,
                     sizeof wrappingKey.bytes, 0) != 0)
         return {};
-    bytes.resize(static_cast<std::size_t>(MKH_get_key_size(key)));
+    bytes.resize(static_cast<std::size_t>(MKH_get_key_size(*key)));
     return bytes;
 }
 

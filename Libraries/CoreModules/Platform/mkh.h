@@ -39,12 +39,9 @@ bool MKH_get_wrapping_key(crypto::SecretBytes<32>& key);
 // when it can't be read or its signature is wrong.
 ini MKH_load_signed(const char* name);
 
-// MKH_get_key in "keys.conf" as it was loaded: for many look-ups. Whether there is a proper record.
-bool MKH_find_key(const ini& store, const char* section, keyValueStruct& key);
-
-// Deciphers the key of a record with the wrapping key. Empty when there is no record, or no wrapping
-// key for this user.
-crypto::SecretVector MKH_unwrap_key(const keyValueStruct& key);
+// The deciphered key of a section in "keys.conf" as it was loaded. Empty when there is no proper
+// record, or no wrapping key for this user.
+crypto::SecretVector MKH_find_key(const ini& store, const char* section);
 
 extern "C" {
 

@@ -1,5 +1,6 @@
 #include "Platform/mkh.h"
 
+#include "Platform/ini.h"
 #include "SignedStore.h"
 
 #include <gtest/gtest.h>
@@ -211,11 +212,12 @@ TEST_F(InstalledKeyStore, GivesBackAWrappedKey) {
     ASSERT_EQ(EVP_DecryptUpdate(cipher.get(), unwrapped.data(), &length, wrapped.data(), 32), 1);
     EXPECT_EQ(unwrapped, secret);
 
-    const crypto::SecretVector bytes = MKH_unwrap_key(*key);
+    const ini store = MKH_load_signed("keys.conf");
+    const crypto::SecretVector bytes = MKH_find_key(store, "k");
     EXPECT_EQ(Bytes(bytes.begin(), bytes.end()), Bytes(secret.begin(), secret.begin() + 24));
-    EXPECT_TRUE(MKH_unwrap_key({}).empty());
+    EXPECT_TRUE(MKH_find_key(store, "another").empty());
     SetWrappingKey("");
-    EXPECT_TRUE(MKH_unwrap_key(*key).empty());
+    EXPECT_TRUE(MKH_find_key(store, "k").empty());
 }
 
 TEST_F(InstalledKeyStore, RefusesAWrappingKeyThatIsNotPrivateOrMalformed) {

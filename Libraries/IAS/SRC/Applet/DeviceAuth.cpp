@@ -84,11 +84,7 @@ std::unique_ptr<VlmSmDualAuth<T>> NewVersion2Channel(const DeviceAuthCard& card)
 // The key of all cards. Empty when the installation doesn't have it, or not for this user.
 ByteVector getSecureMessageKeys(const ini& store, const char* algorithm, int keyRef) {
     const std::string section = std::string("v4_") + algorithm + "_" + std::to_string(keyRef);
-    const std::unique_ptr<keyValueStruct, void (*)(keyValueStruct*)> record(MKH_create_key_struct(),
-                                                                            MKH_free);
-    if (!record || !MKH_find_key(store, section.c_str(), *record))
-        return ByteVector(0);
-    const crypto::SecretVector key = MKH_unwrap_key(*record);
+    const crypto::SecretVector key = MKH_find_key(store, section.c_str());
     return ByteVector(key.data(), static_cast<long>(key.size()), 0);
 }
 

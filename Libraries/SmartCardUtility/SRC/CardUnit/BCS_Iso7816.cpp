@@ -15,10 +15,6 @@ constexpr unsigned kHasShortId = 0x80;
 constexpr unsigned kShortId = 0x1F;
 constexpr unsigned kRecordByNumber = 0x04;
 
-constexpr unsigned char kEraseBinary = 0x0E;
-constexpr unsigned char kReadBinary = 0xB0;
-constexpr unsigned char kUpdateBinary = 0xD6;
-
 VC::ByteVector Object(unsigned short tag, unsigned short value) {
     return BerTLV(tag, VC::ByteVector(static_cast<unsigned char>(value), 1)).ToByteVector();
 }
@@ -82,12 +78,12 @@ void BCS_Iso7816::ReadBinary_(unsigned short offset, unsigned short length,
 void BCS_Iso7816::ReadBinaryOne(unsigned short offset, unsigned char length,
                                 ResponseApdu& response) {
     CheckOffset(offset);
-    Send(kReadBinary, offset >> 8, offset, {}, length, response);
+    Send(Ins::ReadBinary, offset >> 8, offset, {}, length, response);
 }
 
 void BCS_Iso7816::ReadBinary_(unsigned char file, unsigned char offset, unsigned short length,
                               ResponseApdu& response) {
-    Send(kReadBinary, kHasShortId | (file & kShortId), offset, {}, length, response);
+    Send(Ins::ReadBinary, kHasShortId | (file & kShortId), offset, {}, length, response);
 }
 
 void BCS_Iso7816::WriteBinary_(unsigned short, const VC::ByteVector&, ResponseApdu&) {
@@ -112,24 +108,24 @@ void BCS_Iso7816::UpdateBinary_(unsigned short offset, const VC::ByteVector& dat
 void BCS_Iso7816::UpdateBinaryOne(unsigned short offset, const VC::ByteVector& data,
                                   ResponseApdu& response) {
     CheckOffset(offset);
-    Send(kUpdateBinary, offset >> 8, offset, data, kNoLength, response);
+    Send(Ins::UpdateBinary, offset >> 8, offset, data, kNoLength, response);
 }
 
 void BCS_Iso7816::UpdateBinary_(unsigned char file, unsigned char offset,
                                 const VC::ByteVector& data, ResponseApdu& response) {
-    Send(kUpdateBinary, kHasShortId | (file & kShortId), offset, data, kNoLength, response);
+    Send(Ins::UpdateBinary, kHasShortId | (file & kShortId), offset, data, kNoLength, response);
 }
 
 void BCS_Iso7816::EraseBinary_(unsigned short offset, unsigned short length,
                                ResponseApdu& response) {
     CheckOffset(offset);
-    Send(kEraseBinary, offset >> 8, offset, EndOf(offset, length), kNoLength, response);
+    Send(Ins::EraseBinary, offset >> 8, offset, EndOf(offset, length), kNoLength, response);
 }
 
 void BCS_Iso7816::EraseBinary_(unsigned char file, unsigned char offset, unsigned short length,
                                ResponseApdu& response) {
-    Send(kEraseBinary, kHasShortId | (file & kShortId), offset, EndOf(offset, length), kNoLength,
-         response);
+    Send(Ins::EraseBinary, kHasShortId | (file & kShortId), offset, EndOf(offset, length),
+         kNoLength, response);
 }
 
 void BCS_Iso7816::ReadRecord_(unsigned short mode, unsigned short record, unsigned long length,
@@ -159,7 +155,7 @@ void BCS_Iso7816::UpdateRecord_(unsigned short mode, unsigned short record,
 }
 
 void BCS_Iso7816::GetData_(unsigned short tag, unsigned long, ResponseApdu& response) {
-    Send(0xCA, tag >> 8, tag, {}, kNoLength, response);
+    Send(Ins::GetData, tag >> 8, tag, {}, kNoLength, response);
 }
 
 void BCS_Iso7816::PutData_(unsigned short tag, const VC::ByteVector& data, ResponseApdu& response) {
@@ -168,7 +164,7 @@ void BCS_Iso7816::PutData_(unsigned short tag, const VC::ByteVector& data, Respo
 
 void BCS_Iso7816::SelectFile_(SelectionControl control, SelectionOption option,
                               const VC::ByteVector& file, ResponseApdu& response) {
-    Send(0xA4, control, option, file, kNoLength, response);
+    Send(Ins::Select, control, option, file, kNoLength, response);
 }
 
 void BCS_Iso7816::SelectMF_(ResponseApdu& response) {
@@ -190,7 +186,7 @@ void BCS_Iso7816::SelectDFByName_(std::string name, ResponseApdu& response) {
 void BCS_Iso7816::Verify_(unsigned short reference, const VC::ByteVector& value,
                           ResponseApdu& response) {
     // Cards want a length also when there is no value.
-    Send(0x20, 0, reference, value, value.empty() ? 0 : kNoLength, response);
+    Send(Ins::Verify, 0, reference, value, value.empty() ? 0 : kNoLength, response);
 }
 
 void BCS_Iso7816::VerifyDO_(unsigned short reference, const VC::ByteVector& dataObject,
@@ -240,7 +236,7 @@ void BCS_Iso7816::GetChallenge_(unsigned long length, ResponseApdu& response) {
 }
 
 void BCS_Iso7816::GetResponse_(unsigned long length, ResponseApdu& response) {
-    Send(0xC0, 0, 0, {}, length, response);
+    Send(Ins::GetResponse, 0, 0, {}, length, response);
 }
 
 void BCS_Iso7816::ManageChannel_(CloseChannelMode mode, unsigned short channel,
@@ -276,7 +272,7 @@ void BCS_Iso7816::MSE_SetSymKeyAuthenticationTemplate_(unsigned short key, Respo
 void BCS_Iso7816::PerformSecurityOperation_(PSODataObject output, PSODataObject input,
                                             const VC::ByteVector& data, unsigned long length,
                                             ResponseApdu& response) {
-    Send(0x2A, output, input, data, length, response);
+    Send(Ins::PerformSecurityOperation, output, input, data, length, response);
 }
 
 void BCS_Iso7816::GeneratePublicKeyPair_(unsigned short, const VC::ByteVector&, ResponseApdu&) {

@@ -8,9 +8,9 @@
 
 namespace SCU {
 
-// The response gets the card's answer, whatever its status word. Of references, keys, tags' bytes
-// and lengths the low byte is sent; a length with all bits set leaves the Le out. Data of more than
-// 255 bytes throw VC::CardServiceException, but where it is said that they are sent in pieces.
+// The response gets the card's answer, whatever its status word. Of references, keys and lengths
+// only the low byte is sent; a length with all bits set leaves the Le out. More than 255 bytes of
+// data throw VC::CardServiceException, unless the operation sends them in pieces.
 //
 // What isn't implemented throws NotImplementedException and sends nothing.
 class BCS_Iso7816 : public BCS_Base, public Iso7816_4, public Iso7816_8, public Iso7816_9 {
@@ -50,6 +50,7 @@ public:
     void UpdateRecord_(unsigned short mode, unsigned short record, const VC::ByteVector& data,
                        ResponseApdu& response) override;
 
+    // Without an Le, whatever the length is.
     void GetData_(unsigned short tag, unsigned long length, ResponseApdu& response) override;
     void PutData_(unsigned short tag, const VC::ByteVector& data, ResponseApdu& response) override;
 

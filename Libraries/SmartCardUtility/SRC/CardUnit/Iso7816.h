@@ -5,6 +5,21 @@
 
 namespace SCU {
 
+// Instruction bytes by which the elements of a chain know commands.
+namespace Ins {
+constexpr unsigned char EraseBinary = 0x0E;
+constexpr unsigned char Verify = 0x20;
+constexpr unsigned char PerformSecurityOperation = 0x2A;
+constexpr unsigned char Select = 0xA4;
+constexpr unsigned char ReadBinary = 0xB0;
+constexpr unsigned char GetResponse = 0xC0;
+constexpr unsigned char GetData = 0xCA;
+constexpr unsigned char UpdateBinary = 0xD6;
+} // namespace Ins
+
+// The bits of the class byte that mark a protected command.
+constexpr unsigned char kSecureMessaging = 0x0C;
+
 // What SELECT, ACTIVATE and DEACTIVATE FILE are given, and what they answer.
 enum SelectionControl : unsigned char {
     SelectByIdentifier = 0x00, // also the MF

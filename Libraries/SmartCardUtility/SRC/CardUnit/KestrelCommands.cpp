@@ -11,10 +11,8 @@ namespace SCU {
 
 namespace {
 
-constexpr unsigned char kSecureMessaging = 0x0C;
 constexpr unsigned char kChained = 0x10;
 
-constexpr unsigned char kPerformSecurityOperation = 0x2A;
 constexpr unsigned char kPutData = 0xDB;
 
 constexpr int kMaxShortData = 255;
@@ -84,7 +82,7 @@ std::optional<VC::ByteVector> FindModulus(const VC::ByteVector& objects) {
 
 void SCUKestrelV2Internal::GetData_(unsigned short tag, unsigned long length,
                                     ResponseApdu& response) {
-    Send(0xCA, tag >> 8, tag, {}, length, response);
+    Send(Ins::GetData, tag >> 8, tag, {}, length, response);
     if (response.GetSw() == 0x6E00)
         BCS_Iso7816::GetData_(tag, length, response);
 }
@@ -92,11 +90,6 @@ void SCUKestrelV2Internal::GetData_(unsigned short tag, unsigned long length,
 void SCUKestrelV2Internal::GetDataBer_(unsigned short, const VC::ByteVector& data,
                                        ResponseApdu& response) {
     Send(0xCB, 0x00, 0xFF, data, kNoLength, response);
-}
-
-void SCUKestrelV2Internal::CreateFile_(const VC::ByteVector& controlParameters,
-                                       ResponseApdu& response) {
-    Send(0xE0, 0, 0, controlParameters, kNoLength, response);
 }
 
 void SCUKestrelV2Internal::PutData_(unsigned short, const VC::ByteVector& data,
@@ -290,20 +283,20 @@ void SCUKestrelV2Internal::PSO_Decipher_(const VC::ByteVector& cryptogram, Respo
 
 void SCUKestrelV2Internal::PSO_Decipher2048_(const VC::ByteVector& data, ResponseApdu& response) {
     if (GetSecurityLevel_() != 0) {
-        SendInPieces(CommandApduExt(m_cla | kSecureMessaging, kPerformSecurityOperation, PlainValue,
-                                    PaddedCryptogram, data),
+        SendInPieces(CommandApduExt(m_cla | kSecureMessaging, Ins::PerformSecurityOperation,
+                                    PlainValue, PaddedCryptogram, data),
                      Protection::Mac, response);
         return;
     }
     ForEachPiece(data, [&](unsigned char cla, const VC::ByteVector& piece) {
-        SendWithClass(cla, kPerformSecurityOperation, PlainValue, PaddedCryptogram, piece,
+        SendWithClass(cla, Ins::PerformSecurityOperation, PlainValue, PaddedCryptogram, piece,
                       kNoLength, response);
         return response.IsSuccess();
     });
 }
 
 void SCUKestrelV2Internal::IsVerified_(unsigned short codeId, ResponseApdu& response) {
-    Send(0x20, 0, codeId, {}, kNoLength, response);
+    Send(Ins::Verify, 0, codeId, {}, kNoLength, response);
 }
 
 } // namespace SCU

@@ -1,5 +1,6 @@
 #include "SmartCardUtility/SRC/CardUnit/PCSCSmartCardComm.h"
 
+#include "SmartCardUtility/SRC/CardUnit/Iso7816.h"
 #include "SmartCardUtility/SRC/CardUnit/PCSCTransaction.h"
 #include "SmartCardUtility/SRC/Runtime/Log.h"
 #include "SmartCardUtility/SRC/Values/CardServiceException.h"
@@ -14,10 +15,6 @@ namespace {
 
 constexpr int kMaxResponseLength = 300;
 constexpr int kStatusLength = 2;
-constexpr unsigned char kPerformSecurityOperation = 0x2A;
-constexpr unsigned char kSelect = 0xA4;
-constexpr unsigned char kGetResponse = 0xC0;
-constexpr unsigned char kSecureMessaging = 0x0C;
 
 bool IsConnectionLoss(long code) {
     return code == SCARD_W_RESET_CARD || code == SCARD_W_UNPOWERED_CARD ||
@@ -32,7 +29,7 @@ bool HasMore(const ResponseApdu& response) {
 // before it have set: of a digest in pieces the card would take the last one for the whole.
 bool MayRepeat(const CommandApdu& command) {
     return (command.GetCla() & kSecureMessaging) == 0 &&
-           command.GetIns() != kPerformSecurityOperation;
+           command.GetIns() != Ins::PerformSecurityOperation;
 }
 
 // The protocol T=0 has no room for an Le behind data, and T=1 wants one in every short command.
@@ -109,7 +106,7 @@ void PCSCSmartCardComm::SendCommandAPDU_(CommandApdu& command, ResponseApdu& res
     if (response.GetSw1() == 0x6C) {
         command.SetLe(response.GetSw2());
         response = ResponseApdu(Transmit(command.GetBytes()));
-    } else if (command.GetIns() != kGetResponse) {
+    } else if (command.GetIns() != Ins::GetResponse) {
         FetchRest(command, response);
     }
     CheckStatus(command, response);
@@ -135,7 +132,8 @@ VC::ByteVector PCSCSmartCardComm::Transmit(const VC::ByteVector& command) {
 void PCSCSmartCardComm::FetchRest(const CommandApdu& command, ResponseApdu& response) {
     constexpr int kMaxRounds = 2;
     for (int round = 0; round < kMaxRounds && HasMore(response); ++round) {
-        const CommandApdu getResponse(command.GetCla(), kGetResponse, 0, 0, {}, response.GetSw2());
+        const CommandApdu getResponse(command.GetCla(), Ins::GetResponse, 0, 0, {},
+                                      response.GetSw2());
         response = ResponseApdu(response.GetData() += Transmit(getResponse.GetBytes()));
     }
 }
@@ -147,7 +145,7 @@ void PCSCSmartCardComm::CheckStatus(const CommandApdu& command,
     const unsigned short status = response.GetSw();
     const bool isLost = !m_bDisable6D00Check && (status == 0x6D00 || status == 0x6B00 ||
                                                  (status == 0x6E00 && !m_bDisable6E00Check));
-    if (isLost || (command.GetIns() == kSelect && status == 0x6A86))
+    if (isLost || (command.GetIns() == Ins::Select && status == 0x6A86))
         throw PCSCResetException(SCARD_W_RESET_CARD);
 }
 

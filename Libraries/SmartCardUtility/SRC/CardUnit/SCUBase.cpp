@@ -16,12 +16,6 @@
 
 namespace SCU {
 
-namespace {
-
-constexpr unsigned char kSelect = 0xA4;
-
-} // namespace
-
 // ---- The shared session ----
 
 SharedContext& SCUBase::GetContext() const {
@@ -264,7 +258,7 @@ void SCUBase::SendCommandAPDU_(CommandApdu& command, ResponseApdu& response) {
 
 void SCUBase::SendDirectPCSCAPDU_(CommandApdu& command, ResponseApdu& response) {
     GetPCSCSmartCardComm().SendDirectly(command, response);
-    if (command.GetIns() == kSelect)
+    if (command.GetIns() == Ins::Select)
         GetContext().SetSharedPath({});
 }
 

@@ -28,7 +28,6 @@ constexpr char kCardTypes[] = "SCU/SCUKestrelV2/SupportedSmartCards";
 constexpr unsigned short kAppletVersion = 0xDF30;
 constexpr unsigned short kEndOfPersonalisation = 0xDF31;
 constexpr unsigned short kProductionData = 0x9F7F;
-constexpr unsigned char kGetData = 0xCA;
 
 ProcessCache<StringList> s_cardNames;
 const FreeAtUnload s_freeCardNames(s_cardNames);
@@ -145,7 +144,7 @@ bool SCUKestrelV2Internal::SelectSupportedApplet_(AID& aid) {
 }
 
 bool SCUKestrelV2Internal::HasDataObject(unsigned short tag) {
-    CommandApdu command(m_cla, kGetData, static_cast<unsigned char>(tag >> 8),
+    CommandApdu command(m_cla, Ins::GetData, static_cast<unsigned char>(tag >> 8),
                         static_cast<unsigned char>(tag));
     ResponseApdu response;
     SendDirectPCSCAPDU_(command, response);
@@ -201,8 +200,8 @@ void SCUKestrelV2Internal::InternalReadCardIdentifier(VC::ByteVector& cardIdenti
                                            "after applet selection.");
     } else if (!response.IsSuccess()) {
         constexpr unsigned char kCardManager = 0x80;
-        SendWithClass(kCardManager, kGetData, kProductionData >> 8, kProductionData, {}, kLength,
-                      response);
+        SendWithClass(kCardManager, Ins::GetData, kProductionData >> 8, kProductionData, {},
+                      kLength, response);
         if (!response.IsSuccess())
             throw VC::CardServiceException("InternalReadCardIdentifier: get CPLC data failed. (no "
                                            "applet re-selection)");
@@ -217,12 +216,12 @@ VC::ByteVector SCUKestrelV2Internal::ReadSerialFile() {
     SmartCardComm& comm = GetSecureMessagingSSCFilter();
     ResponseApdu response;
     const VC::ByteVector path("0001");
-    CommandApdu select(m_cla, 0xA4, SelectByPathFromMF, ReturnNothing, path);
+    CommandApdu select(m_cla, Ins::Select, SelectByPathFromMF, ReturnNothing, path);
     comm.SendCommandAPDU(select, response);
     if (!response.IsSuccess())
         throw VC::CardServiceException("InternalGetSerialNumbers: SelectFile_ failed.");
     GetContext().SetSharedPath(path); // nobody may take it for a file that he has selected
-    CommandApdu read(m_cla, 0xB0, 0, 0, {}, kLength);
+    CommandApdu read(m_cla, Ins::ReadBinary, 0, 0, {}, kLength);
     comm.SendCommandAPDU(read, response);
     // With a part of the number authentications would fail, which the card counts.
     if (!response.IsSuccess() || response.GetDataLength() < kLength)
@@ -259,13 +258,10 @@ void SCUKestrelV2Internal::GetSecureMessageKeys_(VC::ByteVector& keyEnc, VC::Byt
     constexpr int kMaxReference = 254;
     constexpr int kHalf = 8;
     const ini store = MKH_load_signed("keys.conf");
-    const std::unique_ptr<keyValueStruct, void (*)(keyValueStruct*)> record(MKH_create_key_struct(),
-                                                                            MKH_free);
-    int reference = 1;
-    while (record && reference <= kMaxReference &&
-           !MKH_find_key(store, ("v3_3des_" + std::to_string(reference)).c_str(), *record))
-        ++reference;
-    const crypto::SecretVector master = record ? MKH_unwrap_key(*record) : crypto::SecretVector();
+    crypto::SecretVector master;
+    int reference = 0;
+    while (master.empty() && reference < kMaxReference)
+        master = MKH_find_key(store, ("v3_3des_" + std::to_string(++reference)).c_str());
     VC::Require(master.size() >= 2 * kHalf, "Authentication aborted: no key for this card.");
     m_SymKeyReference = static_cast<unsigned char>(reference);
 

@@ -40,7 +40,6 @@ public:
     // the card has given up the channel, pieces are refused with 6982, and the next command opens a
     // new one.
     void PutData_(unsigned short tag, const VC::ByteVector& data, ResponseApdu& response) override;
-    void CreateFile_(const VC::ByteVector& controlParameters, ResponseApdu& response) override;
 
     // ---- Keys ----
 

@@ -20,8 +20,6 @@ namespace {
 // Thrown before a PIN goes to another applet.
 constexpr char kNotInSession[] = "The card doesn't select its applet again.";
 
-constexpr unsigned char kSelect = 0xA4;
-
 } // namespace
 
 void SCUBase::TakeCard_() {
@@ -120,6 +118,8 @@ long SCUBase::RepairConnection(bool force, bool noReattach) {
 bool SCUBase::RestoreSession(bool force) {
     SharedContext& context = GetContext();
     context.TakeCard();
+    if (!IsOurApplet(context.GetAppletID()))
+        context.SetAppletID(m_applet);
     const VC::ByteVector path = context.GetSharedPath();
     context.SetSharedPath({});
     VC::ByteVector identifier = TryToReadIdentifier();
@@ -151,7 +151,7 @@ VC::ByteVector SCUBase::TryToReadIdentifier() {
 }
 
 void SCUBase::SelectFileAgain(const VC::ByteVector& path) {
-    CommandApdu select(m_cla, kSelect, SelectByPathFromMF, ReturnNothing, path);
+    CommandApdu select(m_cla, Ins::Select, SelectByPathFromMF, ReturnNothing, path);
     ResponseApdu response;
     GetSecureMessagingSSCFilter().SendCommandAPDU(select, response);
     if (response.IsSuccess())
@@ -226,7 +226,7 @@ bool SCUBase::SelectAppletAgain(const AID& aid, bool wasAuthenticated, bool clea
         context.SetSessionKeyMac({});
         context.SetSSC({});
         // Not through the cache, which still knows the file that its users have selected.
-        CommandApdu select(m_cla, kSelect, SelectByName, ReturnFCI, aid);
+        CommandApdu select(m_cla, Ins::Select, SelectByName, ReturnFCI, aid);
         ResponseApdu response;
         GetSecureMessagingSSCFilter().SendCommandAPDU(select, response);
         if (!response.IsSuccess()) {

@@ -16,18 +16,12 @@ namespace SCU {
 
 namespace {
 
-constexpr unsigned char kSecureMessaging = 0x0C;
 constexpr unsigned short kSecurityNotSatisfied = 0x6982;
 
 constexpr unsigned short kPlainData = 0x81;
 constexpr unsigned short kCryptogram = 0x87;
 constexpr unsigned short kExpectedLength = 0x97;
 constexpr unsigned short kMac = 0x8E;
-
-constexpr unsigned char kEraseBinary = 0x0E;
-constexpr unsigned char kVerify = 0x20;
-constexpr unsigned char kPerformSecurityOperation = 0x2A;
-constexpr unsigned char kSelect = 0xA4;
 
 enum class Kind {
     Session, // never protected
@@ -41,10 +35,10 @@ Kind KindOf(const CommandApdu& command) {
     switch (command.GetIns()) {
     case 0x82: // EXTERNAL and MUTUAL AUTHENTICATE
     case 0x84: // GET CHALLENGE
-    case 0xC0: // GET RESPONSE
-    case kSelect:
+    case Ins::GetResponse:
+    case Ins::Select:
         return Kind::Session;
-    case kVerify:
+    case Ins::Verify:
     case 0x24: // CHANGE REFERENCE DATA
     case 0x2C: // RESET RETRY COUNTER
         return Kind::Secret;
@@ -60,8 +54,9 @@ Kind KindOf(const CommandApdu& command) {
 
 // With some commands the card takes the Le for no part of what is protected.
 bool HasUnprotectedLe(const CommandApdu& command) {
-    return command.GetIns() == kPerformSecurityOperation || command.GetIns() == kEraseBinary ||
-           (command.GetIns() == kVerify && command.GetIsoCase() <= 2);
+    return command.GetIns() == Ins::PerformSecurityOperation ||
+           command.GetIns() == Ins::EraseBinary ||
+           (command.GetIns() == Ins::Verify && command.GetIsoCase() <= 2);
 }
 
 VC::ByteVector Header(const CommandApdu& command) {
@@ -262,7 +257,7 @@ void SecureMessagingSSCFilter::SendPlain(CommandApdu command, ResponseApdu& resp
         command.SetExtendedLength(true);
     GetSmartCardComm().SendCommandAPDU(command, response);
     // Whoever knows the path tells it. Cards that only warn have selected the file, too.
-    if (command.GetIns() == kSelect)
+    if (command.GetIns() == Ins::Select)
         m_rSCUBase.GetContext().SetSharedPath({});
 }
 
@@ -288,7 +283,7 @@ void SecureMessagingSSCFilter::SendProtected(Protection protection, CommandApdu&
     } catch (const SCardCommException& failure) {
         // A security operation needs what earlier commands have set in the card.
         if (failure.GetReturnCode() != SCARD_W_RESET_CARD || m_nDepth > 1 ||
-            command.GetIns() == kPerformSecurityOperation)
+            command.GetIns() == Ins::PerformSecurityOperation)
             throw;
         SCU_TRACE(DEBUG, "Re-try command after recovery from a card-reset condition.");
         return SendCommandAPDUFilterMode(command, response);

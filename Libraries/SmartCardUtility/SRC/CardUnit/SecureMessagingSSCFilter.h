@@ -64,7 +64,7 @@ private:
 
     SCUBase& m_rSCUBase;
     SecurityLevel m_securityLevel = 0;
-    int m_nDepth = 0; // of commands that are repeated within others
+    int m_nDepth = 0; // of commands within commands; only the outermost one is repeated
 };
 
 // Sets another security level for the lifetime of an object.

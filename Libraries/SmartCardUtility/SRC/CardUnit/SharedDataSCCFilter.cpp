@@ -13,14 +13,6 @@ namespace SCU {
 
 namespace {
 
-constexpr unsigned char kEraseBinary = 0x0E;
-constexpr unsigned char kSelect = 0xA4;
-constexpr unsigned char kReadBinary = 0xB0;
-constexpr unsigned char kUpdateBinary = 0xD6;
-
-constexpr unsigned char kByPathFromMF = 0x08;
-constexpr unsigned char kNoAnswerData = 0x0C;
-constexpr unsigned char kSecureMessaging = 0x0C;
 constexpr unsigned short kOk = 0x9000;
 constexpr unsigned short kNothingSelected = 0x6986;
 constexpr unsigned short kBehindEnd = 0x6B00;
@@ -66,12 +58,12 @@ void SharedDataSCCFilter::SetLastUpdateParam(const VC::ByteVector& path, std::ui
 
 void SharedDataSCCFilter::SendCommandAPDUFilterMode(CommandApdu& command, ResponseApdu& response) {
     switch (command.GetIns()) {
-    case kSelect:
+    case Ins::Select:
         return SendSelectFileAPDU(command, response);
-    case kReadBinary:
+    case Ins::ReadBinary:
         return SendReadBinaryAPDU(command, response);
-    case kUpdateBinary:
-    case kEraseBinary:
+    case Ins::UpdateBinary:
+    case Ins::EraseBinary:
         return SendUpdateBinaryAPDU(command, response);
     default:
         GetSmartCardComm().SendCommandAPDU(command, response);
@@ -99,7 +91,7 @@ void SharedDataSCCFilter::SendSelectFileAPDU(const CommandApdu& command, Respons
     const PCSCTransaction transaction(GetSmartCardComm());
     transaction.Require();
     LearnIdentifier();
-    const bool isDataWanted = (command.GetP2() & kNoAnswerData) == 0;
+    const bool isDataWanted = (command.GetP2() & ReturnNothing) == 0;
     if (m_cache->IsCacheExist(path, m_identifier))
         CheckLastUpdate();
     if (const auto file = m_cache->GetCache(path, m_identifier)) {
@@ -109,7 +101,7 @@ void SharedDataSCCFilter::SendSelectFileAPDU(const CommandApdu& command, Respons
         SCU_TRACE(DEBUG, "\t\tContext                      -> LocalPath = " << path);
         return;
     }
-    select.SetP2(select.GetP2() & ~kNoAnswerData);
+    select.SetP2(select.GetP2() & ~ReturnNothing);
     GetSmartCardComm().SendCommandAPDU(select, response);
     if (!response.IsSuccess())
         return;
@@ -130,8 +122,8 @@ bool SharedDataSCCFilter::CheckFileSelection(unsigned char cla, ResponseApdu& re
     const PerfCounter time(IsLogActivated());
     SCU_TRACE(DEBUG,
               "\t\t\tSharedDataFilter: set file selection before accessing smart card. [begin[ ");
-    CommandApdu select(cla & ~kSecureMessaging, kSelect, kByPathFromMF,
-                       isCached ? kNoAnswerData : 0, path);
+    CommandApdu select(cla & ~kSecureMessaging, Ins::Select, SelectByPathFromMF,
+                       isCached ? ReturnNothing : ReturnFCI, path);
     GetSmartCardComm().SendCommandAPDU(select, response);
     if (response.IsSuccess()) {
         if (!isCached)
@@ -235,7 +227,7 @@ void SharedDataSCCFilter::ReadBlock(unsigned char cla, int offset, int length,
                                     ResponseApdu& response) {
     if (ReadFromCache(offset, length, response))
         return;
-    CommandApdu read(cla, kReadBinary, 0, 0, {}, length);
+    CommandApdu read(cla, Ins::ReadBinary, 0, 0, {}, length);
     SetOffset(read, offset);
     GetSmartCardComm().SendCommandAPDU(read, response);
     // The marker in the cache is that of the other files there, not always the newest one.
@@ -273,7 +265,7 @@ void SharedDataSCCFilter::SendUpdateBinaryAPDU(CommandApdu& command, ResponseApd
 
 void SharedDataSCCFilter::SendWrite(int offset, CommandApdu& command, ResponseApdu& response) {
     VC::ByteVector data = command.GetData();
-    if (command.GetIns() == kEraseBinary) {
+    if (command.GetIns() == Ins::EraseBinary) {
         const int end = data.size() >= 2 ? data[0] << 8 | data[1] : FileLength();
         data = VC::ByteVector(static_cast<unsigned char>(0), std::max(end - offset, 0));
     }

@@ -13,19 +13,16 @@ namespace SCU {
 
 class SCUBase;
 
-// Answers from the cache of card files what it can, and keeps there what the card answers or
-// stores. That needs a selection by path from the MF. A file is selected on the card only when
-// something is really read or written.
+// Files that are selected by path from the MF come from a cache, which gets whatever is read from
+// the card or written to it. On the card they are selected only when it has to be asked.
 //
-// After any other selection all commands go to the card, until somebody selects a file by path:
-// then reads and writes get 6986, as they would meet that one. Whoever selects so keeps a
-// transaction.
+// After any other selection all commands go to the card. Hold a PCSCTransaction from there to the
+// last one: once somebody has selected a file by path, reads and writes get 6986.
 //
-// Files that the card shows only after a PIN aren't kept. Nor are those of a card without an
-// identifier.
+// The cache keeps no files that want a PIN, and none of a card without an identifier.
 //
-// A file that is named by a short identifier is taken for the one with that number as its
-// identifier, and is selected afterwards. A read that begins behind the end of a file gets 6B00.
+// A short identifier selects the file whose identifier is that number. A read that begins behind
+// the end of a file gets 6B00.
 class SharedDataSCCFilter : public SmartCardCommFilter {
 public:
     // Transparent when the settings switch the cache off. The card unit must outlive the filter.

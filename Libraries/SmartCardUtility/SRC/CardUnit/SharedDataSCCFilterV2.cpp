@@ -37,21 +37,19 @@ VC::ByteVector NewMarker() {
 class SharedDataSCCFilterV2::MarkerFile {
 public:
     MarkerFile(SharedDataSCCFilterV2& filter, const char* purpose)
-        : m_filter(filter), m_purpose(purpose), m_selected(filter.m_selected) {
+        : m_purpose(purpose), m_hold(filter) {
         SCU_TRACE(DEBUG, "\t\t\tSharedDataFilter: " << m_purpose << " [begin[");
-        m_filter.m_selected = {PathInfo(m_filter.m_lastUpdatePath)};
+        filter.m_selected = {PathInfo(filter.m_lastUpdatePath)};
     }
     ~MarkerFile() {
-        m_filter.m_selected = m_selected;
         SCU_TRACE(DEBUG, "\t\t\tSharedDataFilter: " << m_purpose << " ]end] (" << m_time << " ms)");
     }
     MarkerFile(const MarkerFile&) = delete;
     MarkerFile& operator=(const MarkerFile&) = delete;
 
 private:
-    SharedDataSCCFilterV2& m_filter;
     const char* const m_purpose;
-    const Selection m_selected;
+    const SelectionHold m_hold;
     const PerfCounter m_time{IsLogActivated()};
 };
 
@@ -98,28 +96,28 @@ VC::ByteVector SharedDataSCCFilterV2::CachedMarker() {
 
 // Empty when the card doesn't give one.
 VC::ByteVector SharedDataSCCFilterV2::ReadMarker() {
-    constexpr unsigned char kReadBinary = 0xB0;
     ResponseApdu response;
     if (!CheckFileSelection(0, response))
         return VC::ByteVector(0);
-    CommandApdu read = MarkerCommand(kReadBinary);
+    CommandApdu read = MarkerCommand(Ins::ReadBinary);
     read.SetLe(m_lastUpdateLength);
     GetSmartCardComm().SendCommandAPDU(read, response);
     return response.IsSuccess() ? response.GetData() : VC::ByteVector(0);
 }
 
+// What the card refuses now it may take after the PIN.
 void SharedDataSCCFilterV2::IncrementLastUpdate() {
-    constexpr unsigned char kUpdateBinary = 0xD6;
     if ((m_rSCUBase.GetState_() & State_LastUpdateIncremented) != 0)
         return;
     const MarkerFile file(*this, "increment last update.");
     ResponseApdu response;
-    if (CheckFileSelection(0, response)) {
-        CommandApdu update = MarkerCommand(kUpdateBinary);
-        update.SetData(NewMarker());
-        SendWrite(m_lastUpdateOffset, update, response);
-    }
-    m_rSCUBase.SetState_(State_LastUpdateIncremented);
+    if (!CheckFileSelection(0, response))
+        return;
+    CommandApdu update = MarkerCommand(Ins::UpdateBinary);
+    update.SetData(NewMarker());
+    SendWrite(m_lastUpdateOffset, update, response);
+    if (response.IsSuccess())
+        m_rSCUBase.SetState_(State_LastUpdateIncremented);
 }
 
 CommandApdu SharedDataSCCFilterV2::MarkerCommand(unsigned char ins) const {

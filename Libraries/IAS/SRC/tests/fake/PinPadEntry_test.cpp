@@ -2,9 +2,9 @@
 #include "CoreLib/tests/FailureOf.h"
 #include "FakePinPad.h"
 #include "IAS/SRC/tests/StatusOf.h"
-#include "IAS/SRC/tests/VectorOf.h"
 #include "IAS/SRC/tests/service/OpenedCard.h"
 #include "OwnMachine.h"
+#include "VectorOf.h"
 
 #include <dlfcn.h>
 #include <gtest/gtest.h>

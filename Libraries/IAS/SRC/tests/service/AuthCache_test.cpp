@@ -3,8 +3,8 @@
 
 #include "CoreLib/ByteVectorUtils.h"
 #include "CoreLib/tests/FailureOf.h"
-#include "IAS/SRC/tests/VectorOf.h"
 #include "OpenedCard.h"
+#include "VectorOf.h"
 
 #include <chrono>
 #include <thread>

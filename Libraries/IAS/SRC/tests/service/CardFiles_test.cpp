@@ -15,8 +15,8 @@
 #include "IAS/SRC/CardInformation/DiscretionaryDO.h"
 #include "IAS/SRC/Commands/CiaCard.h"
 #include "IAS/SRC/Commands/Transaction.h"
-#include "IAS/SRC/tests/VectorOf.h"
 #include "PcscService.h"
+#include "VectorOf.h"
 
 #include <gtest/gtest.h>
 

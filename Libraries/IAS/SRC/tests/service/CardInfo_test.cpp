@@ -3,9 +3,9 @@
 #include "CoreLib/tests/FailureOf.h"
 #include "IAS/SRC/Card/VlmSecurityHandler.h"
 #include "IAS/SRC/CardFiles/CiaInfoFile.h"
-#include "IAS/SRC/tests/VectorOf.h"
 #include "OpenedCard.h"
 #include "Tlv.h"
+#include "VectorOf.h"
 
 #include <gtest/gtest.h>
 

@@ -5,10 +5,10 @@
 #include "IAS/SRC/Objects/VlmPin.h"
 #include "IAS/SRC/tests/Installation.h"
 #include "IAS/SRC/tests/StatusOf.h"
-#include "IAS/SRC/tests/VectorOf.h"
 #include "OpenedCard.h"
 #include "SmartCardUtility/SRC/Readers/SCardCommException.h"
 #include "SmartCardUtility/SRC/SharedState/CardUse.h"
+#include "VectorOf.h"
 
 #include <gtest/gtest.h>
 

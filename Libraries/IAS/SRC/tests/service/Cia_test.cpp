@@ -3,9 +3,9 @@
 #include "IAS/SRC/CardFiles/CiaInfoFile.h"
 #include "IAS/SRC/tests/Installation.h"
 #include "IAS/SRC/tests/ScriptedTerminal.h"
-#include "IAS/SRC/tests/VectorOf.h"
 #include "OpenedCard.h"
 #include "Tlv.h"
+#include "VectorOf.h"
 
 #include <gtest/gtest.h>
 

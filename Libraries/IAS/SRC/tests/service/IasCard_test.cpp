@@ -8,9 +8,9 @@
 #include "IAS/SRC/Commands/IasSecureMessaging.h"
 #include "IAS/SRC/Commands/Transaction.h"
 #include "IAS/SRC/tests/StatusOf.h"
-#include "IAS/SRC/tests/VectorOf.h"
 #include "PaceHandshake.h"
 #include "PcscService.h"
+#include "VectorOf.h"
 
 #include <gtest/gtest.h>
 #include <openssl/evp.h>

@@ -2,8 +2,8 @@
 #include "CoreLib/tests/FailureOf.h"
 #include "IAS/SRC/Objects/KeyAuth.h"
 #include "IAS/SRC/tests/StatusOf.h"
-#include "IAS/SRC/tests/VectorOf.h"
 #include "OpenedCard.h"
+#include "VectorOf.h"
 
 #include <gtest/gtest.h>
 

@@ -3,8 +3,8 @@
 
 #include "CoreLib/ByteVectorUtils.h"
 #include "IAS/SRC/Values/KeyBlobs.h"
-#include "IAS/SRC/tests/VectorOf.h"
 #include "OpenSsl.h"
+#include "VectorOf.h"
 
 #include <openssl/core_names.h>
 

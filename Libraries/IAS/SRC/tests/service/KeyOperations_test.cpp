@@ -4,9 +4,9 @@
 #include "CoreLib/tests/FailureOf.h"
 #include "IAS/SRC/Objects/KeyPlaces.h"
 #include "IAS/SRC/Scu/Pkcs1.h"
-#include "IAS/SRC/tests/VectorOf.h"
 #include "OpenSsl.h"
 #include "SigningCard.h"
+#include "VectorOf.h"
 
 #include <openssl/rsa.h>
 

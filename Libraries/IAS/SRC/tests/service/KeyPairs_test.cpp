@@ -6,11 +6,11 @@
 #include "IAS/SRC/CardFiles/CioFile.h"
 #include "IAS/SRC/Scu/RsaCrypto.h"
 #include "IAS/SRC/tests/StatusOf.h"
-#include "IAS/SRC/tests/VectorOf.h"
 #include "KeyNumbers.h"
 #include "OpenedCard.h"
 #include "TestSupport.h"
 #include "Tlv.h"
+#include "VectorOf.h"
 
 namespace {
 

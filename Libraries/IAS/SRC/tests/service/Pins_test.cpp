@@ -6,9 +6,9 @@
 #include "IAS/SRC/Objects/VlmPin.h"
 #include "IAS/SRC/tests/Installation.h"
 #include "IAS/SRC/tests/StatusOf.h"
-#include "IAS/SRC/tests/VectorOf.h"
 #include "OpenedCard.h"
 #include "Tlv.h"
+#include "VectorOf.h"
 
 #include <gtest/gtest.h>
 

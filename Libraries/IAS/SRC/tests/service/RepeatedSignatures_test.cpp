@@ -2,9 +2,9 @@
 #include "IAS/SRC/Objects/KeyOperations.h"
 
 #include "IAS/SRC/Commands/ScuTerminal.h"
-#include "IAS/SRC/tests/VectorOf.h"
 #include "OpenSsl.h"
 #include "SigningCard.h"
+#include "VectorOf.h"
 
 #include <openssl/rsa.h>
 

@@ -5,10 +5,10 @@
 #include "IAS/SRC/Commands/CiaCard.h"
 #include "IAS/SRC/Commands/Transaction.h"
 #include "IAS/SRC/tests/StatusOf.h"
-#include "IAS/SRC/tests/VectorOf.h"
 #include "IasCard.h"
 #include "PcscService.h"
 #include "SymmetricAuthentication.h"
+#include "VectorOf.h"
 
 #include <gtest/gtest.h>
 

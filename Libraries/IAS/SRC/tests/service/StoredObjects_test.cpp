@@ -7,9 +7,9 @@
 #include "IAS/SRC/tests/CardBytes.h"
 #include "IAS/SRC/tests/ScriptedTerminal.h"
 #include "IAS/SRC/tests/StatusOf.h"
-#include "IAS/SRC/tests/VectorOf.h"
 #include "OpenedCard.h"
 #include "TestSupport.h"
+#include "VectorOf.h"
 
 #include <algorithm>
 #include <chrono>

@@ -3,9 +3,9 @@
 #include "CoreLib/tests/FailureOf.h"
 #include "IAS/SRC/CardFiles/CioFile.h"
 #include "IAS/SRC/tests/ScriptedTerminal.h"
-#include "IAS/SRC/tests/VectorOf.h"
 #include "OpenedCard.h"
 #include "TestSupport.h"
+#include "VectorOf.h"
 
 #include <functional>
 #include <set>

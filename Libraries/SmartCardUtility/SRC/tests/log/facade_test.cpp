@@ -41,7 +41,8 @@ public:
     Card() {
         GetSecureMessagingSSCFilter().SetTransparentMode(true);
         GetSharedDataSCCFilter().SetTransparentMode(true);
-        SCUBase::ResetCardHandle_(7, SCARD_SHARE_SHARED, SCARD_PROTOCOL_RAW, false, true);
+        GetPCSCSmartCardComm().GetPCSCWrapper().AttachByHandle(7, 0, SCARD_SHARE_SHARED,
+                                                               SCARD_PROTOCOL_RAW, false, true);
     }
 
     void TakeCard_() override {}

@@ -51,11 +51,12 @@ protected:
     }
 
     // How many commands in the card's log start with these digits.
-    long Count(const std::string& start) const {
-        const auto log = m_inserted.Log();
+    static long Count(const InsertedCard& card, const std::string& start) {
+        const auto log = card.Log();
         return std::count_if(log.begin(), log.end(),
                              [&](const std::string& line) { return line.rfind(start, 0) == 0; });
     }
+    long Count(const std::string& start) const { return Count(m_inserted, start); }
 
     const KestrelInstallation m_installation;
     PcscService m_service;

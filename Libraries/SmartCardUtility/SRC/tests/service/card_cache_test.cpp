@@ -2,6 +2,7 @@
 #include "SmartCardUtility/SRC/Readers/SCardCommException.h"
 #include "SmartCardUtility/SRC/SharedState/CacheManager.h"
 #include "Tlv.h"
+#include "VectorOf.h"
 
 #include <sys/stat.h>
 #include <unistd.h>
@@ -19,10 +20,6 @@ constexpr const char* kFile = "50154401";
 constexpr const char* kMarkerFile = "0002";
 constexpr const char* kRead = "00b0";
 
-Bytes AsBytes(const ByteVector& bytes) {
-    return {bytes.begin(), bytes.end()};
-}
-
 unsigned short Select(CardUnit& unit, const char* path) {
     SCU::ResponseApdu response;
     unit.SelectFileByPathFromRoot(ByteVector(path), response);
@@ -37,7 +34,7 @@ Bytes Read(CardUnit& unit, const char* path) {
     const unsigned short length = SCU::FCI(response.GetData()).GetFileSize();
     unit.ReadBinary(0, length, response);
     EXPECT_EQ(response.GetSw(), 0x9000) << path;
-    return AsBytes(response.GetData());
+    return BytesOf(response.GetData());
 }
 
 unsigned short Write(CardUnit& unit, int offset, const ByteVector& data) {
@@ -113,6 +110,21 @@ TEST_F(CardCacheTest, MarkerWithinALongerFile) {
     EXPECT_EQ(Count("00b0012c20"), 1);
 }
 
+// Programs on other machines learn of a change only by the marker.
+TEST_F(CardCacheTest, MarkerThatNeedsThePin) {
+    m_card->ProtectFromChanges(kMarkerFile, KestrelCard::kPin);
+    const Bytes before = OnCard(kMarkerFile);
+    ASSERT_EQ(Select(m_unit, kFile), 0x9000);
+    EXPECT_EQ(Write(m_unit, 0, ByteVector("55")), 0x9000);
+    EXPECT_EQ(OnCard(kMarkerFile), before);
+
+    SCU::ResponseApdu response;
+    m_unit.Verify(KestrelCard::kPin, ByteVector("31323334"), response);
+    ASSERT_EQ(response.GetSw(), 0x9000);
+    EXPECT_EQ(Write(m_unit, 0, ByteVector("66")), 0x9000);
+    EXPECT_NE(OnCard(kMarkerFile), before);
+}
+
 TEST_F(CardCacheTest, WritesReachTheCacheToo) {
     using Change = std::function<void(SCU::ResponseApdu&)>;
     const auto update = [this](int offset, int length) -> Change {
@@ -164,7 +176,7 @@ TEST_F(CardCacheTest, FilesSelectedByIdentifier) {
     }
     EXPECT_EQ(Write(m_unit, 3, ByteVector("778899")), 0x9000);
     m_unit.ReadBinary(0, 800, response);
-    EXPECT_EQ(AsBytes(response.GetData()), OnCard());
+    EXPECT_EQ(BytesOf(response.GetData()), OnCard());
     EXPECT_EQ(OnCard()[3], 0x77);
     EXPECT_EQ(OnCard(kMarkerFile), Bytes(32));
 
@@ -195,7 +207,7 @@ TEST_F(CardCacheTest, FilesNamedByShortIdentifier) {
         EXPECT_EQ(read(9, 0, 10), "0j106") << "there is none";
         SCU::ResponseApdu response;
         m_unit.ReadBinary(0, 300, response);
-        EXPECT_EQ(AsBytes(response.GetData()), Bytes(300, 'f')) << "it stays selected";
+        EXPECT_EQ(BytesOf(response.GetData()), Bytes(300, 'f')) << "it stays selected";
         m_unit.UpdateBinary(3, 255, ByteVector(0x66, 5), response);
         EXPECT_EQ(response.GetSw(), 0x9000);
     }
@@ -234,7 +246,7 @@ TEST_F(CardCacheTest, ReadsFarInALongFile) {
     for (const unsigned short offset : {32600, 32700, 32767}) {
         SCU::ResponseApdu response;
         m_unit.ReadBinary(offset, 238, response);
-        EXPECT_EQ(AsBytes(response.GetData()), Slice(content, offset, 238)) << offset;
+        EXPECT_EQ(BytesOf(response.GetData()), Slice(content, offset, 238)) << offset;
     }
 }
 
@@ -247,7 +259,7 @@ TEST_F(CardCacheTest, SelectionWithAWarning) {
     m_unit.ReadBinary(0, 1, response);
     EXPECT_EQ(Select(m_unit, "50154410"), 0x6284);
     m_unit.ReadBinary(0, 800, response);
-    EXPECT_EQ(AsBytes(response.GetData()), OnCard());
+    EXPECT_EQ(BytesOf(response.GetData()), OnCard());
 }
 
 TEST_F(CardCacheTest, FilesThatAreNotKept) {
@@ -369,7 +381,7 @@ TEST_F(CardCacheTest, AnotherUserWrites) {
         ASSERT_EQ(other.Next(), 'w');
         SCU::ResponseApdu response;
         m_unit.ReadBinary(0, 800, response);
-        EXPECT_EQ(AsBytes(response.GetData()), OnCard()) << i;
+        EXPECT_EQ(BytesOf(response.GetData()), OnCard()) << i;
     }
     Write(m_unit, 0, ByteVector(0x99, 10));
     other.Tell();

@@ -6,6 +6,7 @@
 #include "SmartCardUtility/SRC/Readers/PCSCWrapperMicrosoft.h"
 #include "SmartCardUtility/SRC/Readers/SCardCommException.h"
 #include "Tlv.h"
+#include "VectorOf.h"
 
 #include <openssl/core_names.h>
 #include <openssl/sha.h>
@@ -26,14 +27,6 @@ constexpr unsigned short kSignSha256 = 0x42;
 constexpr unsigned short kDecrypt = 0x1A;
 constexpr int kBlock = 64;
 
-ByteVector VectorOf(const Bytes& bytes) {
-    return ByteVector(bytes.data(), static_cast<int>(bytes.size()));
-}
-
-Bytes BytesOf(const ByteVector& bytes) {
-    return {bytes.begin(), bytes.end()};
-}
-
 // The chaining value behind the first block, and how many bits that has.
 ByteVector StateAfterBlock(const Bytes& message) {
     SHA256_CTX context;
@@ -43,16 +36,6 @@ ByteVector StateAfterBlock(const Bytes& message) {
     for (const SHA_LONG word : context.h)
         Append(state, BigEndian(word, sizeof word));
     return VectorOf(state);
-}
-
-Bytes Encrypt(const Key& key, const Bytes& text) {
-    const Handle<EVP_PKEY_CTX> context(EVP_PKEY_CTX_new(key.get(), nullptr), EVP_PKEY_CTX_free);
-    EVP_PKEY_encrypt_init(context.get());
-    EVP_PKEY_CTX_set_rsa_padding(context.get(), RSA_PKCS1_PADDING);
-    Bytes cryptogram(EVP_PKEY_get_size(key.get()));
-    std::size_t length = cryptogram.size();
-    EVP_PKEY_encrypt(context.get(), cryptogram.data(), &length, text.data(), text.size());
-    return cryptogram;
 }
 
 class KestrelTest : public CardUnitTest {
@@ -132,7 +115,7 @@ protected:
                 SCU::ResponseApdu response;
                 unit.MSE_SetConfidentialityTemplate(kDecrypt, reference, response);
                 EXPECT_EQ(response.GetSw(), kOk);
-                unit.PSO_Decipher(VectorOf(Encrypt(key, text)), response);
+                unit.PSO_Decipher(VectorOf(EncryptFor(key, text)), response);
                 EXPECT_EQ(response.GetSw(), kOk);
                 EXPECT_EQ(BytesOf(response.GetData()), text);
             }
@@ -210,7 +193,7 @@ TEST_F(KestrelTest, WritesLongDataFromAnotherProcess) {
         ASSERT_EQ(OpenUnit(unit, PcscService::kSecondReader), 1);
         EnterPin(unit);
         Import(unit, key);
-        const std::size_t before = inserted.Log().size();
+        const long selections = Count(inserted, "00a404");
         ChildProcess other([&](const auto&) {
             CardUnit own;
             OpenUnit(own, PcscService::kSecondReader);
@@ -219,13 +202,8 @@ TEST_F(KestrelTest, WritesLongDataFromAnotherProcess) {
         });
         EXPECT_EQ(other.Join(), 0);
         EXPECT_EQ(Modulus(unit), Parameter(key, OSSL_PKEY_PARAM_RSA_N));
-        const auto log = inserted.Log();
-        EXPECT_EQ(std::count_if(log.begin(), log.end(),
-                                [&](const auto& line) { return line.rfind(start, 0) == 0; }),
-                  count);
-        EXPECT_EQ(std::count_if(log.begin() + static_cast<long>(before), log.end(),
-                                [](const auto& line) { return line.rfind("00a404", 0) == 0; }),
-                  0);
+        EXPECT_EQ(Count(inserted, start), count);
+        EXPECT_EQ(Count(inserted, "00a404"), selections);
         ExpectDeciphers(unit, KestrelCard::kEmptyKey, key);
     }
 }
@@ -303,11 +281,7 @@ TEST_F(KestrelTest, OpensNoChannelBeforeItKnowsTheCard) {
     auto inserted =
         std::make_unique<InsertedCard>(KestrelCard::Issued(), PcscService::kSecondReader);
     ASSERT_EQ(OpenUnit(unit, PcscService::kSecondReader), 1);
-    const auto isAuthentication = [](const std::string& line) {
-        return line.rfind("8082", 0) == 0;
-    };
-    auto log = inserted->Log();
-    EXPECT_TRUE(std::none_of(log.begin(), log.end(), isAuthentication));
+    EXPECT_EQ(Count(*inserted, "8082"), 0);
     unit.Authenticate();
 
     inserted.reset();
@@ -316,6 +290,5 @@ TEST_F(KestrelTest, OpensNoChannelBeforeItKnowsTheCard) {
     const InsertedCard otherInserted(other, PcscService::kSecondReader);
     SCU::ResponseApdu response;
     EXPECT_THROW(unit.GetDataBer_(0, ByteVector("7b03800101"), response), SCU::PCSCException);
-    log = otherInserted.Log();
-    EXPECT_TRUE(std::none_of(log.begin(), log.end(), isAuthentication));
+    EXPECT_EQ(Count(otherInserted, "8082"), 0);
 }

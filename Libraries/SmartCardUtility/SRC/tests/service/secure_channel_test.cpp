@@ -249,8 +249,7 @@ TEST_F(SecureChannelTest, AnotherCardWithABlankChipIsNotAskedForIt) {
     const InsertedCard otherInserted(other);
     m_unit.Reconnect();
     EXPECT_FALSE(m_unit.IsOpen(false));
-    for (const std::string& line : otherInserted.Log())
-        EXPECT_NE(line.substr(0, 4), "8082") << line;
+    EXPECT_EQ(Count(otherInserted, "8082"), 0);
 }
 
 TEST_F(SecureChannelTest, DoesNotOpenWithAForgedCard) {

@@ -479,8 +479,11 @@ TEST_F(UnitSessionTest, AnotherAppletIsForOneTransaction) {
     EXPECT_TRUE(m_unit.IsAuthenticate());
     EXPECT_EQ(Verify(m_unit), 0x9000);
 
-    for (const bool isLocked : {false, true}) {
-        const auto neighbour = Neighbour([&](CardUnit& unit) {
+    const struct {
+        bool isLocked, isRepaired;
+    } cases[] = {{false, false}, {true, false}, {false, true}};
+    for (const auto& [isLocked, isRepaired] : cases) {
+        const auto neighbour = Neighbour([&, isLocked = isLocked](CardUnit& unit) {
             if (isLocked)
                 unit.LockCardAccess();
             _exit(select(unit) ? 0 : 1);
@@ -488,6 +491,9 @@ TEST_F(UnitSessionTest, AnotherAppletIsForOneTransaction) {
         });
         neighbour->Tell();
         EXPECT_EQ(neighbour->Join(), 0);
+        if (isRepaired) {
+            EXPECT_EQ(m_unit.ResetCardConnection_(false, false), 0);
+        }
         EXPECT_EQ(Verify(m_unit), 0x9000);
         EXPECT_EQ(Read(m_unit, kFile, 0, 800), Part(0, 800));
     }

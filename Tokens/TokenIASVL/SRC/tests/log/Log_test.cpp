@@ -1,9 +1,9 @@
 // What the logs of a program with an IAS card tell, and what they never do.
-#include "RsaNumbers.h"
 #include "CardInformation.h"
 #include "IasInstallation.h"
 #include "OpenSsl.h"
 #include "PcscService.h"
+#include "RsaNumbers.h"
 #include "TestLog.h"
 #include "p11mux/tests/Program.h"
 

@@ -1,14 +1,14 @@
 #include "CoreLib/ByteVectorUtils.h"
 #include "CoreLib/CardFrameworkException.h"
 #include "FileCard.h"
+#include "OpenSsl.h"
 #include "PcscService.h"
 #include "SmartCardUtility/SRC/Readers/PCSCWrapperMicrosoft.h"
 #include "SmartCardUtility/SRC/Runtime/Log.h"
 #include "SmartCardUtility/SRC/Values/Apdu.h"
 #include "SmartCardUtility/SRC/tests/service/OpenedUnit.h"
 #include "TestLog.h"
-
-#include <openssl/evp.h>
+#include "VectorOf.h"
 
 #include <filesystem>
 #include <memory>
@@ -33,18 +33,6 @@ class DecipheringCard : public test::FileCard {
         return command.ins == 0xc0 ? Bytes(half, kPlaintext.end()) : FileCard::Execute(command);
     }
 };
-
-VC::ByteVector Encrypted(const std::string& text) {
-    const std::unique_ptr<EVP_PKEY_CTX, decltype(&EVP_PKEY_CTX_free)> context(
-        EVP_PKEY_CTX_new(test::TestRsaKey().get(), nullptr), EVP_PKEY_CTX_free);
-    unsigned char cryptogram[256];
-    std::size_t length = sizeof cryptogram;
-    EXPECT_EQ(EVP_PKEY_encrypt_init(context.get()), 1);
-    EXPECT_EQ(EVP_PKEY_encrypt(context.get(), cryptogram, &length,
-                               reinterpret_cast<const unsigned char*>(text.data()), text.size()),
-              1);
-    return VC::ByteVector(cryptogram, static_cast<long>(length));
-}
 
 class SecretsTest : public test::LogTest {
 protected:
@@ -120,7 +108,8 @@ TEST_F(SecretsTest, NorDoThoseOfACardUnit) {
 
     const auto bytes = [](const std::string& text) { return VC::AsByteVector(text); };
     const auto text = [](const VC::ByteVector& value) { return VC::AsString(value); };
-    const VC::ByteVector cryptogram = Encrypted(kPlaintext);
+    const VC::ByteVector cryptogram = test::VectorOf(
+        test::EncryptFor(test::TestRsaKey(), {kPlaintext.begin(), kPlaintext.end()}));
     for (const int level : {0, 2}) {
         SCOPED_TRACE(level);
         unit.SetSecurityLevel(level);
