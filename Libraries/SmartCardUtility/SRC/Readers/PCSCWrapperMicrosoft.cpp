@@ -153,6 +153,7 @@ void PCSCWrapperMicrosoft::Connect(const std::string& reader, unsigned long shar
                                &m_activeProtocol));
     m_owned = true;
     m_forbidReconnect = false;
+    m_transactions = 0;
 }
 
 long PCSCWrapperMicrosoft::AttachByReader(const std::string& reader, unsigned long shareMode,
@@ -175,6 +176,7 @@ long PCSCWrapperMicrosoft::AttachByReader(long context, const std::string& reade
 void PCSCWrapperMicrosoft::AttachByHandle(long cardHandle, bool owned, bool forbidReconnect) {
     CheckIfDetached();
     m_card = cardHandle;
+    m_transactions = 1; // its owner may have one
     m_owned = owned;
     m_forbidReconnect = forbidReconnect;
     PCSCStatus status;
@@ -188,6 +190,7 @@ void PCSCWrapperMicrosoft::AttachByHandle(long cardHandle, long context, unsigne
                                           bool forbidReconnect) {
     CheckIfDetached();
     m_card = cardHandle;
+    m_transactions = 1; // its owner may have one
     m_context = context;
     m_shareMode = shareMode;
     m_activeProtocol = activeProtocol;
@@ -259,12 +262,17 @@ void PCSCWrapperMicrosoft::Reconnect() {
 
 void PCSCWrapperMicrosoft::BeginTransaction() {
     CallCard(__func__, "SCardBeginTransaction", SCardBeginTransaction);
+    ++m_transactions;
     SCU_TRACE(DEBUG, "Done");
 }
 
 void PCSCWrapperMicrosoft::EndTransaction() {
-    CallCard(__func__, "SCardEndTransaction",
-             [](SCARDHANDLE card) { return SCardEndTransaction(card, SCARD_LEAVE_CARD); });
+    const auto end = [](SCARDHANDLE card) { return SCardEndTransaction(card, SCARD_LEAVE_CARD); };
+    CallCard(__func__, "SCardEndTransaction", end);
+    // When the service takes the lock from a program that died, it may count that one for whoever
+    // locks the card at this moment. Nobody else would get the card any more.
+    if (--m_transactions == 0)
+        end(GetCardHandle());
     SCU_TRACE(DEBUG, "Done");
 }
 

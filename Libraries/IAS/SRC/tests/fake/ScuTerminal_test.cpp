@@ -70,8 +70,18 @@ protected:
             *atrLength = 0;
             return Answer("status");
         };
-        g_scard.BeginTransaction = [this](SCARDHANDLE) { return Answer("begin"); };
-        g_scard.EndTransaction = [this](SCARDHANDLE, DWORD) { return Answer("end"); };
+        g_scard.BeginTransaction = [this](SCARDHANDLE) {
+            const LONG code = Answer("begin");
+            m_isLocked = m_isLocked || code == SCARD_S_SUCCESS;
+            return code;
+        };
+        g_scard.EndTransaction = [this](SCARDHANDLE, DWORD) -> LONG {
+            if (!m_isLocked) // the access object makes sure of that
+                return SCARD_E_NOT_TRANSACTED;
+            const LONG code = Answer("end");
+            m_isLocked = code != SCARD_S_SUCCESS;
+            return code;
+        };
         g_scard.Transmit = [this](SCARDHANDLE, const SCARD_IO_REQUEST*, const BYTE* command,
                                   DWORD length, SCARD_IO_REQUEST*, BYTE* answer,
                                   DWORD* answerLength) -> LONG {
@@ -113,6 +123,7 @@ protected:
     DWORD m_protocol = SCARD_PROTOCOL_T1;
     std::map<std::string, std::deque<long>> m_results; // of the next calls; 0 after them
     std::string m_calls;
+    bool m_isLocked = false;
     std::string m_command;
 };
 
@@ -309,6 +320,7 @@ TEST_F(TerminalTest, MendsTheConnectionWhenATransactionBeginsOrEnds) {
             m_results = {{call, each.results}, {"status", each.statusResults}};
             Calls();
             const bool isEnd = call == "end";
+            m_isLocked = isEnd;
             const long code =
                 CodeOf([&] { isEnd ? terminal.endTransaction() : terminal.beginTransaction(); });
             EXPECT_EQ(code, isEnd && each.failure == kNone ? 0 : each.failure);

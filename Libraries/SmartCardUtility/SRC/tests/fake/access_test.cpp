@@ -248,6 +248,25 @@ TEST_F(AccessTest, AnswerWithoutStatusIsAFailure) {
               SCARD_E_NOT_TRANSACTED);
 }
 
+TEST_F(AccessTest, EndsAlsoTheTransactionOfAProgramThatDied) {
+    int locks = 0;
+    g_scard.BeginTransaction = [&](SCARDHANDLE) -> LONG { return locks += 2, SCARD_S_SUCCESS; };
+    g_scard.EndTransaction = [&](SCARDHANDLE, DWORD) -> LONG {
+        return locks > 0 ? --locks, SCARD_S_SUCCESS : SCARD_E_NOT_TRANSACTED;
+    };
+    PCSCWrapperMicrosoft access;
+    access.AttachByReader("R", SCARD_SHARE_SHARED, SCARD_PROTOCOL_T1);
+    access.BeginTransaction();
+    access.EndTransaction();
+    EXPECT_EQ(locks, 0);
+
+    access.Detach(true);
+    access.AttachByHandle(7, 0, SCARD_SHARE_SHARED, SCARD_PROTOCOL_T1, true, false);
+    access.BeginTransaction();
+    access.EndTransaction();
+    EXPECT_EQ(locks, 1) << "that may be one of the handle's owner";
+}
+
 TEST_F(AccessTest, ControlsTheReader) {
     LONG result = SCARD_S_SUCCESS;
     g_scard.Control = [&](SCARDHANDLE card, DWORD code, LPCVOID in, DWORD inLength, LPVOID out,
