@@ -457,7 +457,7 @@ TEST_F(FacadeTest, ShowsNoSecret) {
     }
     for (const char* secret : {kPin, kNewPin}) {
         const ByteVector bytes(secret);
-        EXPECT_FALSE(test::Shows(m_log->Text(), std::string(bytes.begin(), bytes.end()), 2));
+        EXPECT_FALSE(test::Shows(m_log->Text(), std::string(bytes.begin(), bytes.end())));
     }
 }
 

@@ -57,7 +57,7 @@ protected:
             const std::string content = test::ReadFile(file.path());
             filesWithText += test::Shows(content, text);
             for (const std::string& secret : secrets)
-                EXPECT_FALSE(test::Shows(content, secret)) << file.path() << ": " << secret;
+                EXPECT_FALSE(test::Shows(content, secret, 6)) << file.path() << ": " << secret;
         }
         EXPECT_EQ(filesWithText, 2);
     }
