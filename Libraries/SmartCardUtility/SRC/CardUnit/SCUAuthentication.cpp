@@ -1,5 +1,7 @@
 // How a card unit opens the secure channel: terminal and card prove that they know the same keys,
 // and each gives a half of the secret for the channel's own ones.
+#include "CoreLib/CardFrameworkException.h"
+#include "CryptoTools/crypto_openssl.h"
 #include "SmartCardUtility/SRC/CardUnit/PCSCSmartCardComm.h"
 #include "SmartCardUtility/SRC/CardUnit/PCSCTransaction.h"
 #include "SmartCardUtility/SRC/CardUnit/SCUBase.h"
@@ -8,9 +10,6 @@
 #include "SmartCardUtility/SRC/Readers/SCardCommException.h"
 #include "SmartCardUtility/SRC/Runtime/Log.h"
 #include "SmartCardUtility/SRC/Runtime/PerfCounter.h"
-
-#include "CoreLib/CardFrameworkException.h"
-#include "CryptoTools/crypto_openssl.h"
 
 #include <initializer_list>
 

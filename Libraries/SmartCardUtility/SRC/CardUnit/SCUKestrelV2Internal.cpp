@@ -28,6 +28,7 @@ constexpr char kCardTypes[] = "SCU/SCUKestrelV2/SupportedSmartCards";
 constexpr unsigned short kAppletVersion = 0xDF30;
 constexpr unsigned short kEndOfPersonalisation = 0xDF31;
 constexpr unsigned short kProductionData = 0x9F7F;
+constexpr unsigned long kProductionLength = 45; // with tag and length
 
 ProcessCache<StringList> s_cardNames;
 const FreeAtUnload s_freeCardNames(s_cardNames);
@@ -139,6 +140,7 @@ bool SCUKestrelV2Internal::CheckCorvaneCard() {
 bool SCUKestrelV2Internal::SelectSupportedApplet_(AID& aid) {
     // Nobody else may meet the card between its applets.
     const PCSCTransaction transaction(GetPCSCSmartCardComm());
+    transaction.Require();
     CheckCorvaneCard();
     return SCUBase::SelectSupportedApplet_(aid);
 }
@@ -175,9 +177,8 @@ void SCUKestrelV2Internal::InternalGetSerialNumbers(VC::ByteVector& cardSerialNu
     const SecurityLevelSwitch plain(GetSecureMessagingSSCFilter(), 0);
     AID applet;
     SelectSupportedApplet_(applet);
-    constexpr unsigned long kLength = 45;
     ResponseApdu response;
-    GetData_(kProductionData, kLength, response);
+    GetData_(kProductionData, kProductionLength, response);
     if (!response.IsSuccess())
         throw VC::CardServiceException("InternalGetSerialNumbers: get CPLC data failed.");
     chipSerialNumber = ChipNumber(response);
@@ -188,20 +189,19 @@ void SCUKestrelV2Internal::InternalGetSerialNumbers(VC::ByteVector& cardSerialNu
 void SCUKestrelV2Internal::InternalReadCardIdentifier(VC::ByteVector& cardIdentifier,
                                                       bool reselect) {
     const SecurityLevelSwitch plain(GetSecureMessagingSSCFilter(), 0);
-    constexpr unsigned long kLength = 45;
     ResponseApdu response;
-    GetData_(kProductionData, kLength, response);
+    GetData_(kProductionData, kProductionLength, response);
     if (!response.IsSuccess() && reselect) {
         AID applet;
         SelectSupportedApplet_(applet);
-        GetData_(kProductionData, kLength, response);
+        GetData_(kProductionData, kProductionLength, response);
         if (!response.IsSuccess())
             throw VC::CardServiceException("InternalReadCardIdentifier : get CPLC data failed "
                                            "after applet selection.");
     } else if (!response.IsSuccess()) {
         constexpr unsigned char kCardManager = 0x80;
         SendWithClass(kCardManager, Ins::GetData, kProductionData >> 8, kProductionData, {},
-                      kLength, response);
+                      kProductionLength, response);
         if (!response.IsSuccess())
             throw VC::CardServiceException("InternalReadCardIdentifier: get CPLC data failed. (no "
                                            "applet re-selection)");

@@ -68,7 +68,7 @@ private:
     pid_t m_process = getpid(); // to which the context and the card belong
     unsigned long m_shareMode = 0;
     unsigned long m_activeProtocol = 0;
-    int m_transactions = 0;
+    int m_transactions = 0; // begun and not ended, also by the owner of the handle
     bool m_owned = true;
     bool m_forbidReconnect = false;
     ApduTrace m_apduTrace;
