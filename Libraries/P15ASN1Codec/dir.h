@@ -1,0 +1,42 @@
+// EF.DIR: the applications of a card.
+//
+// Results are 0 or a negative number of errors.h. The card record's list owns its applications.
+#pragma once
+
+#include "P15ASN1Codec/pkcs15.h"
+
+constexpr int kMaxApplications = 8;
+
+struct AppRecord {
+    std::uint8_t aid[16] = {};
+    std::size_t aidLength = 0;
+    char* label = nullptr; // owned, null when there is none
+    P15Path path;
+    DerRecord ddo;                    // owned
+    DerRecord others;                 // owned: the elements without a field, as they stand
+    const char* knownLabel = nullptr; // a constant for well-known applications, else null
+    int recordNumber = -1;            // -1: the file isn't in records
+};
+
+extern "C" {
+
+// Appends the next application to the card's list and moves the position behind it.
+// CC_ERROR_ASN1_END_OF_CONTENTS at the end, and when the list has kMaxApplications.
+int cc_pkcs15_parse_dir_record(cc_card* card, const std::uint8_t** data, std::size_t* left,
+                               int recordNumber);
+// Hands out a malloc buffer.
+int cc_pkcs15_encode_dir_record(CodecContext* context, const AppRecord* application,
+                                std::uint8_t** out, std::size_t* outLength);
+
+// Null when it isn't listed. The PKCS#15 application may be one of two.
+const AppRecord* cc_find_app_by_aid(const cc_card* card, const std::uint8_t* aid,
+                                    std::size_t length);
+const AppRecord* cc_find_pkcs15_app(const cc_card* card);
+// Frees all listed ones; the list then counts as not read.
+void cc_free_apps(cc_card* card);
+
+// Reads the file from the card into the list; the number of applications listed.
+int cc_enum_apps(cc_card* card);
+// Writes the list, or in a file of records only the given application (may be null).
+int cc_update_dir(cc_card* card, const AppRecord* application);
+}

@@ -1,0 +1,56 @@
+// Owners for what the codec hands out, so that no caller has to free it.
+#pragma once
+
+#include <cstdlib>
+#include <utility>
+
+#include "P15ASN1Codec/pkcs15.h"
+
+// For records that the codec allocated: std::unique_ptr<KeyInfoRecord,
+// CodecDeleter<cc_..._free_...>>.
+template <auto Free>
+struct CodecDeleter {
+    template <class Record>
+    void operator()(Record* record) const {
+        Free(record);
+    }
+};
+
+// A record of the caller's, with what the codec hangs onto it.
+template <class Record, void (*Clear)(Record*)>
+struct OwnedRecord : Record {
+    OwnedRecord() = default;
+    OwnedRecord(const OwnedRecord&) = delete;
+    OwnedRecord& operator=(const OwnedRecord&) = delete;
+    ~OwnedRecord() { Clear(this); }
+};
+
+using OwnedObject = OwnedRecord<cc_pkcs15_object, cc_pkcs15_clear_object>;
+using OwnedTokenInfo = OwnedRecord<TokenInfoRecord, cc_pkcs15_clear_tokeninfo>;
+using OwnedCertificate = OwnedRecord<CertificateRecord, cc_pkcs15_clear_certificate>;
+
+// A buffer with its length, as the encoders hand it out: `cc_...(…, encoded.Out(),
+// encoded.OutLength())`.
+class OwnedOctets {
+public:
+    OwnedOctets() = default;
+    OwnedOctets(OwnedOctets&& other) noexcept : m_octets(other.m_octets) { other.m_octets = {}; }
+    OwnedOctets& operator=(OwnedOctets&& other) noexcept {
+        std::swap(m_octets, other.m_octets);
+        return *this;
+    }
+    ~OwnedOctets() { std::free(m_octets.value); }
+
+    // Each frees what was held.
+    std::uint8_t** Out() {
+        cc_der_clear(&m_octets);
+        return &m_octets.value;
+    }
+    std::size_t* OutLength() { return &m_octets.length; }
+
+    const std::uint8_t* data() const { return m_octets.value; }
+    std::size_t size() const { return m_octets.length; }
+
+private:
+    DerRecord m_octets;
+};

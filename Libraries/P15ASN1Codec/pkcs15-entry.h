@@ -1,0 +1,98 @@
+// What the directory entries of all kinds share: their common attributes, and how one is read and
+// written.
+//
+// A kind is a class `Entry`, which binds the entry's templates to an object and its information
+// record, for reading and for writing:
+//     using Info = ...;                            // the information record
+//     static void Free(Info*);
+//     Entry(cc_pkcs15_object&, Info&);             // both outlive it
+//     AsnTemplateEntry* Entries();
+//     void Finish(const P15CardRecord*);           // after reading: what has no place in a
+//     template
+#pragma once
+
+#include <memory>
+
+#include "P15ASN1Codec/asn1-internal.h"
+#include "P15ASN1Codec/card.h"
+#include "P15ASN1Codec/owners.h"
+
+// Moves behind the next element, whatever it is; false when there is no whole one.
+bool SkipElement(const std::uint8_t*& data, std::size_t& left);
+
+inline CodecContext* ContextOf(const P15CardRecord* card) {
+    return card && card->card ? card->card->context : nullptr;
+}
+
+template <class Entry>
+int DecodeEntry(const P15CardRecord* card, cc_pkcs15_object* object, const std::uint8_t** data,
+                std::size_t* left) {
+    const std::uint8_t* next = *data;
+    std::size_t nextLeft = *left;
+    for (;;) {
+        using Info = typename Entry::Info;
+        std::unique_ptr<Info, CodecDeleter<Entry::Free>> info(NewRecord<Info>());
+        if (!info)
+            return CC_ERROR_OUT_OF_MEMORY;
+        cc_pkcs15_object decoded;
+        Entry entry(decoded, *info);
+        const std::uint8_t* const start = next;
+        const int result =
+            cc_asn1_decode(ContextOf(card), entry.Entries(), next, nextLeft, &next, &nextLeft);
+        // One unknown entry must not hide those after it.
+        if (result == CC_ERROR_ASN1_OBJECT_NOT_FOUND && SkipElement(next, nextLeft))
+            continue;
+        if (result < 0)
+            return result;
+        entry.Finish(card);
+
+        decoded.encodedLength = static_cast<std::size_t>(next - start);
+        decoded.data = info.release();
+        decoded.df = object->df;
+        decoded.next = object->next;
+        decoded.previous = object->previous;
+        decoded.der = object->der;
+        *object = decoded;
+        *data = next;
+        *left = nextLeft;
+        return 0;
+    }
+}
+
+template <class Entry>
+int EncodeEntry(CodecContext* context, const cc_pkcs15_object* object, std::uint8_t** out,
+                std::size_t* outLength) {
+    if (!object->data)
+        return CC_ERROR_INVALID_ARGUMENTS;
+    cc_pkcs15_object written = *object;
+    auto info = *static_cast<const typename Entry::Info*>(object->data);
+    Entry entry(written, info);
+    return cc_asn1_encode(context, entry.Entries(), out, outLength);
+}
+
+// --- Parts of templates --------------------------------------------------------------------------
+
+// The common attributes of private and public keys.
+class KeyClassAttributes {
+public:
+    explicit KeyClassAttributes(KeyInfoRecord& info);
+    AsnTemplateEntry* Entries() { return m_attributes.Entries(); }
+
+private:
+    BoundTemplate<7> m_attributes;
+};
+
+// The attributes of RSA keys: path and length of the modulus.
+class RsaKeyAttributes {
+public:
+    explicit RsaKeyAttributes(KeyInfoRecord& info);
+    AsnTemplateEntry* Entries() { return m_outer.Entries(); }
+    void Finish(KeyInfoRecord& info) const;
+
+private:
+    int m_modulusLength;
+    BoundTemplate<4> m_content;
+    BoundTemplate<2> m_outer;
+};
+
+void FreeKeptElements(KeptElements& kept);

@@ -1,0 +1,186 @@
+// Entries of public keys, and the keys themselves.
+
+#include <iterator>
+
+#include "P15ASN1Codec/pkcs15-entry.h"
+
+namespace {
+
+const AsnTemplateEntry kPublicKey[] = {{"publicKey", ASN1_CHOICE}, {}};
+const AsnTemplateEntry kPublicKeys[] = {
+    {"publicRSAKey", ASN1_PKCS15_OBJECT, ASN1_TAG_SEQUENCE},
+    {"publicDSAKey", ASN1_PKCS15_OBJECT, ASN1_CONTEXT | ASN1_CONSTRUCTED | 2},
+    {}};
+
+const AsnTemplateEntry kDsaKey[] = {{"publicDSAKeyAttributes", ASN1_STRUCT, ASN1_TAG_SEQUENCE}, {}};
+const AsnTemplateEntry kDsaKeyContent[] = {
+    {"value", ASN1_PATH, ASN1_TAG_SEQUENCE}, {"others", ASN1_AS_IT_STANDS, 0, ASN1_OPTIONAL}, {}};
+
+class PublicKeyEntry {
+public:
+    using Info = KeyInfoRecord;
+    static void Free(Info* info) { cc_pkcs15_free_pubkey_info(info); }
+
+    PublicKeyEntry(cc_pkcs15_object& object, Info& info)
+        : m_object(object), m_info(info), m_class(info),
+          m_rsa(info), m_rsaKey{&object, m_class.Entries(), m_rsa.Entries(), &info.kept},
+          m_dsaKey{&object, m_class.Entries(), m_dsa.Entries(), &info.kept} {
+        m_dsaContent.Bind(0, &info.path, nullptr, true);
+        m_dsaContent.Keep(1, info.kept.typeAttributes);
+        m_dsa.Bind(0, m_dsaContent.Entries(), nullptr, true);
+
+        m_keys.Bind(0, &m_rsaKey, nullptr, object.type == OBJECT_PUBLIC_RSA_KEY);
+        m_keys.Bind(1, &m_dsaKey, nullptr, object.type == OBJECT_PUBLIC_DSA_KEY);
+        m_entry.Bind(0, m_keys.Entries(), nullptr, true);
+    }
+    AsnTemplateEntry* Entries() { return m_entry.Entries(); }
+
+    void Finish(const P15CardRecord*) {
+        m_object.type = m_keys.Found(0) ? OBJECT_PUBLIC_RSA_KEY : OBJECT_PUBLIC_DSA_KEY;
+        m_rsa.Finish(m_info);
+    }
+
+private:
+    cc_pkcs15_object& m_object;
+    Info& m_info;
+    KeyClassAttributes m_class;
+    RsaKeyAttributes m_rsa;
+    BoundTemplate<3> m_dsaContent{kDsaKeyContent};
+    BoundTemplate<2> m_dsa{kDsaKey};
+    P15ObjectBinding m_rsaKey;
+    P15ObjectBinding m_dsaKey;
+    BoundTemplate<3> m_keys{kPublicKeys};
+    BoundTemplate<2> m_entry{kPublicKey};
+};
+
+// --- Keys ----------------------------------------------------------------------------------------
+
+constexpr std::uint32_t kNumberFlags = ASN1_ALLOC | ASN1_UNSIGNED;
+
+const AsnTemplateEntry kKey[] = {{"publicKey", ASN1_STRUCT, ASN1_TAG_SEQUENCE}, {}};
+const AsnTemplateEntry kRsaNumbers[] = {{"modulus", ASN1_OCTET_STRING, 2, kNumberFlags},
+                                        {"publicExponent", ASN1_OCTET_STRING, 2, kNumberFlags},
+                                        {}};
+const AsnTemplateEntry kDsaNumbers[] = {{"publicKey", ASN1_OCTET_STRING, 2, kNumberFlags},
+                                        {"paramP", ASN1_OCTET_STRING, 2, kNumberFlags},
+                                        {"paramQ", ASN1_OCTET_STRING, 2, kNumberFlags},
+                                        {"paramG", ASN1_OCTET_STRING, 2, kNumberFlags},
+                                        {}};
+
+// Where the record keeps the numbers of the template.
+constexpr std::size_t kRsaOrder[] = {0, 1};
+constexpr std::size_t kDsaOrder[] = {0, 3, 1, 2};
+
+void FreeNumbers(BigNumber* numbers, std::size_t count) {
+    for (std::size_t i = 0; i < count; ++i)
+        cc_der_clear(&numbers[i]);
+}
+
+template <std::size_t Entries, std::size_t Count>
+int DecodeNumbers(CodecContext* context, const AsnTemplateEntry (&table)[Entries],
+                  const std::size_t (&order)[Count], BigNumber* numbers, const std::uint8_t* data,
+                  std::size_t length) {
+    BigNumber decoded[Count];
+    BoundTemplate content(table);
+    for (std::size_t i = 0; i < Count; ++i)
+        content.Bind(i, &decoded[order[i]].value, &decoded[order[i]].length);
+    BoundTemplate key(kKey);
+    key.Bind(0, content.Entries());
+    const int result = cc_asn1_decode(context, key.Entries(), data, length, nullptr, nullptr);
+    if (result < 0) {
+        FreeNumbers(decoded, Count);
+        return result;
+    }
+    std::copy(std::begin(decoded), std::end(decoded), numbers);
+    return 0;
+}
+
+template <std::size_t Entries, std::size_t Count>
+int EncodeNumbers(CodecContext* context, const AsnTemplateEntry (&table)[Entries],
+                  const std::size_t (&order)[Count], const BigNumber* numbers, std::uint8_t** out,
+                  std::size_t* outLength) {
+    BoundTemplate content(table);
+    std::size_t lengths[Count];
+    for (std::size_t i = 0; i < Count; ++i) {
+        lengths[i] = numbers[order[i]].length;
+        content.Bind(i, numbers[order[i]].value, &lengths[i], lengths[i] != 0);
+    }
+    BoundTemplate key(kKey);
+    key.Bind(0, content.Entries(), nullptr, true);
+    return cc_asn1_encode(context, key.Entries(), out, outLength);
+}
+
+} // namespace
+
+int cc_pkcs15_decode_pukdf_entry(P15CardRecord* card, cc_pkcs15_object* object,
+                                 const std::uint8_t** data, std::size_t* left) {
+    return DecodeEntry<PublicKeyEntry>(card, object, data, left);
+}
+
+int cc_pkcs15_encode_pukdf_entry(CodecContext* context, const cc_pkcs15_object* object,
+                                 std::uint8_t** out, std::size_t* outLength) {
+    if (object->type != OBJECT_PUBLIC_RSA_KEY && object->type != OBJECT_PUBLIC_DSA_KEY)
+        return CC_ERROR_INTERNAL;
+    return EncodeEntry<PublicKeyEntry>(context, object, out, outLength);
+}
+
+void cc_pkcs15_free_pubkey_info(KeyInfoRecord* info) {
+    cc_pkcs15_free_prkey_info(info);
+}
+
+int cc_pkcs15_decode_pubkey_rsa(CodecContext* context, BigNumber* numbers, const std::uint8_t* data,
+                                std::size_t length) {
+    return DecodeNumbers(context, kRsaNumbers, kRsaOrder, numbers, data, length);
+}
+
+int cc_pkcs15_encode_pubkey_rsa(CodecContext* context, const BigNumber* numbers, std::uint8_t** out,
+                                std::size_t* outLength) {
+    return EncodeNumbers(context, kRsaNumbers, kRsaOrder, numbers, out, outLength);
+}
+
+int cc_pkcs15_decode_pubkey_dsa(CodecContext* context, BigNumber* numbers, const std::uint8_t* data,
+                                std::size_t length) {
+    return DecodeNumbers(context, kDsaNumbers, kDsaOrder, numbers, data, length);
+}
+
+int cc_pkcs15_encode_pubkey_dsa(CodecContext* context, const BigNumber* numbers, std::uint8_t** out,
+                                std::size_t* outLength) {
+    return EncodeNumbers(context, kDsaNumbers, kDsaOrder, numbers, out, outLength);
+}
+
+int cc_pkcs15_decode_pubkey(CodecContext* context, PublicKeyRecord* key, const std::uint8_t* data,
+                            std::size_t length) {
+    switch (key->algorithm) {
+    case ALGORITHM_RSA:
+        return cc_pkcs15_decode_pubkey_rsa(context, key->numbers, data, length);
+    case ALGORITHM_DSA:
+        return cc_pkcs15_decode_pubkey_dsa(context, key->numbers, data, length);
+    default:
+        return CC_ERROR_NOT_SUPPORTED;
+    }
+}
+
+int cc_pkcs15_encode_pubkey(CodecContext* context, const PublicKeyRecord* key, std::uint8_t** out,
+                            std::size_t* outLength) {
+    switch (key->algorithm) {
+    case ALGORITHM_RSA:
+        return cc_pkcs15_encode_pubkey_rsa(context, key->numbers, out, outLength);
+    case ALGORITHM_DSA:
+        return cc_pkcs15_encode_pubkey_dsa(context, key->numbers, out, outLength);
+    default:
+        return CC_ERROR_NOT_SUPPORTED;
+    }
+}
+
+void cc_pkcs15_erase_pubkey(PublicKeyRecord* key) {
+    FreeNumbers(key->numbers, std::size(key->numbers));
+    cc_der_clear(&key->data);
+    *key = PublicKeyRecord();
+}
+
+void cc_pkcs15_free_pubkey(PublicKeyRecord* key) {
+    if (!key)
+        return;
+    cc_pkcs15_erase_pubkey(key);
+    std::free(key);
+}

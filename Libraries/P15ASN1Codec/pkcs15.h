@@ -1,0 +1,371 @@
+// The records of a PKCS#15 card, and the functions that read them from its files and write them
+// back.
+//
+// Results are 0 or a negative number of errors.h. Functions that read a list get a position and
+// what is left behind it, and move both behind what they took; on errors both stay. Encoders hand
+// out a malloc buffer. owners.h has owners for all that is handed out. Records belong to one thread
+// at a time; a context may be null.
+//
+// An entry that is read and written again keeps the elements that have no field here.
+#pragma once
+
+#include "P15ASN1Codec/asn1.h"
+
+struct FileRecord;
+struct cc_card;
+
+// --- Common values -------------------------------------------------------------------------------
+
+enum PathType : int {
+    PATH_FILE_ID = 0,
+    PATH_DF_NAME = 1, // an application identifier
+    PATH = 2,
+    PATH_PROTECTED = 3,
+};
+
+struct P15Path {
+    std::uint8_t value[16] = {};
+    std::size_t length = 0;
+    int index = 0; // where the value starts in the file
+    int count = 0; // its length; -1 is the whole file
+    int type = PATH_FILE_ID;
+};
+
+struct P15Id {
+    std::uint8_t value[255] = {};
+    std::size_t length = 0;
+};
+
+// --- Directory entries ---------------------------------------------------------------------------
+
+enum DfType : int {
+    DF_PRIVATE_KEYS = 0,
+    DF_PUBLIC_KEYS = 1,
+    DF_TRUSTED_PUBLIC_KEYS = 2,
+    DF_SECRET_KEYS = 3,
+    DF_CERTIFICATES = 4,
+    DF_TRUSTED_CERTIFICATES = 5,
+    DF_USEFUL_CERTIFICATES = 6,
+    DF_DATA_OBJECTS = 7,
+    DF_AUTH_OBJECTS = 8,
+};
+
+// A directory file that the object directory names. Owned by the card record's list.
+struct DfRecord {
+    FileRecord* file = nullptr; // owned, may be null
+    P15Path path;
+    int enumerated = 0;
+    int type = DF_PRIVATE_KEYS;
+    DfRecord* next = nullptr;
+    DfRecord* previous = nullptr;
+};
+
+enum ObjectType : int {
+    OBJECT_PRIVATE_RSA_KEY = 0x101,
+    OBJECT_PRIVATE_DSA_KEY = 0x102,
+    OBJECT_PUBLIC_RSA_KEY = 0x201,
+    OBJECT_PUBLIC_DSA_KEY = 0x202,
+    OBJECT_X509_CERTIFICATE = 0x401,
+    OBJECT_DATA = 0x500,
+    OBJECT_PIN = 0x601,
+
+    OBJECT_CLASS_MASK = 0xF00,
+    OBJECT_CLASS_PRIVATE_KEY = 0x100,
+    OBJECT_CLASS_PUBLIC_KEY = 0x200,
+    OBJECT_CLASS_CERTIFICATE = 0x400,
+    OBJECT_CLASS_DATA = 0x500,
+    OBJECT_CLASS_AUTH = 0x600,
+};
+
+// One directory entry.
+struct cc_pkcs15_object {
+    int type = 0;         // an ObjectType
+    char label[256] = {}; // with its terminator
+    unsigned flags = 0;   // bit 0 private, bit 1 modifiable
+    P15Id authId;
+    int userConsent = 0;
+    void* data = nullptr; // the information record of the type, owned
+    DfRecord* df = nullptr;
+    cc_pkcs15_object* next = nullptr;
+    cc_pkcs15_object* previous = nullptr;
+    DerRecord der; // the encoded entry, owned; the decoders don't set it
+    // How many octets before the position the decoder found the entry's start. Entries that it
+    // can't read and passed over stand before that.
+    std::size_t encodedLength = 0;
+};
+
+// What an entry has beside the fields of its record. Belongs to the information record.
+struct KeptElements {
+    DerRecord commonAttributes;
+    DerRecord classAttributes;
+    DerRecord subClassAttributes;
+    DerRecord typeAttributes;
+};
+
+// Private and public keys.
+struct KeyInfoRecord {
+    P15Id id;
+    // Bits from 0: encrypt, decrypt, sign, signRecover, wrap, unwrap, verify, verifyRecover,
+    // derive, nonRepudiation.
+    unsigned usage = 0;
+    unsigned accessFlags =
+        0; // from 0: sensitive, extractable, always sensitive, never extractable, local
+    int native = 1;
+    int keyReference = -1; // -1: none
+    std::size_t modulusLength = 0;
+    DerRecord extra; // owned; not filled here
+    P15Path path;    // of type PATH_PROTECTED for a protected DSA key
+    KeptElements kept;
+};
+
+struct CertInfoRecord {
+    P15Id id;
+    int authority = 0;
+    P15Path path;
+    DerRecord value; // owned: the certificate, when it stands in the entry itself
+    KeptElements kept;
+};
+
+struct DataObjectInfoRecord {
+    P15Id id; // not part of the entry
+    char applicationName[256] = {};
+    ObjectIdRecord applicationId;
+    P15Path path;
+    KeptElements kept;
+};
+
+constexpr unsigned kPinMagic = 0x31415926;
+
+enum PinFlag : unsigned {
+    PIN_NEEDS_PADDING = 1u << 5,
+    PIN_SO = 1u << 7,
+};
+
+enum PinType : unsigned {
+    PIN_BCD = 0,
+    PIN_ASCII_NUMERIC = 1,
+    PIN_UTF8 = 2,
+    PIN_HALF_NIBBLE_BCD = 3,
+    PIN_ISO9564 = 4,
+};
+
+struct PinInfoRecord {
+    P15Id authId;
+    int reference = 0;
+    // Bits from 0: case-sensitive, local, change-disabled, unblock-disabled, initialized,
+    // needs-padding, unblockingPin, soPin, disable-allowed, integrity-protected,
+    // confidentiality-protected, exchangeRefData.
+    unsigned flags = 0;
+    unsigned type = PIN_BCD;
+    std::size_t minLength = 0;
+    std::size_t storedLength = 0;
+    std::size_t maxLength = 0;
+    std::uint8_t padChar = 0;
+    P15Path path;
+    int triesLeft = -1; // unknown
+    unsigned magic = kPinMagic;
+    DerRecord lastChange; // owned: the element as it stands
+    KeptElements kept;
+};
+
+// --- The card ------------------------------------------------------------------------------------
+
+// A free part of a file (path with index and count), or a key reference that is free.
+struct UnusedSpaceRecord {
+    P15Path path;
+    P15Id authId;
+    int keyReference = 0; // 0: none
+    UnusedSpaceRecord* next = nullptr;
+    UnusedSpaceRecord* previous = nullptr;
+};
+
+constexpr unsigned kP15CardMagic = 0x10203040;
+
+// What is known of a card. The lists and texts belong to it; cc_pkcs15_card_free frees all.
+struct P15CardRecord {
+    cc_card* card = nullptr; // not owned, may be null for decoding
+    char* label = nullptr;
+    int version = 0;
+    char* serialNumber = nullptr;
+    char* manufacturerId = nullptr;
+    char* lastUpdate = nullptr;
+    char* preferredLanguage = nullptr;
+    unsigned flags = 0;
+    FileRecord* application = nullptr;
+    FileRecord* tokenInfo = nullptr;
+    FileRecord* odf = nullptr;
+    FileRecord* unusedSpace = nullptr;
+    DfRecord* dfList = nullptr;
+    cc_pkcs15_object* objects = nullptr;
+    UnusedSpaceRecord* unusedSpaceList = nullptr;
+    int unusedSpaceRead = 0;
+    int useCaching = 0;
+    unsigned magic = 0; // kP15CardMagic while the record is live
+};
+
+enum TokenFlag : unsigned {
+    TOKEN_READ_ONLY = 0x1,
+    TOKEN_LOGIN_REQUIRED = 0x2,
+    TOKEN_PRN_GENERATION = 0x4,
+    TOKEN_EID_COMPLIANT = 0x8,
+};
+
+// TokenInfo. Its texts are malloc memory and belong to the record.
+struct TokenInfoRecord {
+    int version = 0; // one more than the encoded number
+    unsigned flags = 0;
+    char* label = nullptr;
+    char* serialNumber = nullptr; // in upper-case hexadecimal digits
+    char* manufacturerId = nullptr;
+    char* lastUpdate = nullptr;
+    char* preferredLanguage = nullptr; // at most 2 characters; not written from here
+    DerRecord kept[7];                 // the elements without a field, as they stand
+};
+
+// --- Certificates and public keys ----------------------------------------------------------------
+
+// An unsigned number, highest octet first.
+using BigNumber = DerRecord;
+
+struct PublicKeyRecord {
+    int algorithm = -1; // ALGORITHM_RSA, ALGORITHM_DSA, or -1 when unknown
+    // RSA: modulus, exponent. DSA: public key, q, g, p.
+    BigNumber numbers[4];
+    DerRecord data; // the encoded key
+};
+
+// Parts of a certificate. All buffers belong to the record.
+struct CertificateRecord {
+    int version = 0;
+    DerRecord serial;  // the number's octets as they stand
+    DerRecord issuer;  // the content of the name's SEQUENCE
+    DerRecord subject; // likewise
+    DerRecord thirdExtension;
+    PublicKeyRecord key;
+    DerRecord der; // filled by cc_pkcs15_read_certificate
+    std::size_t encodedLength = 0;
+};
+
+extern "C" {
+
+// --- Paths, identifiers and hexadecimal texts ----------------------------------------------------
+
+// Hexadecimal digits; a leading "I" or "i" makes it a file identifier.
+int cc_format_path(const char* text, P15Path* path);
+int cc_append_path_id(P15Path* path, const std::uint8_t* id, std::size_t length);
+int cc_append_file_id(P15Path* path, unsigned fileId);
+int cc_concatenate_path(P15Path* out, const P15Path* first, const P15Path* second);
+int cc_append_path(P15Path* path, const P15Path* second);
+int cc_path_print(char* out, std::size_t size, const P15Path* path);
+// A text that the next call in the same thread overwrites.
+const char* cc_print_path(const P15Path* path);
+// 1 when the octets are the same.
+int cc_compare_path(const P15Path* a, const P15Path* b);
+int cc_compare_path_prefix(const P15Path* prefix, const P15Path* path);
+const P15Path* cc_get_mf_path(void);
+
+// Digits in pairs, with ":" between them allowed. The length gets what was written, also on errors.
+int cc_hex_to_bin(const char* text, std::uint8_t* out, std::size_t* length);
+// Lower case, with the separator between octets when it is above 0.
+int cc_bin_to_hex(const std::uint8_t* data, std::size_t length, char* out, std::size_t size,
+                  int separator);
+
+int cc_pkcs15_compare_id(const P15Id* a, const P15Id* b);
+// The length is set only on success; in the second also on errors.
+int cc_pkcs15_format_id(const char* text, P15Id* id);
+int cc_pkcs15_hex_string_to_id(const char* text, P15Id* id);
+// A text that the next call in the same thread overwrites.
+const char* cc_pkcs15_print_id(const P15Id* id);
+
+// --- Object directory, TokenInfo, free space -----------------------------------------------------
+
+// Appends the files named to the card's list; those found before an error stay. Kinds of entries
+// that aren't known are passed over.
+int cc_pkcs15_parse_odf(const std::uint8_t* data, std::size_t length, P15CardRecord* card);
+int cc_pkcs15_encode_odf(CodecContext* context, P15CardRecord* card, std::uint8_t** out,
+                         std::size_t* outLength);
+// Copies path and file.
+int cc_pkcs15_add_df(P15CardRecord* card, int type, const P15Path* path, const FileRecord* file);
+void cc_pkcs15_remove_df(P15CardRecord* card, DfRecord* df);
+
+// Fills an empty record, or one that was filled before: its label and manufacturer stay.
+int cc_pkcs15_parse_tokeninfo(CodecContext* context, TokenInfoRecord* info,
+                              const std::uint8_t* data, std::size_t length);
+int cc_pkcs15_encode_tokeninfo(CodecContext* context, TokenInfoRecord* info, std::uint8_t** out,
+                               std::size_t* outLength);
+// Frees what the record owns and empties it.
+void cc_pkcs15_clear_tokeninfo(TokenInfoRecord* info);
+
+// Replaces the card's list; records read before an error stay, and `unusedSpaceRead` is then 0.
+int cc_pkcs15_parse_unusedspace(const std::uint8_t* data, std::size_t length, P15CardRecord* card);
+int cc_pkcs15_encode_unusedspace(CodecContext* context, P15CardRecord* card, std::uint8_t** out,
+                                 std::size_t* outLength);
+// Copies path and identifier (may be null). The path needs a count, or there is a key reference.
+int cc_pkcs15_add_unusedspace(P15CardRecord* card, const P15Path* path, const P15Id* authId,
+                              int keyReference);
+void cc_pkcs15_remove_unusedspace(P15CardRecord* card, UnusedSpaceRecord* space);
+
+// --- Directory entries ---------------------------------------------------------------------------
+
+// Each reads the next entry of its kind: fills the object's own values and hands out a new
+// information record in `data`. Well-formed entries of other kinds or forms are passed over.
+// CC_ERROR_ASN1_END_OF_CONTENTS when there is no further one. On errors the object stays as it was.
+int cc_pkcs15_decode_prkdf_entry(P15CardRecord* card, cc_pkcs15_object* object,
+                                 const std::uint8_t** data, std::size_t* left);
+int cc_pkcs15_decode_pukdf_entry(P15CardRecord* card, cc_pkcs15_object* object,
+                                 const std::uint8_t** data, std::size_t* left);
+int cc_pkcs15_decode_cdf_entry(P15CardRecord* card, cc_pkcs15_object* object,
+                               const std::uint8_t** data, std::size_t* left);
+int cc_pkcs15_decode_dodf_entry(P15CardRecord* card, cc_pkcs15_object* object,
+                                const std::uint8_t** data, std::size_t* left);
+int cc_pkcs15_decode_aodf_entry(P15CardRecord* card, cc_pkcs15_object* object,
+                                const std::uint8_t** data, std::size_t* left);
+
+int cc_pkcs15_encode_prkdf_entry(CodecContext* context, const cc_pkcs15_object* object,
+                                 std::uint8_t** out, std::size_t* outLength);
+int cc_pkcs15_encode_pukdf_entry(CodecContext* context, const cc_pkcs15_object* object,
+                                 std::uint8_t** out, std::size_t* outLength);
+int cc_pkcs15_encode_cdf_entry(CodecContext* context, const cc_pkcs15_object* object,
+                               std::uint8_t** out, std::size_t* outLength);
+int cc_pkcs15_encode_dodf_entry(CodecContext* context, const cc_pkcs15_object* object,
+                                std::uint8_t** out, std::size_t* outLength);
+int cc_pkcs15_encode_aodf_entry(CodecContext* context, const cc_pkcs15_object* object,
+                                std::uint8_t** out, std::size_t* outLength);
+
+// Each frees the record with all that it owns; null is allowed.
+void cc_pkcs15_free_prkey_info(KeyInfoRecord* info);
+void cc_pkcs15_free_pubkey_info(KeyInfoRecord* info);
+void cc_pkcs15_free_cert_info(CertInfoRecord* info);
+void cc_pkcs15_free_data_info(DataObjectInfoRecord* info);
+void cc_pkcs15_free_pin_info(PinInfoRecord* info);
+// Frees the object's information record, by its type, and its encoded entry, and empties both.
+void cc_pkcs15_clear_object(cc_pkcs15_object* object);
+
+// --- Certificates and public keys ----------------------------------------------------------------
+
+// Overwrites the record. A key of an unknown algorithm is no error: then only `key.data` is filled.
+// On errors the record keeps what was read before, for the caller to free.
+int cc_pkcs15_parse_x509_cert(CodecContext* context, const std::uint8_t* data, std::size_t length,
+                              CertificateRecord* certificate);
+// Frees what the record owns and empties it; the second frees the record, too.
+void cc_pkcs15_clear_certificate(CertificateRecord* certificate);
+void cc_pkcs15_free_certificate(CertificateRecord* certificate);
+
+// Fills the numbers of a record that has its algorithm.
+int cc_pkcs15_decode_pubkey(CodecContext* context, PublicKeyRecord* key, const std::uint8_t* data,
+                            std::size_t length);
+int cc_pkcs15_encode_pubkey(CodecContext* context, const PublicKeyRecord* key, std::uint8_t** out,
+                            std::size_t* outLength);
+// The same for the numbers alone: two for RSA, four for DSA.
+int cc_pkcs15_decode_pubkey_rsa(CodecContext* context, BigNumber* numbers, const std::uint8_t* data,
+                                std::size_t length);
+int cc_pkcs15_encode_pubkey_rsa(CodecContext* context, const BigNumber* numbers, std::uint8_t** out,
+                                std::size_t* outLength);
+int cc_pkcs15_decode_pubkey_dsa(CodecContext* context, BigNumber* numbers, const std::uint8_t* data,
+                                std::size_t length);
+int cc_pkcs15_encode_pubkey_dsa(CodecContext* context, const BigNumber* numbers, std::uint8_t** out,
+                                std::size_t* outLength);
+// Frees what the record owns and empties it; the second frees the record, too.
+void cc_pkcs15_erase_pubkey(PublicKeyRecord* key);
+void cc_pkcs15_free_pubkey(PublicKeyRecord* key);
+}
