@@ -1,0 +1,288 @@
+#include "P15ASN1Codec/card.h"
+
+#include <algorithm>
+
+namespace {
+
+// Hands a call to the card's operation of the same purpose.
+template <class... Parameters, class... Arguments>
+int Forward(int (*CardOperations::*operation)(cc_card*, Parameters...), cc_card* card,
+            Arguments... arguments) {
+    if (!card)
+        return CC_ERROR_INVALID_ARGUMENTS;
+    if (!card->operations || !(card->operations->*operation))
+        return CC_ERROR_NOT_SUPPORTED;
+    return (card->operations->*operation)(card, arguments...);
+}
+
+template <class Argument>
+int RunThreadOperation(const CodecContext* context, int (*ThreadOperations::*operation)(Argument),
+                       Argument mutex) {
+    if (!context)
+        return CC_ERROR_INVALID_ARGUMENTS;
+    const bool known = context->threads && context->threads->*operation;
+    return known ? (context->threads->*operation)(mutex) : 0;
+}
+
+// A card without a reader, or a reader without the operation, needs none.
+int RunReaderOperation(const cc_card& card,
+                       int (*ReaderOperations::*operation)(ReaderRecord*, SlotRecord*)) {
+    const bool known =
+        card.reader && card.reader->operations && card.reader->operations->*operation;
+    return known ? (card.reader->operations->*operation)(card.reader, card.slot) : 0;
+}
+
+class MutexLock {
+public:
+    explicit MutexLock(const cc_card& card)
+        : m_card(card), m_result(cc_mutex_lock(card.context, card.mutex)) {}
+    MutexLock(const MutexLock&) = delete;
+    MutexLock& operator=(const MutexLock&) = delete;
+    ~MutexLock() {
+        if (m_result == 0)
+            cc_mutex_unlock(m_card.context, m_card.mutex);
+    }
+    int Result() const { return m_result; }
+
+private:
+    const cc_card& m_card;
+    int m_result;
+};
+
+class CardLock {
+public:
+    explicit CardLock(cc_card* card) : m_card(card), m_result(cc_lock(card)) {}
+    CardLock(const CardLock&) = delete;
+    CardLock& operator=(const CardLock&) = delete;
+    ~CardLock() {
+        if (m_result == 0)
+            cc_unlock(m_card);
+    }
+    int Result() const { return m_result; }
+
+private:
+    cc_card* m_card;
+    int m_result;
+};
+
+// In pieces of at most `limit` octets (0: no limit). The octets transferred.
+template <class Octet>
+int Transfer(int (*CardOperations::*operation)(cc_card*, unsigned, Octet*, std::size_t,
+                                               unsigned long),
+             std::size_t cc_card::*limit, cc_card* card, unsigned index, Octet* data,
+             std::size_t length, unsigned long flags) {
+    if (!card)
+        return CC_ERROR_INVALID_ARGUMENTS;
+    if (length == 0)
+        return 0;
+    const std::size_t piece = card->*limit;
+    if (piece == 0 || length <= piece)
+        return Forward(operation, card, index, data, length, flags);
+
+    const CardLock lock(card);
+    if (lock.Result() < 0)
+        return lock.Result();
+    std::size_t done = 0;
+    while (done < length) {
+        const int count = Forward(operation, card, index + static_cast<unsigned>(done), data + done,
+                                  std::min(piece, length - done), flags);
+        if (count < 0)
+            return count;
+        if (count == 0)
+            break;
+        done += static_cast<std::size_t>(count);
+    }
+    return static_cast<int>(done);
+}
+
+// Two octets for each file, and the master file only at the start.
+bool IsFilePath(const P15Path& path) {
+    if (path.length % 2 != 0)
+        return false;
+    for (std::size_t i = 2; i < path.length; i += 2)
+        if (path.value[i] == 0x3F && path.value[i + 1] == 0x00)
+            return false;
+    return true;
+}
+
+} // namespace
+
+// --- Files ---------------------------------------------------------------------------------------
+
+int cc_select_file(cc_card* card, const P15Path* path, FileRecord** file) {
+    if (!path || path->length > sizeof path->value || (path->type == PATH && !IsFilePath(*path)))
+        return CC_ERROR_INVALID_ARGUMENTS;
+    const int result = Forward(&CardOperations::select_file, card, path, file);
+    if (result == 0 && file && *file)
+        (*file)->path = *path;
+    return result;
+}
+
+int cc_read_binary(cc_card* card, unsigned index, std::uint8_t* data, std::size_t length,
+                   unsigned long flags) {
+    return Transfer(&CardOperations::read_binary, &cc_card::maxReceiveSize, card, index, data,
+                    length, flags);
+}
+
+int cc_write_binary(cc_card* card, unsigned index, const std::uint8_t* data, std::size_t length,
+                    unsigned long flags) {
+    return Transfer(&CardOperations::write_binary, &cc_card::maxSendSize, card, index, data, length,
+                    flags);
+}
+
+int cc_update_binary(cc_card* card, unsigned index, const std::uint8_t* data, std::size_t length,
+                     unsigned long flags) {
+    return Transfer(&CardOperations::update_binary, &cc_card::maxSendSize, card, index, data,
+                    length, flags);
+}
+
+int cc_read_record(cc_card* card, unsigned number, std::uint8_t* data, std::size_t length,
+                   unsigned long flags) {
+    return Forward(&CardOperations::read_record, card, number, data, length, flags);
+}
+
+int cc_write_record(cc_card* card, unsigned number, const std::uint8_t* data, std::size_t length,
+                    unsigned long flags) {
+    return Forward(&CardOperations::write_record, card, number, data, length, flags);
+}
+
+int cc_append_record(cc_card* card, const std::uint8_t* data, std::size_t length,
+                     unsigned long flags) {
+    return Forward(&CardOperations::append_record, card, data, length, flags);
+}
+
+int cc_update_record(cc_card* card, unsigned number, const std::uint8_t* data, std::size_t length,
+                     unsigned long flags) {
+    return Forward(&CardOperations::update_record, card, number, data, length, flags);
+}
+
+int cc_delete_record(cc_card* card, unsigned number) {
+    return Forward(&CardOperations::delete_record, card, number);
+}
+
+int cc_list_files(cc_card* card, std::uint8_t* data, std::size_t length) {
+    return Forward(&CardOperations::list_files, card, data, length);
+}
+
+int cc_create_file(cc_card* card, FileRecord* file) {
+    return Forward(&CardOperations::create_file, card, file);
+}
+
+int cc_delete_file(cc_card* card, const P15Path* path) {
+    return Forward(&CardOperations::delete_file, card, path);
+}
+
+int cc_get_data(cc_card* card, unsigned tag, std::uint8_t* data, std::size_t length) {
+    return Forward(&CardOperations::get_data, card, tag, data, length);
+}
+
+int cc_put_data(cc_card* card, unsigned tag, const std::uint8_t* data, std::size_t length) {
+    return Forward(&CardOperations::put_data, card, tag, data, length);
+}
+
+int cc_get_challenge(cc_card* card, std::uint8_t* data, std::size_t length) {
+    return Forward(&CardOperations::get_challenge, card, data, length);
+}
+
+int cc_check_sw(cc_card* card, unsigned sw1, unsigned sw2) {
+    return Forward(&CardOperations::check_sw, card, sw1, sw2);
+}
+
+int cc_card_ctl(cc_card* card, unsigned long command, void* arg) {
+    return Forward(&CardOperations::card_ctl, card, command, arg);
+}
+
+// --- Keys and PINs -------------------------------------------------------------------------------
+
+int cc_set_security_env(cc_card* card, const SecurityEnvironment* environment, int number) {
+    return Forward(&CardOperations::set_security_env, card, environment, number);
+}
+
+int cc_restore_security_env(cc_card* card, int number) {
+    return Forward(&CardOperations::restore_security_env, card, number);
+}
+
+int cc_decipher(cc_card* card, const std::uint8_t* data, std::size_t length, std::uint8_t* out,
+                std::size_t outLength) {
+    return Forward(&CardOperations::decipher, card, data, length, out, outLength);
+}
+
+int cc_compute_signature(cc_card* card, const std::uint8_t* data, std::size_t length,
+                         std::uint8_t* out, std::size_t outLength) {
+    return Forward(&CardOperations::compute_signature, card, data, length, out, outLength);
+}
+
+int cc_logout(cc_card* card) {
+    const int result = Forward(&CardOperations::logout, card);
+    return result == CC_ERROR_NOT_SUPPORTED ? 0 : result;
+}
+
+// --- Locks ---------------------------------------------------------------------------------------
+
+int cc_card_valid(const cc_card* card) {
+    return card && card->magic == kCardMagic;
+}
+
+void cc_ctx_suppress_errors_on(CodecContext* context) {
+    if (context)
+        ++context->suppressErrors;
+}
+
+void cc_ctx_suppress_errors_off(CodecContext* context) {
+    if (context)
+        --context->suppressErrors;
+}
+
+int cc_mutex_create(const CodecContext* context, void** mutex) {
+    return RunThreadOperation(context, &ThreadOperations::create_mutex, mutex);
+}
+
+int cc_mutex_lock(const CodecContext* context, void* mutex) {
+    return RunThreadOperation(context, &ThreadOperations::lock_mutex, mutex);
+}
+
+int cc_mutex_unlock(const CodecContext* context, void* mutex) {
+    return RunThreadOperation(context, &ThreadOperations::unlock_mutex, mutex);
+}
+
+int cc_mutex_destroy(const CodecContext* context, void* mutex) {
+    return RunThreadOperation(context, &ThreadOperations::destroy_mutex, mutex);
+}
+
+unsigned long cc_thread_id(const CodecContext* context) {
+    const bool known = context && context->threads && context->threads->thread_id;
+    return known ? context->threads->thread_id() : 0;
+}
+
+int cc_lock(cc_card* card) {
+    if (!card)
+        return CC_ERROR_INVALID_ARGUMENTS;
+    const MutexLock mutex(*card);
+    if (mutex.Result() < 0)
+        return mutex.Result();
+    if (card->lockCount == 0) {
+        const int result = RunReaderOperation(*card, &ReaderOperations::lock);
+        if (result < 0)
+            return result;
+    }
+    ++card->lockCount;
+    return 0;
+}
+
+int cc_unlock(cc_card* card) {
+    if (!card)
+        return CC_ERROR_INVALID_ARGUMENTS;
+    {
+        const MutexLock mutex(*card);
+        if (mutex.Result() < 0)
+            return mutex.Result();
+        if (card->lockCount == 0)
+            return CC_ERROR_INVALID_ARGUMENTS;
+        if (--card->lockCount != 0)
+            return 0;
+        card->currentPath = P15Path();
+    }
+    // A driver's logout may ask for the lock itself.
+    cc_logout(card);
+    return RunReaderOperation(*card, &ReaderOperations::unlock);
+}
