@@ -13,6 +13,9 @@
 
 struct CodecContext;
 
+// OpenSSL has types with some of these names.
+namespace asn {
+
 enum AsnType : std::uint32_t {
     // The value's variable (`parm`) and its length (`arg`, a size_t) are:
     ASN1_BOOLEAN = 1,          // int, 0 or 1
@@ -55,6 +58,8 @@ enum AsnFlag : std::uint32_t {
     ASN1_UNSIGNED = 0x8, // an unsigned number in octets: the 00 that keeps it positive isn't kept
 };
 
+} // namespace asn
+
 // A template is an array of these, ended by one without a name.
 struct AsnTemplateEntry {
     const char* name = nullptr;
@@ -94,11 +99,10 @@ enum AlgorithmNumber : int {
 };
 
 struct Pbkdf2Params {
-    std::uint8_t salt[64] = {};
-    std::size_t saltLength = 0;
+    DerRecord salt; // owned
     int iterations = 0;
-    int keyLength = 0;     // 0 when it isn't told
-    AlgorithmIdRecord prf; // SHA-1 when it isn't told
+    int keyLength = 0;                                  // 0 when it isn't told
+    AlgorithmIdRecord prf{ALGORITHM_SHA1, {}, nullptr}; // SHA-1 when it isn't told
 };
 
 struct Pbes2Params {
@@ -108,6 +112,7 @@ struct Pbes2Params {
 
 extern "C" {
 
+// Callbacks answer 0 or a negative error.
 using AsnDecodeCallback = int (*)(CodecContext* context, void* arg, const std::uint8_t* content,
                                   std::size_t length, int depth);
 // Hands out a malloc buffer with the content.
@@ -182,7 +187,8 @@ int cc_asn1_decode_bit_string(const std::uint8_t* content, std::size_t length, v
 int cc_asn1_decode_bit_string_ni(const std::uint8_t* content, std::size_t length, void* out,
                                  std::size_t outSize);
 
-// An algorithm that isn't known is no error: its number is -1, and parameters are left out.
+// Fills a record without parameters. An algorithm that isn't known is no error: its number is -1,
+// and its parameters are left out.
 int cc_asn1_decode_algorithm_id(CodecContext* context, const std::uint8_t* content,
                                 std::size_t length, AlgorithmIdRecord* id, int depth);
 // The content without the SEQUENCE around it.
