@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cctype>
+#include <climits>
 #include <cstring>
 #include <iterator>
 
@@ -239,6 +240,8 @@ int cc_pkcs15_parse_tokeninfo(CodecContext* context, TokenInfoRecord* info,
     if (result < 0)
         return result;
 
+    if (read.version == INT_MAX)
+        return CC_ERROR_INVALID_ASN1_OBJECT;
     ++read.version;
     const bool complete =
         ReplaceWithHex(read.serialNumber, serialNumber, serialLength) &&

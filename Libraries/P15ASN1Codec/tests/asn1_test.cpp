@@ -8,20 +8,17 @@
 
 #include <array>
 #include <climits>
-#include <memory>
 #include <tuple>
 
-#include "P15ASN1Codec/owners.h"
-#include "TestSupport.h"
+#include "OpenSslPeer.h"
 
 namespace {
 
 using test::Bytes;
 using test::FromHex;
+using test::Owned;
 using test::ToHex;
-
-template <class Value, void (*Free)(Value*)>
-using Owned = std::unique_ptr<Value, CodecDeleter<Free>>;
+using test::WrittenByOpenSsl;
 
 constexpr std::uint32_t kFirst = asn::ASN1_CONTEXT | 0;
 constexpr std::uint32_t kSecond = asn::ASN1_CONTEXT | 1;
@@ -49,15 +46,6 @@ int Decode(std::uint32_t type, std::uint32_t tag, const std::string& hex, void* 
            std::size_t* length = nullptr, std::uint32_t flags = 0) {
     AsnTemplateEntry entries[] = {{"value", type, tag, flags, parm, length}, {}};
     return Decode(entries, hex);
-}
-
-template <class Value>
-std::string WrittenByOpenSsl(const Value* value, int (*write)(const Value*, unsigned char**)) {
-    unsigned char* out = nullptr;
-    const int length = write(value, &out);
-    const std::string hex = ToHex(out, static_cast<std::size_t>(length));
-    OPENSSL_free(out);
-    return hex;
 }
 
 // --- Values --------------------------------------------------------------------------------------
