@@ -23,7 +23,7 @@ enum AsnType : std::uint32_t {
     ASN1_BIT_STRING = 3,       // octets with the first bit lowest; in: their number, out: bits
     ASN1_OCTET_STRING = 4,     // octets; in: room, out: length. What doesn't fit is cut off
     ASN1_NULL = 5,             // nothing
-    ASN1_OBJECT = 6,           // ObjectIdRecord
+    ASN1_OBJECT = 6,           // ObjectIdRecord; at most 14 components
     ASN1_ENUMERATED = 10,      // as ASN1_INTEGER
     ASN1_UTF8STRING = 12,      // text; in: room, out: length and terminator. Encoding: length
     ASN1_PRINTABLESTRING = 19, // as ASN1_UTF8STRING
@@ -161,7 +161,8 @@ int cc_asn1_decode(CodecContext* context, AsnTemplateEntry* entries, const std::
 int cc_asn1_decode_choice(CodecContext* context, AsnTemplateEntry* entries,
                           const std::uint8_t* data, std::size_t length, const std::uint8_t** next,
                           std::size_t* left);
-// Either of them, for callbacks: `depth` counts how deep the content is nested.
+// Either of them, for callbacks: `depth` counts how deep the content is nested. What is nested too
+// deep is refused.
 int _cc_asn1_decode(CodecContext* context, AsnTemplateEntry* entries, const std::uint8_t* data,
                     std::size_t length, const std::uint8_t** next, std::size_t* left, int choice,
                     int depth);
