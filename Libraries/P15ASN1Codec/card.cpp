@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "P15ASN1Codec/card-lock.h"
+
 namespace {
 
 // Hands a call to the card's operation of the same purpose.
@@ -46,22 +48,6 @@ public:
 
 private:
     const cc_card& m_card;
-    int m_result;
-};
-
-class CardLock {
-public:
-    explicit CardLock(cc_card* card) : m_card(card), m_result(cc_lock(card)) {}
-    CardLock(const CardLock&) = delete;
-    CardLock& operator=(const CardLock&) = delete;
-    ~CardLock() {
-        if (m_result == 0)
-            cc_unlock(m_card);
-    }
-    int Result() const { return m_result; }
-
-private:
-    cc_card* m_card;
     int m_result;
 };
 
