@@ -5,7 +5,7 @@
 #include <memory>
 
 #include "P15ASN1Codec/asn1-internal.h"
-#include "P15ASN1Codec/card-lock.h"
+#include "P15ASN1Codec/card-internal.h"
 #include "P15ASN1Codec/configuration.h"
 #include "P15ASN1Codec/owners.h"
 

@@ -296,7 +296,8 @@ int cc_connect_card(ReaderRecord* reader, int slot, cc_card** card);
 // Frees the card.
 int cc_disconnect_card(cc_card* card);
 int cc_card_valid(const cc_card* card);
-// Counted: as many unlocks as locks.
+// Counted: as many unlocks as locks. The last unlock logs out of the card: callers that verify a
+// PIN hold a lock until they are done.
 int cc_lock(cc_card* card);
 int cc_unlock(cc_card* card);
 
