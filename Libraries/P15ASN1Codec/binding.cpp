@@ -192,10 +192,6 @@ const ConfigurationBlock* Settings(const cc_card& card) {
     return cc_get_conf_block(card.context, "framework", "pkcs15", 0);
 }
 
-bool IsSet(const ConfigurationBlock* settings, const char* key, bool ifMissing) {
-    return settings ? ccconf_get_bool(settings, key, ifMissing) != 0 : ifMissing;
-}
-
 } // namespace
 
 int cc_pkcs15_bind(cc_card* card, P15CardRecord** out) {
@@ -207,9 +203,9 @@ int cc_pkcs15_bind(cc_card* card, P15CardRecord** out) {
         return CC_ERROR_OUT_OF_MEMORY;
     bound->card = card;
     const ConfigurationBlock* const settings = Settings(*card);
-    bound->useCaching = IsSet(settings, "use_caching", false);
-    const bool maySynthesize = IsSet(settings, "enable_pkcs15_synthesis", true);
-    const bool synthesizeFirst = IsSet(settings, "try_synthesis_first", false);
+    bound->useCaching = ccconf_get_bool(settings, "use_caching", 0);
+    const bool maySynthesize = ccconf_get_bool(settings, "enable_pkcs15_synthesis", 1) != 0;
+    const bool synthesizeFirst = ccconf_get_bool(settings, "try_synthesis_first", 0) != 0;
 
     const CardLock lock(card);
     if (lock.Result() < 0)
