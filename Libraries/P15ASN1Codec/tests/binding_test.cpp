@@ -74,7 +74,6 @@ Bytes MakeCertificate() {
 
 const std::string kApplication = "3f005015";
 const char* const kApplicationName = "a000000063504b43532d3135";
-const std::string kPrivateKeys = kApplication + "4401";
 
 struct Files {
     std::map<std::string, Bytes> contents; // by path; those of directories are empty
@@ -443,6 +442,7 @@ TEST_F(BindingTest, ReadsKeys) {
     PrivateKeyRecord* readPrivate = nullptr;
     ASSERT_EQ(cc_pkcs15_get_objects(card.get(), OBJECT_PRIVATE_RSA_KEY, &found, 1), 1);
     EXPECT_EQ(cc_pkcs15_read_prkey(card.get(), found, nullptr, &readPrivate), CC_ERROR_NOT_ALLOWED);
+    EXPECT_EQ(static_cast<KeyInfoRecord*>(found->data)->accessFlags, 0x1Du);
     ASSERT_EQ(cc_pkcs15_get_objects(card.get(), OBJECT_PRIVATE_DSA_KEY, &found, 1), 1);
     ASSERT_EQ(cc_pkcs15_read_prkey(card.get(), found, nullptr, &readPrivate), 0);
     const Owned<PrivateKeyRecord, cc_pkcs15_free_prkey> privateKey(readPrivate);
