@@ -2,6 +2,8 @@
 // lock.
 #pragma once
 
+#include <cstdlib>
+
 #include "P15ASN1Codec/card.h"
 
 // Hands a call to the card's operation of the same purpose.
@@ -13,6 +15,18 @@ int Forward(int (*CardOperations::*operation)(cc_card*, Parameters...), cc_card*
     if (!card->operations || !(card->operations->*operation))
         return CC_ERROR_NOT_SUPPORTED;
     return (card->operations->*operation)(card, arguments...);
+}
+
+// Keeps an empty record behind the last one. False without memory.
+template <class Record>
+bool AppendToArray(Record*& array, std::size_t& count, const Record& record) {
+    auto* const grown = static_cast<Record*>(std::realloc(array, (count + 2) * sizeof(Record)));
+    if (!grown)
+        return false;
+    array = grown;
+    array[count] = record;
+    array[++count] = Record();
+    return true;
 }
 
 class CardLock {

@@ -183,6 +183,15 @@ int cc_card_ctl(cc_card* card, unsigned long command, void* arg) {
     return Forward(&CardOperations::card_ctl, card, command, arg);
 }
 
+void cc_format_apdu(cc_card* card, ApduRecord* apdu, int commandCase, int ins, int p1, int p2) {
+    *apdu = ApduRecord();
+    apdu->commandCase = commandCase;
+    apdu->cla = card->cla;
+    apdu->ins = ins;
+    apdu->p1 = p1;
+    apdu->p2 = p2;
+}
+
 // --- Keys and PINs -------------------------------------------------------------------------------
 
 int cc_set_security_env(cc_card* card, const SecurityEnvironment* environment, int number) {
