@@ -9,6 +9,8 @@
 
 #include "P15ASN1Codec/pkcs15.h"
 
+using namespace asn;
+
 // Content that is nested deeper is refused.
 constexpr int kMaxAsnDepth = 24;
 

@@ -13,6 +13,9 @@
 
 struct CodecContext;
 
+// OpenSSL has types with some of these names.
+namespace asn {
+
 enum AsnType : std::uint32_t {
     // The value's variable (`parm`) and its length (`arg`, a size_t) are:
     ASN1_BOOLEAN = 1,          // int, 0 or 1
@@ -54,6 +57,8 @@ enum AsnFlag : std::uint32_t {
     ASN1_ALLOC = 0x4,    // decoding stores a new buffer in the pointer at parm; the caller frees it
     ASN1_UNSIGNED = 0x8, // an unsigned number in octets: the 00 that keeps it positive isn't kept
 };
+
+} // namespace asn
 
 // A template is an array of these, ended by one without a name.
 struct AsnTemplateEntry {
