@@ -280,7 +280,7 @@ const char* cc_pkcs15_print_id(const P15Id* id);
 // --- Object directory, TokenInfo, free space -----------------------------------------------------
 
 // Appends the files named to the card's list; those found before an error stay. Kinds of entries
-// that aren't known are passed over.
+// that aren't known are passed over, and so aren't written back.
 int cc_pkcs15_parse_odf(const std::uint8_t* data, std::size_t length, P15CardRecord* card);
 int cc_pkcs15_encode_odf(CodecContext* context, P15CardRecord* card, std::uint8_t** out,
                          std::size_t* outLength);

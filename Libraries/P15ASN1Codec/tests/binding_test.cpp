@@ -6,6 +6,7 @@
 #include <openssl/x509.h>
 
 #include <algorithm>
+#include <cstring>
 #include <map>
 #include <memory>
 #include <string>
@@ -14,18 +15,11 @@
 #include "P15ASN1Codec/card.h"
 #include "P15ASN1Codec/configuration.h"
 #include "P15ASN1Codec/owners.h"
+#include "P15ASN1Codec/tests/Der.h"
 
 namespace {
 
-using Bytes = std::vector<std::uint8_t>;
-
-Bytes FromHex(const std::string& hex) {
-    Bytes bytes(hex.size());
-    std::size_t length = bytes.size();
-    EXPECT_EQ(cc_hex_to_bin(hex.c_str(), bytes.data(), &length), 0) << hex;
-    bytes.resize(length);
-    return bytes;
-}
+using test::Bytes;
 
 Bytes operator+(Bytes first, const Bytes& second) {
     first.insert(first.end(), second.begin(), second.end());
@@ -80,7 +74,6 @@ Bytes MakeCertificate() {
 
 const std::string kApplication = "3f005015";
 const char* const kApplicationName = "a000000063504b43532d3135";
-const std::string kPrivateKeys = kApplication + "4401";
 
 struct Files {
     std::map<std::string, Bytes> contents; // by path; those of directories are empty
@@ -140,8 +133,8 @@ protected:
 
     void WriteCard() {
         const OwnedCard card(cc_pkcs15_card_new());
-        for (int type : {DF_PRIVATE_KEYS, DF_PUBLIC_KEYS, DF_CERTIFICATES, DF_DATA_OBJECTS,
-                         DF_AUTH_OBJECTS}) {
+        for (int type :
+             {DF_PRIVATE_KEYS, DF_PUBLIC_KEYS, DF_CERTIFICATES, DF_DATA_OBJECTS, DF_AUTH_OBJECTS}) {
             const P15Path path = Path(("i440" + std::to_string(type + 1)).c_str());
             cc_pkcs15_add_df(card.get(), type, &path, nullptr);
         }
@@ -152,16 +145,16 @@ protected:
         EXPECT_EQ(cc_pkcs15_encode_odf(nullptr, card.get(), content.Out(), content.OutLength()), 0);
         File("5031") = ToBytes(content) + Bytes(20);
         for (DfRecord* df = card->dfList; df; df = df->next) {
-            EXPECT_EQ(cc_pkcs15_encode_df(nullptr, card.get(), df, content.Out(),
-                                          content.OutLength()),
-                      0);
+            EXPECT_EQ(
+                cc_pkcs15_encode_df(nullptr, card.get(), df, content.Out(), content.OutLength()),
+                0);
             File(cc_print_path(&df->path)) = ToBytes(content) + Bytes(1);
         }
-        File("5032") = FromHex("300F 0201 00 0402 0102 8003 546F6B 0302 0640");
+        File("5032") = Der("30(02(00) 04(0102) 80('Tok') 03(0640))");
         File("4500") = m_certificate + Bytes(10);
-        File("4501") = FromHex("0102030405");
-        File("4502") = FromHex("30060201230201 03");
-        File("4503") = FromHex("02020085");
+        File("4501") = Der("0102030405");
+        File("4502") = Der("30(02(23) 02(03))");
+        File("4503") = Der("02(0085)");
     }
 
     void AddObjects(P15CardRecord* card) {
@@ -243,7 +236,7 @@ TEST_F(BindingTest, FindsTheApplication) {
 TEST_F(BindingTest, FollowsTheApplicationsEntry) {
     // The application by its name only; TokenInfo elsewhere, and a file of free space.
     m_files.contents["3f002f00"] =
-        FromHex("6122 4F0C A000000063504B43532D3135 7312 A006 04043F004600 A108 04063F0050155033");
+        Der("61(4F(A000000063504B43532D3135) 73(A0(04(3F004600)) A1(04(3F0050155033))))");
     m_files.contents["3f004600"] = File("5032");
     m_files.contents.erase(kApplication + "5032");
     const OwnedCard card = Bind();
@@ -269,18 +262,33 @@ TEST_F(BindingTest, RefusesDamagedCards) {
         SCOPED_TRACE(std::string(row.file) + " " + (row.content ? row.content : "none"));
         m_files = whole;
         if (row.content)
-            File(row.file) = FromHex(row.content);
+            File(row.file) = Der(row.content);
         else
             m_files.contents.erase(kApplication + row.file);
         Bind(row.result);
     }
 }
 
-TEST_F(BindingTest, TakesACardWithoutDirectoryWhereItIsAllowed) {
+TEST_F(BindingTest, TakesACardWithoutDirectoryWhereSettingsSaySo) {
     const Owned<ConfigurationContext, ccconf_free> settings(ccconf_new(nullptr));
-    ConfigurationBlock* const framework =
-        ccconf_block_add(settings.get(), nullptr, "framework", nullptr);
-    (void)framework;
+    ConfigurationList name{const_cast<char*>("pkcs15"), nullptr};
+    ConfigurationBlock* const pkcs15 =
+        ccconf_block_add(settings.get(), nullptr, "framework", &name);
+    m_context.configuration = settings.get();
+    m_context.blocks = &settings->root;
+    m_context.blockCount = 1;
+    const Files whole = m_files;
+    m_files.contents.clear();
+    Bind(CC_ERROR_FILE_NOT_FOUND);
+    ccconf_block_add(settings.get(), pkcs15, "synthesize", nullptr);
+    EXPECT_TRUE(Bind());
+
+    m_files = whole;
+    EXPECT_STREQ(Bind()->label, "Tok");
+    ccconf_put_bool(pkcs15, "try_synthesis_first", 1);
+    EXPECT_EQ(Bind()->label, nullptr);
+    ccconf_put_bool(pkcs15, "enable_pkcs15_synthesis", 0);
+    EXPECT_STREQ(Bind()->label, "Tok");
 }
 
 // --- Objects -------------------------------------------------------------------------------------
@@ -300,8 +308,7 @@ TEST_F(BindingTest, SearchesObjects) {
         SearchKey key;
         const char* found;
     } kRows[] = {
-        {key(0x76, [](SearchKey&) {}),
-         "sign,decrypt,public,certificate,direct,data,PIN,SO PIN,"},
+        {key(0x76, [](SearchKey&) {}), "sign,decrypt,public,certificate,direct,data,PIN,SO PIN,"},
         {key(0x76, [&](SearchKey& k) { k.id = &id; }), "sign,certificate,PIN,"},
         {key(0x76, [&](SearchKey& k) { k.applicationId = &application; }), "data,"},
         {key(0x76, [&](SearchKey& k) { k.path = &path; }), "sign,decrypt,"},
@@ -321,12 +328,9 @@ TEST_F(BindingTest, SearchesObjects) {
         cc_pkcs15_object* found[10];
         const int count = cc_pkcs15_search_objects(card.get(), &row.key, found, std::size(found));
         ASSERT_GE(count, 0);
-        std::map<int, std::string> byClass; // the list's order is that of the searches
-        for (int i = 0; i < count; ++i)
-            byClass[found[i]->type & OBJECT_CLASS_MASK] += std::string(found[i]->label) + ",";
         std::string labels;
-        for (const auto& [objectClass, names] : byClass)
-            labels += names;
+        for (int i = 0; i < count; ++i)
+            labels += std::string(found[i]->label) + ",";
         EXPECT_EQ(labels, row.found);
         EXPECT_EQ(cc_pkcs15_search_objects(card.get(), &row.key, nullptr, 0), count);
     }
@@ -356,7 +360,7 @@ TEST_F(BindingTest, FindsTheFirstObject) {
 }
 
 TEST_F(BindingTest, KeepsUnknownEntriesOfADirectoryFile) {
-    const Bytes unknown = FromHex("A503020101");
+    const Bytes unknown = Der("A5(02(01))");
     const Bytes known = File("4401");
     const Bytes entries = unknown + Bytes(known.begin(), known.end() - 1) + unknown;
     File("4401") = entries + Bytes(5, 0xFF);
@@ -364,9 +368,9 @@ TEST_F(BindingTest, KeepsUnknownEntriesOfADirectoryFile) {
     ASSERT_TRUE(card);
     EXPECT_EQ(cc_pkcs15_get_objects(card.get(), OBJECT_CLASS_PRIVATE_KEY, nullptr, 0), 2);
     OwnedOctets content;
-    ASSERT_EQ(cc_pkcs15_encode_df(nullptr, card.get(), card->dfList, content.Out(),
-                                  content.OutLength()),
-              0);
+    ASSERT_EQ(
+        cc_pkcs15_encode_df(nullptr, card.get(), card->dfList, content.Out(), content.OutLength()),
+        0);
     EXPECT_EQ(ToBytes(content), entries);
 }
 
@@ -398,8 +402,8 @@ TEST_F(BindingTest, ReadsCertificates) {
     }
     File("4500").resize(50);
     CertificateRecord* read = nullptr;
-    EXPECT_EQ(cc_pkcs15_read_certificate(
-                  card.get(), static_cast<const CertInfoRecord*>(found[0]->data), &read),
+    EXPECT_EQ(cc_pkcs15_read_certificate(card.get(),
+                                         static_cast<const CertInfoRecord*>(found[0]->data), &read),
               CC_ERROR_INVALID_ASN1_OBJECT);
     EXPECT_EQ(read, nullptr);
 }
@@ -413,7 +417,7 @@ TEST_F(BindingTest, ReadsAPartOfAFile) {
     DataObjectRecord* read = nullptr;
     ASSERT_EQ(cc_pkcs15_read_data_object(card.get(), &info, &read), 0);
     const Owned<DataObjectRecord, cc_pkcs15_free_data_object> data(read);
-    EXPECT_EQ(ToBytes(data->data), FromHex("020304"));
+    EXPECT_EQ(ToBytes(data->data), Der("020304"));
 
     const std::pair<int, int> kOutside[] = {{3, 3}, {6, 0}, {-1, 2}, {0, -2}, {1, 0x7FFFFFFF}};
     for (const auto& [index, count] : kOutside) {
@@ -438,6 +442,7 @@ TEST_F(BindingTest, ReadsKeys) {
     PrivateKeyRecord* readPrivate = nullptr;
     ASSERT_EQ(cc_pkcs15_get_objects(card.get(), OBJECT_PRIVATE_RSA_KEY, &found, 1), 1);
     EXPECT_EQ(cc_pkcs15_read_prkey(card.get(), found, nullptr, &readPrivate), CC_ERROR_NOT_ALLOWED);
+    EXPECT_EQ(static_cast<KeyInfoRecord*>(found->data)->accessFlags, 0x1Du);
     ASSERT_EQ(cc_pkcs15_get_objects(card.get(), OBJECT_PRIVATE_DSA_KEY, &found, 1), 1);
     ASSERT_EQ(cc_pkcs15_read_prkey(card.get(), found, nullptr, &readPrivate), 0);
     const Owned<PrivateKeyRecord, cc_pkcs15_free_prkey> privateKey(readPrivate);
@@ -458,23 +463,62 @@ TEST_F(BindingTest, ReadsKeys) {
 using OwnedEnvelopedData = OwnedRecord<EnvelopedDataRecord, cc_pkcs15_clear_enveloped_data>;
 using OwnedCms = Owned<CMS_ContentInfo, CMS_ContentInfo_free>;
 
-TEST(EnvelopedDataTest, ReadsWhatOthersWrite) {
-    Bytes content{1, 2, 3};
-    const Owned<BIO, BIO_free> in(BIO_new_mem_buf(content.data(), 3));
-    const OwnedCms cms(CMS_encrypt(nullptr, in.get(), EVP_des_ede3_cbc(), CMS_PARTIAL));
-    auto* const key = static_cast<std::uint8_t*>(OPENSSL_zalloc(16));
-    auto* const id = static_cast<std::uint8_t*>(OPENSSL_memdup("key", 3));
-    ASSERT_TRUE(CMS_add0_recipient_key(cms.get(), NID_undef, key, 16, id, 3, nullptr, nullptr,
-                                       nullptr));
-    ASSERT_TRUE(CMS_final(cms.get(), in.get(), nullptr, CMS_BINARY));
-    std::uint8_t* der = nullptr;
-    const int length = i2d_CMS_ContentInfo(cms.get(), &der);
-    ASSERT_GT(length, 0);
+// The EnvelopedData of a message for one recipient with the identifier "key".
+Bytes MakeEnvelopedData() {
+    std::uint8_t text[] = {1, 2, 3};
+    const Owned<BIO, BIO_free> in(BIO_new_mem_buf(text, sizeof text));
+    const OwnedCms cms(CMS_encrypt(nullptr, nullptr, EVP_des_ede3_cbc(), CMS_PARTIAL));
+    CMS_add0_recipient_key(cms.get(), NID_undef, static_cast<std::uint8_t*>(OPENSSL_zalloc(16)), 16,
+                           static_cast<std::uint8_t*>(OPENSSL_memdup("key", 3)), 3, nullptr,
+                           nullptr, nullptr);
+    EXPECT_EQ(CMS_final(cms.get(), in.get(), nullptr, CMS_BINARY), 1);
+    Bytes der(static_cast<std::size_t>(i2d_CMS_ContentInfo(cms.get(), nullptr)));
+    std::uint8_t* out = der.data();
+    i2d_CMS_ContentInfo(cms.get(), &out);
 
-    // Behind the SEQUENCE, the content type and [0].
-    const std::uint8_t* data = der + 2;
-    (void)data;
-    OPENSSL_free(der);
+    std::size_t left = 0;
+    std::size_t length = 0;
+    const std::uint8_t* data =
+        cc_asn1_verify_tag(nullptr, der.data(), der.size(), asn::ASN1_TAG_SEQUENCE, &left);
+    cc_asn1_skip_tag(nullptr, &data, &left, 6, &length);
+    data = cc_asn1_verify_tag(nullptr, data, left, asn::ASN1_CONTEXT | asn::ASN1_CONSTRUCTED | 0,
+                              &length);
+    return Bytes(data, data + length);
+}
+
+TEST(EnvelopedDataTest, GoesRound) {
+    const Bytes made = MakeEnvelopedData();
+    OwnedEnvelopedData enveloped;
+    ASSERT_EQ(cc_pkcs15_decode_enveloped_data(nullptr, &enveloped, made.data(), made.size()), 0);
+    EXPECT_EQ(ToBytes(enveloped.keyId), Der("'key'"));
+    EXPECT_EQ(enveloped.key.length, 32u);
+    EXPECT_EQ(enveloped.contentEncryption.algorithm, ALGORITHM_3DES);
+    EXPECT_EQ(enveloped.content.length, 8u);
+
+    OwnedOctets encoded;
+    EXPECT_EQ(
+        cc_pkcs15_encode_enveloped_data(nullptr, &enveloped, encoded.Out(), encoded.OutLength()),
+        CC_ERROR_INVALID_ARGUMENTS)
+        << "the parameters of an unknown algorithm aren't known";
+    enveloped.keyEncryption = AlgorithmIdRecord();
+    enveloped.keyEncryption.algorithm = ALGORITHM_RSA;
+    ASSERT_EQ(
+        cc_pkcs15_encode_enveloped_data(nullptr, &enveloped, encoded.Out(), encoded.OutLength()),
+        0);
+    const Bytes message =
+        Der("30(06(2A864886F70D010703) A0(" + test::ToHex(ToBytes(encoded)) + "))");
+    const std::uint8_t* data = message.data();
+    const OwnedCms cms(d2i_CMS_ContentInfo(nullptr, &data, static_cast<long>(message.size())));
+    ASSERT_TRUE(cms);
+    CMS_RecipientInfo* const recipient =
+        sk_CMS_RecipientInfo_value(CMS_get0_RecipientInfos(cms.get()), 0);
+    ASN1_OCTET_STRING* id = nullptr;
+    ASSERT_EQ(CMS_RecipientInfo_kekri_get0_id(recipient, nullptr, &id, nullptr, nullptr, nullptr),
+              1);
+    EXPECT_EQ(Bytes(id->data, id->data + id->length), Der("'key'"));
+
+    for (std::size_t length = 1; length < made.size(); ++length)
+        EXPECT_LT(cc_pkcs15_decode_enveloped_data(nullptr, &enveloped, made.data(), length), 0);
 }
 
 } // namespace

@@ -108,8 +108,8 @@ const EntryCase kEntries[] = {
     {kPrivateKey, "A2(30(0C('DSA')) 30(04(46) 03(0520) 02(00)) A1(30(30(04(4B02)))))",
      "102 'DSA' flags 0 auth  consent 0; id 46 usage 4 access 0 native 1 ref 0 bits 0 "
      "path 4b02:0:0+-1"},
-    {kPrivateKey, "A2(30() 30(04(46) 03(0520)) A1(30(A1(30(04(4B02))))))",
-     "102 '' flags 0 auth  consent 0; id 46 usage 4 access 0 native 1 ref -1 bits 0 "
+    {kPrivateKey, "A2(30() 30(04() 03(0520)) A1(30(A1(30(04(4B02))))))",
+     "102 '' flags 0 auth  consent 0; id  usage 4 access 0 native 1 ref -1 bits 0 "
      "path 4b02:3:0+-1"},
 
     {kPublicKey,
@@ -268,7 +268,6 @@ TEST(Entries, TellTheLongestPin) {
 
 TEST(Entries, AreWrittenByTheirOwnKindOnly) {
     KeyInfoRecord key;
-    key.id.length = 1;
     cc_pkcs15_object object;
     object.type = OBJECT_PRIVATE_RSA_KEY;
     OwnedOctets written;
