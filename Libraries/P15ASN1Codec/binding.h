@@ -3,8 +3,8 @@
 //
 // Results are 0 or a negative number of errors.h; those of the card come through. What is handed
 // out is freed with the function named beside it, or as a malloc buffer; owners.h has owners for
-// it. Reading files takes the card's lock. The card record and its lists aren't locked: they belong
-// to one thread at a time.
+// it. Reading files takes the card's lock, whose last unlock logs out: hold it while you need a
+// PIN. The card record and its lists aren't locked: they belong to one thread at a time.
 #pragma once
 
 #include "P15ASN1Codec/pkcs15.h"
