@@ -403,8 +403,8 @@ int AppendElement(std::uint32_t tag, const Octets& content, Octets& out) {
 }
 
 bool MayBeEmpty(const AsnTemplateEntry& entry) {
-    return entry.type == ASN1_OCTET_STRING || entry.type == ASN1_NULL ||
-           (entry.tag & ASN1_CONSTRUCTED) != 0;
+    return entry.type == ASN1_OCTET_STRING || entry.type == ASN1_PKCS15_ID ||
+           entry.type == ASN1_NULL || (entry.tag & ASN1_CONSTRUCTED) != 0;
 }
 
 int AppendEntry(CodecContext* context, const AsnTemplateEntry& entry, Octets& out, int depth);

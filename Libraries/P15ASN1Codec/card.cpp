@@ -2,18 +2,9 @@
 
 #include <algorithm>
 
-namespace {
+#include "P15ASN1Codec/card-internal.h"
 
-// Hands a call to the card's operation of the same purpose.
-template <class... Parameters, class... Arguments>
-int Forward(int (*CardOperations::*operation)(cc_card*, Parameters...), cc_card* card,
-            Arguments... arguments) {
-    if (!card)
-        return CC_ERROR_INVALID_ARGUMENTS;
-    if (!card->operations || !(card->operations->*operation))
-        return CC_ERROR_NOT_SUPPORTED;
-    return (card->operations->*operation)(card, arguments...);
-}
+namespace {
 
 template <class Argument>
 int RunThreadOperation(const CodecContext* context, int (*ThreadOperations::*operation)(Argument),
@@ -49,21 +40,21 @@ private:
     int m_result;
 };
 
-class CardLock {
-public:
-    explicit CardLock(cc_card* card) : m_card(card), m_result(cc_lock(card)) {}
-    CardLock(const CardLock&) = delete;
-    CardLock& operator=(const CardLock&) = delete;
-    ~CardLock() {
-        if (m_result == 0)
-            cc_unlock(m_card);
-    }
-    int Result() const { return m_result; }
-
-private:
-    cc_card* m_card;
-    int m_result;
-};
+// Takes back one lock. The last one only when asked: else it stays, with the result 0, where 1
+// tells that others are left.
+int Release(cc_card& card, bool last) {
+    const MutexLock mutex(card);
+    if (mutex.Result() < 0)
+        return mutex.Result();
+    if (card.lockCount == 0)
+        return CC_ERROR_INVALID_ARGUMENTS;
+    if (card.lockCount == 1 && !last)
+        return 0;
+    if (--card.lockCount != 0)
+        return 1;
+    card.currentPath = P15Path();
+    return RunReaderOperation(card, &ReaderOperations::unlock);
+}
 
 // In pieces of at most `limit` octets (0: no limit). The octets transferred.
 template <class Octet>
@@ -192,6 +183,15 @@ int cc_card_ctl(cc_card* card, unsigned long command, void* arg) {
     return Forward(&CardOperations::card_ctl, card, command, arg);
 }
 
+void cc_format_apdu(cc_card* card, ApduRecord* apdu, int commandCase, int ins, int p1, int p2) {
+    *apdu = ApduRecord();
+    apdu->commandCase = commandCase;
+    apdu->cla = card->cla;
+    apdu->ins = ins;
+    apdu->p1 = p1;
+    apdu->p2 = p2;
+}
+
 // --- Keys and PINs -------------------------------------------------------------------------------
 
 int cc_set_security_env(cc_card* card, const SecurityEnvironment* environment, int number) {
@@ -272,17 +272,9 @@ int cc_lock(cc_card* card) {
 int cc_unlock(cc_card* card) {
     if (!card)
         return CC_ERROR_INVALID_ARGUMENTS;
-    {
-        const MutexLock mutex(*card);
-        if (mutex.Result() < 0)
-            return mutex.Result();
-        if (card->lockCount == 0)
-            return CC_ERROR_INVALID_ARGUMENTS;
-        if (--card->lockCount != 0)
-            return 0;
-        card->currentPath = P15Path();
-    }
-    // A driver's logout may ask for the lock itself.
+    if (const int result = Release(*card, false))
+        return std::min(result, 0);
+    // A driver's logout may ask for the lock itself. So the mutex is free, and the lock still held.
     cc_logout(card);
-    return RunReaderOperation(*card, &ReaderOperations::unlock);
+    return std::min(Release(*card, true), 0);
 }

@@ -56,6 +56,8 @@ struct PinInput {
     std::uint8_t padChar = 0;
 };
 
+constexpr unsigned kPinMethod = 1; // what the card calls a card holder's PIN
+
 struct PinCommand {
     PinCommandType command = PIN_COMMAND_VERIFY;
     unsigned flags = 0;
@@ -135,7 +137,7 @@ struct CardDriver {
     const char* name = nullptr;
     const char* shortName = nullptr;
     const CardOperations* operations = nullptr;
-    AtrEntry* atrs = nullptr; // those of _cc_add_atr
+    AtrEntry* atrs = nullptr; // owned: those of _cc_add_atr
     std::size_t atrCount = 0;
 };
 
@@ -147,12 +149,12 @@ struct SlotRecord {
     // What _cc_parse_atr found.
     const std::uint8_t* historicalBytes = nullptr; // within `atr`
     std::size_t historicalLength = 0;
-    int fi = 0;
+    int fi = 0;           // this and the next two are 0 for reserved codes
     int maxFrequency = 0; // in kHz
     int di = 0;
     int extraGuardTime = 0;
     unsigned supportedProtocols = 0; // bit n: T=n
-    unsigned defaultProtocol = 0;
+    unsigned defaultProtocol = 0;    // its bit
 };
 
 enum SlotFlag : unsigned long { SLOT_HAS_PINPAD = 0x1 };
@@ -199,7 +201,7 @@ struct CodecContext {
 struct CardAlgorithm {
     unsigned algorithm = 0; // an AlgorithmNumber
     unsigned keyLength = 0;
-    unsigned flags = 0;
+    unsigned long flags = 0;
     unsigned long exponent = 0;
 };
 
@@ -220,7 +222,7 @@ struct cc_card {
     std::size_t atrLength = 0;
     CardOperations* operations = nullptr; // owned; null without a driver
     CardDriver* driver = nullptr;
-    void* driverData = nullptr;
+    void* driverData = nullptr;          // malloc memory, freed with the card
     CardAlgorithm* algorithms = nullptr; // owned
     std::size_t algorithmCount = 0;
     int lockCount = 0;
@@ -278,25 +280,31 @@ int cc_change_reference_data(cc_card* card, unsigned type, int reference, const 
                              int* triesLeft);
 int cc_reset_retry_counter(cc_card* card, unsigned type, int reference, const std::uint8_t* puk,
                            std::size_t pukLength, const std::uint8_t* pin, std::size_t length);
-// The octets written.
+// The PIN as it goes to the card, with `pad` filled up to its length there: the octets written.
+// PIN_ENCODING_GLP is a whole block of 8 octets. The caller clears them after use.
 int cc_build_pin(std::uint8_t* out, std::size_t size, const PinInput* pin, int pad);
 
 // PINs of the card's directory. `triesLeft` of the record is kept up to date where the card tells
-// it.
+// it. With a reader that has a PIN pad, the user types there, and what is given here isn't used.
 int cc_pkcs15_verify_pin(P15CardRecord* card, PinInfoRecord* info, const std::uint8_t* pin,
                          std::size_t length);
 int cc_pkcs15_change_pin(P15CardRecord* card, PinInfoRecord* info, const std::uint8_t* old,
                          std::size_t oldLength, const std::uint8_t* pin, std::size_t length);
+// The PUK's lengths and form are those of the PIN object that the directory names for it, or else
+// of the PIN.
 int cc_pkcs15_unblock_pin(P15CardRecord* card, PinInfoRecord* info, const std::uint8_t* puk,
                           std::size_t pukLength, const std::uint8_t* pin, std::size_t length);
 
 // --- Life and locks of a card --------------------------------------------------------------------
 
+// Takes the context's forced driver, or one whose table has the card's answer to reset, or one
+// whose `match` accepts the card. CC_ERROR_INVALID_CARD when there is none.
 int cc_connect_card(ReaderRecord* reader, int slot, cc_card** card);
-// Frees the card.
+// Frees the card. One that is locked is refused.
 int cc_disconnect_card(cc_card* card);
 int cc_card_valid(const cc_card* card);
-// Counted: as many unlocks as locks.
+// Counted: as many unlocks as locks. The last unlock logs out of the card: callers that verify a
+// PIN hold a lock until they are done.
 int cc_lock(cc_card* card);
 int cc_unlock(cc_card* card);
 
@@ -305,8 +313,10 @@ int _cc_card_add_rsa_alg(cc_card* card, unsigned keyLength, unsigned long flags,
                          unsigned long exponent);
 const CardAlgorithm* _cc_card_find_rsa_alg(const cc_card* card, unsigned keyLength);
 
+// Null when the reader has no such slot.
 SlotRecord* _cc_get_slot_info(ReaderRecord* reader, int slot);
 int cc_detect_card_presence(ReaderRecord* reader, int slot);
+// For slots `slots[i]` of `readers[i]`, which have the same kind of reader. At most kMaxSlots.
 int cc_wait_for_event(ReaderRecord** readers, const int* slots, std::size_t count, unsigned events,
                       int* reader, unsigned* event, int timeout);
 
@@ -320,19 +330,23 @@ unsigned long cc_thread_id(const CodecContext* context);
 
 // --- Answers to reset ----------------------------------------------------------------------------
 
+// Fills the slot's values from its `atr`.
 int _cc_parse_atr(CodecContext* context, SlotRecord* slot);
 // The index of the first entry that matches, or -1.
 int match_atr_table(CodecContext* context, const AtrEntry* table, const std::uint8_t* atr,
                     std::size_t length);
+// The same, and the entry's card type.
 int _cc_match_atr(cc_card* card, const AtrEntry* table, int* type);
-// Of one driver, or of all when it is null.
+// That of the first entry that matches, of one driver, or of all when it is null.
 ConfigurationBlock* _cc_match_atr_block(CodecContext* context, const CardDriver* driver,
                                         const std::uint8_t* atr, std::size_t length);
 // Copies the entry with its texts.
 int _cc_add_atr(CodecContext* context, CardDriver* driver, const AtrEntry* entry);
 void _cc_free_atr(CodecContext* context, CardDriver* driver);
+// 1 when the configuration tells one, as a bit; raw is bit 12.
 int _cc_check_forced_protocol(CodecContext* context, const std::uint8_t* atr, std::size_t length,
                               unsigned* protocol);
+// In the context's blocks: the last one, or with priority the first.
 ConfigurationBlock* cc_get_conf_block(CodecContext* context, const char* name, const char* name2,
                                       int priority);
 }

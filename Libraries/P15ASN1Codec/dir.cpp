@@ -93,6 +93,9 @@ int DecodeApplication(CodecContext* context, AppRecord& application, const std::
 }
 
 int AppendApplication(CodecContext* context, const AppRecord& application, Octets& out) {
+    if (application.aidLength > sizeof application.aid ||
+        application.path.length > sizeof application.path.value)
+        return CC_ERROR_INVALID_ARGUMENTS;
     AppRecord written = application;
     std::size_t labelLength = written.label ? std::strlen(written.label) : 0;
     const bool hasPath = written.path.length != 0 && written.path.type != PATH_DF_NAME;
@@ -101,7 +104,7 @@ int AppendApplication(CodecContext* context, const AppRecord& application, Octet
     content.Bind(0, written.aid, &written.aidLength, true);
     content.Bind(1, written.label, &labelLength, labelLength != 0);
     content.Bind(2, written.path.value, &written.path.length, hasPath);
-    content.Bind(3, written.ddo.value, &written.ddo.length, written.ddo.length != 0);
+    content.Bind(3, written.ddo.value, &written.ddo.length, written.ddo.value != nullptr);
     content.Keep(4, written.others);
     BoundTemplate record(kDirRecord);
     record.Bind(0, content.Entries(), nullptr, true);
@@ -204,7 +207,6 @@ int WriteDirRecord(cc_card* card, const AppRecord& application) {
 
 int cc_pkcs15_parse_dir_record(cc_card* card, const std::uint8_t** data, std::size_t* left,
                                int recordNumber) {
-    card->applicationCount = std::max(card->applicationCount, 0);
     if (IsFull(*card))
         return CC_ERROR_ASN1_END_OF_CONTENTS;
     OwnedApplication application(NewRecord<AppRecord>());
@@ -216,7 +218,9 @@ int cc_pkcs15_parse_dir_record(cc_card* card, const std::uint8_t** data, std::si
     if (result < 0)
         return result;
     application->recordNumber = recordNumber;
-    card->applications[card->applicationCount++] = application.release();
+    const int count = std::max(card->applicationCount, 0);
+    card->applications[count] = application.release();
+    card->applicationCount = count + 1;
     *data = next;
     *left = nextLeft;
     return 0;

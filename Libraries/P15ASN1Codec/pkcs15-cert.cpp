@@ -24,6 +24,7 @@ const AsnTemplateEntry kValue[] = {
 class CertificateEntry {
 public:
     using Info = CertInfoRecord;
+    static constexpr int kTypes[] = {OBJECT_X509_CERTIFICATE};
     static void Free(Info* info) { cc_pkcs15_free_cert_info(info); }
 
     CertificateEntry(cc_pkcs15_object& object, Info& info)
@@ -140,8 +141,6 @@ int cc_pkcs15_decode_cdf_entry(P15CardRecord* card, cc_pkcs15_object* object,
 
 int cc_pkcs15_encode_cdf_entry(CodecContext* context, const cc_pkcs15_object* object,
                                std::uint8_t** out, std::size_t* outLength) {
-    if (object->type != OBJECT_X509_CERTIFICATE)
-        return CC_ERROR_INTERNAL;
     return EncodeEntry<CertificateEntry>(context, object, out, outLength);
 }
 

@@ -24,6 +24,7 @@ std::size_t NameLength(const DataObjectInfoRecord& info) {
 class DataEntry {
 public:
     using Info = DataObjectInfoRecord;
+    static constexpr int kTypes[] = {OBJECT_DATA};
     static void Free(Info* info) { cc_pkcs15_free_data_info(info); }
 
     DataEntry(cc_pkcs15_object& object, Info& info)
@@ -57,8 +58,6 @@ int cc_pkcs15_decode_dodf_entry(P15CardRecord* card, cc_pkcs15_object* object,
 
 int cc_pkcs15_encode_dodf_entry(CodecContext* context, const cc_pkcs15_object* object,
                                 std::uint8_t** out, std::size_t* outLength) {
-    if (object->type != OBJECT_DATA)
-        return CC_ERROR_INTERNAL;
     return EncodeEntry<DataEntry>(context, object, out, outLength);
 }
 

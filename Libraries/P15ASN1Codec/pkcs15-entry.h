@@ -3,14 +3,16 @@
 //
 // A kind is a class `Entry`, which binds the entry's templates to an object and its information
 // record, for reading and for writing:
-//     using Info = ...;                            // the information record
+//     using Info = ...;                  // the information record
+//     static constexpr int kTypes[];     // the ObjectTypes that it writes
 //     static void Free(Info*);
-//     Entry(cc_pkcs15_object&, Info&);             // both outlive it
+//     Entry(cc_pkcs15_object&, Info&);   // both outlive it
 //     AsnTemplateEntry* Entries();
-//     void Finish(const P15CardRecord*);           // after reading: what has no place in a
-//     template
+//     void Finish(const P15CardRecord*); // sets what the templates can't, after reading
 #pragma once
 
+#include <algorithm>
+#include <iterator>
 #include <memory>
 
 #include "P15ASN1Codec/asn1-internal.h"
@@ -42,6 +44,10 @@ int DecodeEntry(const P15CardRecord* card, cc_pkcs15_object* object, const std::
         // One unknown entry must not hide those after it.
         if (result == CC_ERROR_ASN1_OBJECT_NOT_FOUND && SkipElement(next, nextLeft))
             continue;
+        if (result < 0 && result != CC_ERROR_ASN1_END_OF_CONTENTS)
+            return result;
+        *data = next;
+        *left = nextLeft;
         if (result < 0)
             return result;
         entry.Finish(card);
@@ -53,8 +59,6 @@ int DecodeEntry(const P15CardRecord* card, cc_pkcs15_object* object, const std::
         decoded.previous = object->previous;
         decoded.der = object->der;
         *object = decoded;
-        *data = next;
-        *left = nextLeft;
         return 0;
     }
 }
@@ -62,6 +66,11 @@ int DecodeEntry(const P15CardRecord* card, cc_pkcs15_object* object, const std::
 template <class Entry>
 int EncodeEntry(CodecContext* context, const cc_pkcs15_object* object, std::uint8_t** out,
                 std::size_t* outLength) {
+    *out = nullptr;
+    *outLength = 0;
+    const auto& types = Entry::kTypes;
+    if (std::find(std::begin(types), std::end(types), object->type) == std::end(types))
+        return CC_ERROR_INTERNAL;
     if (!object->data)
         return CC_ERROR_INVALID_ARGUMENTS;
     cc_pkcs15_object written = *object;

@@ -29,9 +29,15 @@ std::size_t LongestPin(const PinInfoRecord& info, const P15CardRecord* card) {
     return info.type == PIN_BCD ? 2 * info.storedLength : info.storedLength;
 }
 
+// Whether a reader would take the stored length for the longest one when that isn't written.
+bool IsLongestAsStored(const PinInfoRecord& info) {
+    return info.maxLength == info.storedLength && info.type != PIN_BCD;
+}
+
 class PinEntry {
 public:
     using Info = PinInfoRecord;
+    static constexpr int kTypes[] = {OBJECT_PIN};
     static void Free(Info* info) { cc_pkcs15_free_pin_info(info); }
 
     PinEntry(cc_pkcs15_object& object, Info& info)
@@ -48,7 +54,7 @@ public:
         m_attributes.Bind(2, &m_minLength, nullptr, true);
         m_attributes.Bind(3, &m_storedLength, nullptr, true);
         m_attributes.Bind(4, &m_maxLength, nullptr,
-                          info.maxLength != 0 && info.maxLength != info.storedLength);
+                          info.maxLength != 0 && !IsLongestAsStored(info));
         m_attributes.Bind(5, &info.reference, nullptr, info.reference >= 0);
         m_attributes.Bind(6, &info.padChar, &m_padLength, true);
         m_attributes.Keep(7, info.lastChange);
@@ -93,8 +99,6 @@ int cc_pkcs15_decode_aodf_entry(P15CardRecord* card, cc_pkcs15_object* object,
 
 int cc_pkcs15_encode_aodf_entry(CodecContext* context, const cc_pkcs15_object* object,
                                 std::uint8_t** out, std::size_t* outLength) {
-    if (object->type != OBJECT_PIN)
-        return CC_ERROR_INTERNAL;
     return EncodeEntry<PinEntry>(context, object, out, outLength);
 }
 

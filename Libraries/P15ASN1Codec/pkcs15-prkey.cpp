@@ -23,6 +23,7 @@ const AsnTemplateEntry kProtectedPath[] = {{"path", ASN1_PATH, ASN1_TAG_SEQUENCE
 class PrivateKeyEntry {
 public:
     using Info = KeyInfoRecord;
+    static constexpr int kTypes[] = {OBJECT_PRIVATE_RSA_KEY, OBJECT_PRIVATE_DSA_KEY};
     static void Free(Info* info) { cc_pkcs15_free_prkey_info(info); }
 
     PrivateKeyEntry(cc_pkcs15_object& object, Info& info)
@@ -78,8 +79,6 @@ int cc_pkcs15_decode_prkdf_entry(P15CardRecord* card, cc_pkcs15_object* object,
 
 int cc_pkcs15_encode_prkdf_entry(CodecContext* context, const cc_pkcs15_object* object,
                                  std::uint8_t** out, std::size_t* outLength) {
-    if (object->type != OBJECT_PRIVATE_RSA_KEY && object->type != OBJECT_PRIVATE_DSA_KEY)
-        return CC_ERROR_INTERNAL;
     return EncodeEntry<PrivateKeyEntry>(context, object, out, outLength);
 }
 

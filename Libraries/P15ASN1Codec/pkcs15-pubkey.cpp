@@ -19,6 +19,7 @@ const AsnTemplateEntry kDsaKeyContent[] = {
 class PublicKeyEntry {
 public:
     using Info = KeyInfoRecord;
+    static constexpr int kTypes[] = {OBJECT_PUBLIC_RSA_KEY, OBJECT_PUBLIC_DSA_KEY};
     static void Free(Info* info) { cc_pkcs15_free_pubkey_info(info); }
 
     PublicKeyEntry(cc_pkcs15_object& object, Info& info)
@@ -119,8 +120,6 @@ int cc_pkcs15_decode_pukdf_entry(P15CardRecord* card, cc_pkcs15_object* object,
 
 int cc_pkcs15_encode_pukdf_entry(CodecContext* context, const cc_pkcs15_object* object,
                                  std::uint8_t** out, std::size_t* outLength) {
-    if (object->type != OBJECT_PUBLIC_RSA_KEY && object->type != OBJECT_PUBLIC_DSA_KEY)
-        return CC_ERROR_INTERNAL;
     return EncodeEntry<PublicKeyEntry>(context, object, out, outLength);
 }
 

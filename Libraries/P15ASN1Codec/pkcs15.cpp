@@ -32,8 +32,8 @@ constexpr std::size_t kOdfKinds = std::size(kOdf) - 1;
 
 const AsnTemplateEntry kOdfPath[] = {{"path", ASN1_PATH, ASN1_TAG_SEQUENCE}, {}};
 
-int OdfType(std::size_t index) {
-    return static_cast<int>(kOdf[index].tag & 0xFF);
+int TypeOf(const AsnTemplateEntry& files) {
+    return static_cast<int>(files.tag & 0xFF);
 }
 
 // --- TokenInfo -----------------------------------------------------------------------------------
@@ -71,6 +71,12 @@ const AsnTemplateEntry kTokenInfoContent[] = {
     {"others", ASN1_AS_IT_STANDS, 0, ASN1_OPTIONAL},
     {}};
 
+// In the order in which the record keeps them.
+constexpr TokenInfoElement kKeptElements[] = {
+    SE_INFO, RECORD_INFO, SUPPORTED_ALGORITHMS, ISSUER_ID, HOLDER_ID, PREFERRED_LANGUAGE, OTHERS};
+constexpr std::size_t kKeptLanguage = 5;
+static_assert(kKeptElements[kKeptLanguage] == PREFERRED_LANGUAGE);
+
 constexpr std::size_t kMaxSerialNumber = 128;
 const char* const kUnknownText = "(unknown)";
 
@@ -79,16 +85,13 @@ class TokenInfoTemplates {
 public:
     explicit TokenInfoTemplates(TokenInfoRecord& info) {
         content.BindBits(TOKEN_FLAGS, info.flags, true);
-        std::size_t kept = 0;
-        for (std::size_t element : {SE_INFO, RECORD_INFO, SUPPORTED_ALGORITHMS, ISSUER_ID,
-                                    HOLDER_ID, PREFERRED_LANGUAGE, OTHERS})
-            content.Keep(element, info.kept[kept++]);
+        for (std::size_t i = 0; i < std::size(kKeptElements); ++i)
+            content.Keep(kKeptElements[i], info.kept[i]);
         outer.Bind(0, content.Entries(), nullptr, true);
     }
     BoundTemplate<14> content{kTokenInfoContent};
     BoundTemplate<2> outer{kTokenInfo};
 };
-constexpr std::size_t kKeptLanguage = 5;
 
 // Text that belongs to a record, made from octets.
 bool Replace(char*& text, const void* from, std::size_t length) {
@@ -166,8 +169,7 @@ int cc_pkcs15_parse_odf(const std::uint8_t* data, std::size_t length, P15CardRec
         if (result == CC_ERROR_ASN1_OBJECT_NOT_FOUND && SkipElement(data, length))
             continue;
         if (result >= 0)
-            result =
-                cc_pkcs15_add_df(card, OdfType(static_cast<std::size_t>(result)), &path, nullptr);
+            result = cc_pkcs15_add_df(card, TypeOf(kOdf[result]), &path, nullptr);
         if (result < 0)
             return result;
     }
@@ -180,17 +182,17 @@ int cc_pkcs15_encode_odf(CodecContext* context, P15CardRecord* card, std::uint8_
         if (!card->dfList)
             return static_cast<int>(CC_ERROR_REQUESTED_OBJECT_NOT_FOUND);
         for (DfRecord* df = card->dfList; df; df = df->next) {
+            const auto* const files = std::find_if(
+                kOdf, kOdf + kOdfKinds, [&](const auto& kind) { return TypeOf(kind) == df->type; });
+            if (files == kOdf + kOdfKinds)
+                continue;
             BoundTemplate content(kOdfPath);
             content.Bind(0, &df->path, nullptr, true);
-            for (std::size_t i = 0; i < kOdfKinds; ++i) {
-                if (OdfType(i) != df->type)
-                    continue;
-                AsnTemplateEntry entry[] = {kOdf[i], {}};
-                cc_format_asn1_entry(entry, content.Entries(), nullptr, 1);
-                const int result = AppendEncoded(context, entry, octets, 0);
-                if (result < 0)
-                    return result;
-            }
+            AsnTemplateEntry entry[] = {*files, {}};
+            cc_format_asn1_entry(entry, content.Entries(), nullptr, 1);
+            const int result = AppendEncoded(context, entry, octets, 0);
+            if (result < 0)
+                return result;
         }
         return 0;
     });
@@ -225,9 +227,7 @@ int cc_pkcs15_parse_tokeninfo(CodecContext* context, TokenInfoRecord* info,
     std::size_t labelSize = sizeof label;
     std::size_t lastUpdateLength = sizeof lastUpdate;
 
-    TokenInfoRecord& read = *info;
-    for (DerRecord& element : read.kept)
-        cc_der_clear(&element);
+    OwnedTokenInfo read;
     TokenInfoTemplates templates(read);
     auto& content = templates.content;
     content.Bind(VERSION, &read.version);
@@ -239,22 +239,26 @@ int cc_pkcs15_parse_tokeninfo(CodecContext* context, TokenInfoRecord* info,
         cc_asn1_decode(context, templates.outer.Entries(), data, length, nullptr, nullptr);
     if (result < 0)
         return result;
-
     if (read.version == INT_MAX)
         return CC_ERROR_INVALID_ASN1_OBJECT;
-    ++read.version;
+
+    info->version = read.version + 1;
+    info->flags = read.flags;
+    std::swap(info->kept, read.kept);
     const bool complete =
-        ReplaceWithHex(read.serialNumber, serialNumber, serialLength) &&
-        FillIfEmpty(read.manufacturerId,
+        ReplaceWithHex(info->serialNumber, serialNumber, serialLength) &&
+        FillIfEmpty(info->manufacturerId,
                     content.Found(MANUFACTURER_ID) ? manufacturer : kUnknownText) &&
-        FillIfEmpty(read.label, content.Found(LABEL) ? label : kUnknownText) &&
-        (!content.Found(LAST_UPDATE) || Replace(read.lastUpdate, lastUpdate, lastUpdateLength)) &&
-        SetLanguage(read);
+        FillIfEmpty(info->label, content.Found(LABEL) ? label : kUnknownText) &&
+        (!content.Found(LAST_UPDATE) || Replace(info->lastUpdate, lastUpdate, lastUpdateLength)) &&
+        SetLanguage(*info);
     return complete ? 0 : CC_ERROR_OUT_OF_MEMORY;
 }
 
 int cc_pkcs15_encode_tokeninfo(CodecContext* context, TokenInfoRecord* info, std::uint8_t** out,
                                std::size_t* outLength) {
+    *out = nullptr;
+    *outLength = 0;
     std::uint8_t serialNumber[kMaxSerialNumber];
     std::size_t serialLength = 0;
     if (info->serialNumber) {

@@ -89,8 +89,8 @@ struct cc_pkcs15_object {
     cc_pkcs15_object* next = nullptr;
     cc_pkcs15_object* previous = nullptr;
     DerRecord der; // the encoded entry, owned; the decoders don't set it
-    // How many octets before the position the decoder found the entry's start. Entries that it
-    // can't read and passed over stand before that.
+    // The entry is the last `encodedLength` octets before the position that its decoder left.
+    // Entries that were passed over stand before it.
     std::size_t encodedLength = 0;
 };
 
@@ -108,8 +108,8 @@ struct KeyInfoRecord {
     // Bits from 0: encrypt, decrypt, sign, signRecover, wrap, unwrap, verify, verifyRecover,
     // derive, nonRepudiation.
     unsigned usage = 0;
-    unsigned accessFlags =
-        0; // from 0: sensitive, extractable, always sensitive, never extractable, local
+    // From 0: sensitive, extractable, always sensitive, never extractable, local.
+    unsigned accessFlags = 0;
     int native = 1;
     int keyReference = -1; // -1: none
     std::size_t modulusLength = 0;
@@ -280,7 +280,7 @@ const char* cc_pkcs15_print_id(const P15Id* id);
 // --- Object directory, TokenInfo, free space -----------------------------------------------------
 
 // Appends the files named to the card's list; those found before an error stay. Kinds of entries
-// that aren't known are passed over.
+// that aren't known are passed over, and so aren't written back.
 int cc_pkcs15_parse_odf(const std::uint8_t* data, std::size_t length, P15CardRecord* card);
 int cc_pkcs15_encode_odf(CodecContext* context, P15CardRecord* card, std::uint8_t** out,
                          std::size_t* outLength);
@@ -288,7 +288,8 @@ int cc_pkcs15_encode_odf(CodecContext* context, P15CardRecord* card, std::uint8_
 int cc_pkcs15_add_df(P15CardRecord* card, int type, const P15Path* path, const FileRecord* file);
 void cc_pkcs15_remove_df(P15CardRecord* card, DfRecord* df);
 
-// Fills an empty record, or one that was filled before: its label and manufacturer stay.
+// Fills an empty record, or one that was filled before: its label and manufacturer stay. Nothing
+// changes when the data are damaged.
 int cc_pkcs15_parse_tokeninfo(CodecContext* context, TokenInfoRecord* info,
                               const std::uint8_t* data, std::size_t length);
 int cc_pkcs15_encode_tokeninfo(CodecContext* context, TokenInfoRecord* info, std::uint8_t** out,
@@ -297,6 +298,7 @@ int cc_pkcs15_encode_tokeninfo(CodecContext* context, TokenInfoRecord* info, std
 void cc_pkcs15_clear_tokeninfo(TokenInfoRecord* info);
 
 // Replaces the card's list; records read before an error stay, and `unusedSpaceRead` is then 0.
+// Only what has a field is kept, and only records that name free space or a free key.
 int cc_pkcs15_parse_unusedspace(const std::uint8_t* data, std::size_t length, P15CardRecord* card);
 int cc_pkcs15_encode_unusedspace(CodecContext* context, P15CardRecord* card, std::uint8_t** out,
                                  std::size_t* outLength);
@@ -308,8 +310,10 @@ void cc_pkcs15_remove_unusedspace(P15CardRecord* card, UnusedSpaceRecord* space)
 // --- Directory entries ---------------------------------------------------------------------------
 
 // Each reads the next entry of its kind: fills the object's own values and hands out a new
-// information record in `data`. Well-formed entries of other kinds or forms are passed over.
-// CC_ERROR_ASN1_END_OF_CONTENTS when there is no further one. On errors the object stays as it was.
+// information record in `data`; what was there isn't freed. Well-formed entries of other kinds or
+// forms are passed over. On errors the object stays as it was.
+// CC_ERROR_ASN1_END_OF_CONTENTS when there is no further one: only then the position moves, too,
+// behind the last entry of any kind. Something is left there if the file ends in padding.
 int cc_pkcs15_decode_prkdf_entry(P15CardRecord* card, cc_pkcs15_object* object,
                                  const std::uint8_t** data, std::size_t* left);
 int cc_pkcs15_decode_pukdf_entry(P15CardRecord* card, cc_pkcs15_object* object,

@@ -97,34 +97,21 @@ int ReadCertificate(const std::uint8_t* data, std::size_t length, Bytes&) {
 // --- Samples -------------------------------------------------------------------------------------
 
 std::string Element(const char* tag, const std::string& content) {
-    const unsigned char length = static_cast<unsigned char>(content.size() / 2);
+    const unsigned char length = static_cast<unsigned char>(FromHex(content).size());
     return tag + std::string(length < 0x80 ? "" : "81") + ToHex(&length, 1) + content;
 }
 
 // An entry with its optional elements, and some that have no field.
 std::string Entry(const char* tag, const std::string& classAttributes,
                   const std::string& typeAttributes) {
-    const std::string common = "0c034b6579"
-                               "030206c0"
-                               "040101"
-                               "020101"
-                               "3000";
+    const std::string common = "0c034b6579 030206c0 040101 020101 3000";
     return Element(tag, Element("30", common) + Element("30", classAttributes) +
                             Element("a0", "3000") + Element("a1", typeAttributes));
 }
 
-const std::string kPath = "300c"
-                          "04043f005015"
-                          "020110"
-                          "800120";
-const std::string kKeyAttributes = "040145"
-                                   "03020520"
-                                   "010100"
-                                   "030203b8"
-                                   "020101"
-                                   "a00100";
-const std::string kRsaKey = Element("30", kPath + "02020800"
-                                                  "0500");
+const std::string kPath = "300c 04043f005015 020110 800120";
+const std::string kKeyAttributes = "040145 03020520 010100 030203b8 020101 a00100";
+const std::string kRsaKey = Element("30", kPath + "02020800 0500");
 const std::string kDsaKey = Element("30", kPath + "0500");
 
 struct Sample {
@@ -145,29 +132,13 @@ std::vector<Sample> Samples() {
         {"public keys", RewriteEntries<cc_pkcs15_decode_pukdf_entry, cc_pkcs15_encode_pukdf_entry>,
          FromHex(Entry("30", kKeyAttributes, kRsaKey) + Entry("a2", kKeyAttributes, kDsaKey))},
         {"certificates", RewriteEntries<cc_pkcs15_decode_cdf_entry, cc_pkcs15_encode_cdf_entry>,
-         FromHex(Entry("30",
-                       "040145"
-                       "0101ff"
-                       "0500",
-                       kDsaKey) +
+         FromHex(Entry("30", "040145 0101ff 0500", kDsaKey) +
                  Entry("30", "040145", Element("30", "a0023000")))},
         {"data objects", RewriteEntries<cc_pkcs15_decode_dodf_entry, cc_pkcs15_encode_dodf_entry>,
-         FromHex(Entry("30",
-                       "0c0141"
-                       "06032a0304"
-                       "0500",
-                       kPath + "0500"))},
+         FromHex(Entry("30", "0c0141 06032a0304 0500", kPath + "0500"))},
         {"PINs", RewriteEntries<cc_pkcs15_decode_aodf_entry, cc_pkcs15_encode_aodf_entry>,
-         FromHex(Entry("30",
-                       "040101"
-                       "0500",
-                       Element("30", "0302020c"
-                                     "0a0101"
-                                     "020104"
-                                     "020108"
-                                     "02010c"
-                                     "800102"
-                                     "0401ff"
+         FromHex(Entry("30", "040101 0500",
+                       Element("30", "0302020c 0a0101 020104 020108 02010c 800102 0401ff "
                                      "180f32303236303130313030303030305a" +
                                          kPath + "0500")))},
         {"object directory", RewriteList<cc_pkcs15_parse_odf, cc_pkcs15_encode_odf>,
@@ -175,33 +146,16 @@ std::vector<Sample> Samples() {
         {"free space", RewriteList<cc_pkcs15_parse_unusedspace, cc_pkcs15_encode_unusedspace>,
          FromHex(Element("30", kPath + "040101") + Element("30", kPath + "020105"))},
         {"TokenInfo", RewriteTokenInfo,
-         FromHex(Element("30", "02047ffffffe"
-                               "04020102"
-                               "0c0141"
-                               "800142"
-                               "03020410"
-                               "3000"
-                               "a100"
-                               "a200"
-                               "8300"
-                               "8400"
-                               "850132"
-                               "13026465"
-                               "0500"))},
+         FromHex(Element("30", "02047ffffffe 04020102 0c0141 800142 03020410 3000 a100 a200 8300 "
+                               "8400 850132 13026465 0500"))},
         {"EF.DIR", RewriteDir,
-         FromHex(Element("61", "4f0ca000000063504b43532d3135"
-                               "500141"
-                               "51043f005015"
-                               "730130"
-                               "5300") +
+         FromHex(Element("61", "4f0ca000000063504b43532d3135 500141 51043f005015 730130 5300") +
                  Element("61", "4f0101"))},
         {"algorithm", RewriteAlgorithm,
          FromHex("06092a864886f70d01050d" +
-                 Element("30", Element("30", "06092a864886f70d01050c" + Element("30", "04020102"
-                                                                                      "02020800"
-                                                                                      "020118")) +
-                                   Element("30", "06082a864886f70d0307"
-                                                 "04080102030405060708")))},
+                 Element("30", Element("30", "06092a864886f70d01050c" +
+                                                 Element("30", "04020102 02020800 020118")) +
+                                   Element("30", "06082a864886f70d0307 04080102030405060708")))},
     };
 }
 

@@ -1,0 +1,46 @@
+// What the files of the card layer share: the way to the card's operations, and an owner of its
+// lock.
+#pragma once
+
+#include <cstdlib>
+
+#include "P15ASN1Codec/card.h"
+
+// Hands a call to the card's operation of the same purpose.
+template <class... Parameters, class... Arguments>
+int Forward(int (*CardOperations::*operation)(cc_card*, Parameters...), cc_card* card,
+            Arguments... arguments) {
+    if (!card)
+        return CC_ERROR_INVALID_ARGUMENTS;
+    if (!card->operations || !(card->operations->*operation))
+        return CC_ERROR_NOT_SUPPORTED;
+    return (card->operations->*operation)(card, arguments...);
+}
+
+// Keeps an empty record behind the last one. False without memory.
+template <class Record>
+bool AppendToArray(Record*& array, std::size_t& count, const Record& record) {
+    auto* const grown = static_cast<Record*>(std::realloc(array, (count + 2) * sizeof(Record)));
+    if (!grown)
+        return false;
+    array = grown;
+    array[count] = record;
+    array[++count] = Record();
+    return true;
+}
+
+class CardLock {
+public:
+    explicit CardLock(cc_card* card) : m_card(card), m_result(cc_lock(card)) {}
+    CardLock(const CardLock&) = delete;
+    CardLock& operator=(const CardLock&) = delete;
+    ~CardLock() {
+        if (m_result == 0)
+            cc_unlock(m_card);
+    }
+    int Result() const { return m_result; }
+
+private:
+    cc_card* m_card;
+    int m_result;
+};
