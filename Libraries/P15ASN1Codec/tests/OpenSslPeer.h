@@ -11,7 +11,7 @@
 
 namespace test {
 
-template <class Value, void (*Free)(Value*)>
+template <class Value, auto Free>
 using Owned = std::unique_ptr<Value, CodecDeleter<Free>>;
 
 // The DER of a value as hexadecimal digits; `write` is one of the i2d functions.

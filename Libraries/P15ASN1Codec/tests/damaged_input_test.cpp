@@ -4,6 +4,8 @@
 
 #include <random>
 
+#include "Der.h"
+#include "P15ASN1Codec/binding.h"
 #include "P15ASN1Codec/card.h"
 #include "P15ASN1Codec/dir.h"
 #include "TestCertificate.h"
@@ -89,30 +91,45 @@ int RewriteAlgorithm(const std::uint8_t* data, std::size_t length, Bytes& writte
     return result;
 }
 
-int ReadCertificate(const std::uint8_t* data, std::size_t length, Bytes&) {
+int RewriteEncryptedData(const std::uint8_t* data, std::size_t length, Bytes& written) {
+    OwnedRecord<EnvelopedDataRecord, cc_pkcs15_clear_enveloped_data> enveloped;
+    const int result = cc_pkcs15_decode_enveloped_data(nullptr, &enveloped, data, length);
+    if (result == 0)
+        Append(written, [&](auto... out) {
+            return cc_pkcs15_encode_enveloped_data(nullptr, &enveloped, out...);
+        });
+    return result;
+}
+
+// Certificates have no writer: they are copied.
+int CopyCertificate(const std::uint8_t* data, std::size_t length, Bytes& written) {
     OwnedCertificate certificate;
-    return cc_pkcs15_parse_x509_cert(nullptr, data, length, &certificate);
+    const int result = cc_pkcs15_parse_x509_cert(nullptr, data, length, &certificate);
+    if (result == 0)
+        written.assign(data, data + certificate.encodedLength);
+    return result;
 }
 
 // --- Samples -------------------------------------------------------------------------------------
 
-std::string Element(const char* tag, const std::string& content) {
-    const unsigned char length = static_cast<unsigned char>(FromHex(content).size());
-    return tag + std::string(length < 0x80 ? "" : "81") + ToHex(&length, 1) + content;
-}
-
 // An entry with its optional elements, and some that have no field.
-std::string Entry(const char* tag, const std::string& classAttributes,
+std::string Entry(const std::string& tag, const std::string& classAttributes,
                   const std::string& typeAttributes) {
-    const std::string common = "0c034b6579 030206c0 040101 020101 3000";
-    return Element(tag, Element("30", common) + Element("30", classAttributes) +
-                            Element("a0", "3000") + Element("a1", typeAttributes));
+    return tag + "(30(0C('Key') 03(06C0) 04(01) 02(01) 30()) 30(" + classAttributes +
+           ") A0(30()) A1(" + typeAttributes + "))";
 }
 
-const std::string kPath = "300c 04043f005015 020110 800120";
-const std::string kKeyAttributes = "040145 03020520 010100 030203b8 020101 a00100";
-const std::string kRsaKey = Element("30", kPath + "02020800 0500");
-const std::string kDsaKey = Element("30", kPath + "0500");
+const std::string kPath = "30(04(3F005015) 02(10) 80(20))";
+const std::string kKey = "04(45) 03(0520) 01(00) 03(03B8) 02(01) A0(00)";
+const std::string kRsaKey = "30(" + kPath + " 02(0800) 05())";
+const std::string kDsaKey = "30(" + kPath + " 05())";
+const std::string kProtectedKey = "30(A1(" + kPath + ") 05())";
+const std::string kPin = "30(03(020C) 0A(01) 02(04) 02(08) 02(0C) 80(02) 04(FF) "
+                         "18('20260101000000Z') " +
+                         kPath + " 05())";
+const std::string kPbes2 = "06(2A864886F70D01050D) 30("
+                           "30(06(2A864886F70D01050C) 30(04(0102) 02(0800) 02(18)))"
+                           "30(06(2A864886F70D0307) 04(0102030405060708)))";
 
 struct Sample {
     const char* name;
@@ -124,54 +141,45 @@ std::vector<Sample> Samples() {
     const test::Key rsa(EVP_RSA_gen(1024));
     const auto certificate = test::MakeCertificate({rsa.get(), X509_VERSION_3, 3});
     return {
-        {"certificate", ReadCertificate,
+        {"certificate", CopyCertificate,
          FromHex(test::WrittenByOpenSsl(certificate.get(), i2d_X509))},
         {"private keys", RewriteEntries<cc_pkcs15_decode_prkdf_entry, cc_pkcs15_encode_prkdf_entry>,
-         FromHex(Entry("30", kKeyAttributes, kRsaKey) +
-                 Entry("a2", kKeyAttributes, Element("30", Element("a1", kPath))))},
+         Der(Entry("30", kKey, kRsaKey) + Entry("A2", kKey, kProtectedKey))},
         {"public keys", RewriteEntries<cc_pkcs15_decode_pukdf_entry, cc_pkcs15_encode_pukdf_entry>,
-         FromHex(Entry("30", kKeyAttributes, kRsaKey) + Entry("a2", kKeyAttributes, kDsaKey))},
+         Der(Entry("30", kKey, kRsaKey) + Entry("A2", kKey, kDsaKey))},
         {"certificates", RewriteEntries<cc_pkcs15_decode_cdf_entry, cc_pkcs15_encode_cdf_entry>,
-         FromHex(Entry("30", "040145 0101ff 0500", kDsaKey) +
-                 Entry("30", "040145", Element("30", "a0023000")))},
+         Der(Entry("30", "04(45) 01(FF) 05()", kDsaKey) + Entry("30", "04(45)", "30(A0(3000))"))},
         {"data objects", RewriteEntries<cc_pkcs15_decode_dodf_entry, cc_pkcs15_encode_dodf_entry>,
-         FromHex(Entry("30", "0c0141 06032a0304 0500", kPath + "0500"))},
+         Der(Entry("30", "0C('A') 06(2A0304) 05()", kPath + "05()"))},
         {"PINs", RewriteEntries<cc_pkcs15_decode_aodf_entry, cc_pkcs15_encode_aodf_entry>,
-         FromHex(Entry("30", "040101 0500",
-                       Element("30", "0302020c 0a0101 020104 020108 02010c 800102 0401ff "
-                                     "180f32303236303130313030303030305a" +
-                                         kPath + "0500")))},
+         Der(Entry("30", "04(01) 05()", kPin))},
         {"object directory", RewriteList<cc_pkcs15_parse_odf, cc_pkcs15_encode_odf>,
-         FromHex(Element("a0", kPath) + Element("a3", kPath) + Element("a8", kPath))},
+         Der("A0(" + kPath + ") A4(" + kPath + ") A8(" + kPath + ")")},
         {"free space", RewriteList<cc_pkcs15_parse_unusedspace, cc_pkcs15_encode_unusedspace>,
-         FromHex(Element("30", kPath + "040101") + Element("30", kPath + "020105"))},
+         Der("30(" + kPath + " 04(01)) 30(" + kPath + " 02(05))")},
         {"TokenInfo", RewriteTokenInfo,
-         FromHex(Element("30", "02047ffffffe 04020102 0c0141 800142 03020410 3000 a100 a200 8300 "
-                               "8400 850132 13026465 0500"))},
+         Der("30(02(7FFFFFFE) 04(0102) 0C('A') 80('B') 03(0410) 30() A1() A2() 83() 84() 85('2') "
+             "13('de') 05())")},
         {"EF.DIR", RewriteDir,
-         FromHex(Element("61", "4f0ca000000063504b43532d3135 500141 51043f005015 730130 5300") +
-                 Element("61", "4f0101"))},
-        {"algorithm", RewriteAlgorithm,
-         FromHex("06092a864886f70d01050d" +
-                 Element("30", Element("30", "06092a864886f70d01050c" +
-                                                 Element("30", "04020102 02020800 020118")) +
-                                   Element("30", "06082a864886f70d0307 04080102030405060708")))},
+         Der("61(4F(A000000063504B43532D3135) 50('A') 51(3F005015) 73(30) 53()) 61(4F(01))")},
+        {"algorithm", RewriteAlgorithm, Der(kPbes2)},
+        {"encrypted data", RewriteEncryptedData,
+         Der("30(02(02) 31(A2(02(04) 30(04('key')) 30(" + kPbes2 + ") 04(01))) 30(" +
+             "06(2A864886F70D010701) 30(" + kPbes2 + ") 80(01)))")},
     };
 }
 
 // --- Damage --------------------------------------------------------------------------------------
 
 // Reads from a buffer that ends where the data end, and then what was written.
-int Check(const Sample& sample, const Bytes& input) {
+void Check(const Sample& sample, const Bytes& input) {
     const Bytes exact(input);
     Bytes written;
-    const int result = sample.rewrite(exact.data(), exact.size(), written);
-    EXPECT_LE(result, 0);
+    EXPECT_LE(sample.rewrite(exact.data(), exact.size(), written), 0);
     if (!written.empty()) {
         const Bytes next(written);
         sample.rewrite(next.data(), next.size(), written);
     }
-    return result;
 }
 
 Bytes Damaged(Bytes data, std::mt19937& random) {
@@ -204,7 +212,9 @@ Bytes Damaged(Bytes data, std::mt19937& random) {
 TEST(DamagedInput, GivesErrorsOrRecordsThatCanBeWritten) {
     for (const Sample& sample : Samples()) {
         SCOPED_TRACE(sample.name);
-        EXPECT_EQ(Check(sample, sample.der), 0);
+        Bytes written;
+        EXPECT_EQ(sample.rewrite(sample.der.data(), sample.der.size(), written), 0);
+        EXPECT_EQ(ToHex(written), ToHex(sample.der));
         for (std::size_t length = 0; length < sample.der.size(); ++length)
             Check(sample, Bytes(sample.der.data(), sample.der.data() + length));
         std::mt19937 random(1);
@@ -213,24 +223,12 @@ TEST(DamagedInput, GivesErrorsOrRecordsThatCanBeWritten) {
     }
 }
 
-Bytes Sequence(const Bytes& content) {
-    const int length = static_cast<int>(content.size());
-    Bytes element(static_cast<std::size_t>(ASN1_object_size(1, length, V_ASN1_SEQUENCE)));
-    unsigned char* next = element.data();
-    ASN1_put_object(&next, 1, length, V_ASN1_SEQUENCE, V_ASN1_UNIVERSAL);
-    std::copy(content.begin(), content.end(), next);
-    return element;
-}
-
 // Encryption with a password names two more algorithms, which may be the same again.
 TEST(DamagedInput, AlgorithmsWithoutEndAreRefused) {
-    const Bytes id = FromHex("06092a864886f70d01050d");
-    Bytes algorithm = id;
-    for (int level = 0; level < 500; ++level) {
-        const Bytes parameters = Sequence(Sequence(algorithm));
-        algorithm = id;
-        algorithm.insert(algorithm.end(), parameters.begin(), parameters.end());
-    }
+    std::string text;
+    for (int level = 0; level < 500; ++level)
+        text = "06(2A864886F70D01050D) 30(30(" + text + "))";
+    const Bytes algorithm = Der(text);
     Bytes written;
     EXPECT_EQ(RewriteAlgorithm(algorithm.data(), algorithm.size(), written),
               CC_ERROR_INVALID_ASN1_OBJECT);
