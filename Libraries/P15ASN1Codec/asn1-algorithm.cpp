@@ -1,6 +1,5 @@
 // Object identifiers as texts, and the algorithms that they name.
 
-#include <algorithm>
 #include <charconv>
 #include <cstring>
 #include <initializer_list>
@@ -27,7 +26,7 @@ const AsnTemplateEntry kInitialVector[] = {{"iv", ASN1_OCTET_STRING, 4}, {}};
 
 const AsnTemplateEntry kPbkdf2[] = {{"parameters", ASN1_STRUCT, ASN1_TAG_SEQUENCE}, {}};
 const AsnTemplateEntry kPbkdf2Content[] = {
-    {"salt", ASN1_OCTET_STRING, 4},
+    {"salt", ASN1_OCTET_STRING, 4, ASN1_ALLOC},
     {"iterationCount", ASN1_INTEGER, 2},
     {"keyLength", ASN1_INTEGER, 2, ASN1_OPTIONAL},
     {"prf", ASN1_ALGORITHM_ID, ASN1_TAG_SEQUENCE, ASN1_OPTIONAL},
@@ -64,9 +63,10 @@ int EncodeParameters(CodecContext* context, InitialVector& iv, Octets& out, int 
 void ClearParameters(InitialVector&) {}
 
 struct Pbkdf2Templates {
-    Pbkdf2Templates(Pbkdf2Params& parameters, std::size_t& saltLength) {
+    explicit Pbkdf2Templates(Pbkdf2Params& parameters) {
         outer.Bind(0, content.Entries(), nullptr, true);
-        content.Bind(0, parameters.salt, &saltLength, true);
+        content.Bind(0, parameters.salt.value, &parameters.salt.length,
+                     parameters.salt.length != 0);
         content.Bind(1, &parameters.iterations, nullptr, true);
         content.Bind(2, &parameters.keyLength, nullptr, parameters.keyLength != 0);
         content.Bind(3, &parameters.prf, nullptr, parameters.prf.algorithm != ALGORITHM_SHA1);
@@ -77,19 +77,19 @@ struct Pbkdf2Templates {
 
 int DecodeParameters(CodecContext* context, const std::uint8_t* data, std::size_t length,
                      Pbkdf2Params& parameters, int depth) {
-    parameters.saltLength = sizeof parameters.salt;
-    Pbkdf2Templates templates(parameters, parameters.saltLength);
+    Pbkdf2Templates templates(parameters);
+    templates.content.Bind(0, &parameters.salt.value, &parameters.salt.length);
     return _cc_asn1_decode(context, templates.outer.Entries(), data, length, nullptr, nullptr, 0,
                            depth);
 }
 
 int EncodeParameters(CodecContext* context, Pbkdf2Params& parameters, Octets& out, int depth) {
-    std::size_t saltLength = std::min(parameters.saltLength, sizeof parameters.salt);
-    Pbkdf2Templates templates(parameters, saltLength);
+    Pbkdf2Templates templates(parameters);
     return AppendEncoded(context, templates.outer.Entries(), out, depth);
 }
 
 void ClearParameters(Pbkdf2Params& parameters) {
+    cc_der_clear(&parameters.salt);
     cc_asn1_clear_algorithm_id(&parameters.prf);
 }
 

@@ -1,8 +1,11 @@
-#include "P15ASN1Codec/asn1-internal.h"
+#include "P15ASN1Codec/asn1.h"
 
 #include <algorithm>
 #include <cstdio>
 #include <cstring>
+
+#include "P15ASN1Codec/asn1-internal.h"
+#include "P15ASN1Codec/owners.h"
 
 namespace {
 
@@ -232,10 +235,10 @@ int DecodeEntry(CodecContext* context, AsnTemplateEntry& entry, Position& positi
     return result < 0 ? result : 1;
 }
 
-int FirstMandatory(const AsnTemplateEntry* entries, int missing) {
+bool AllOptional(const AsnTemplateEntry* entries) {
     while (entries->name && IsOptional(*entries))
         ++entries;
-    return entries->name ? missing : 0;
+    return !entries->name;
 }
 
 void Report(const Position& position, const std::uint8_t** next, std::size_t* left) {
@@ -252,8 +255,6 @@ void AppendInteger(int value, Octets& out) {
     int octets = 1;
     while (octets < 4 && (value < 0 || number >> (8 * octets - 1) != 0))
         ++octets;
-    if (value >= 0 && number >> (8 * octets - 1) != 0)
-        out.push_back(0);
     for (int shift = 8 * (octets - 1); shift >= 0; shift -= 8)
         out.push_back(static_cast<std::uint8_t>(number >> shift));
 }
@@ -318,12 +319,11 @@ int AppendOctets(const AsnTemplateEntry& entry, Octets& out) {
 
 int AppendFromCallback(CodecContext* context, const AsnTemplateEntry& entry, Octets& out,
                        int depth) {
-    DerRecord content;
+    OwnedOctets content;
     const int result = reinterpret_cast<AsnEncodeCallback>(entry.parm)(
-        context, entry.arg, &content.value, &content.length, depth + 1);
-    if (result == 0 && content.length != 0)
-        out.insert(out.end(), content.value, content.value + content.length);
-    std::free(content.value);
+        context, entry.arg, content.Out(), content.OutLength(), depth + 1);
+    if (result >= 0)
+        out.insert(out.end(), content.data(), content.data() + content.size());
     return result;
 }
 
@@ -386,14 +386,14 @@ int AppendElement(std::uint32_t tag, const Octets& content, Octets& out) {
         return CC_ERROR_INVALID_ARGUMENTS;
     out.push_back(static_cast<std::uint8_t>(ClassOctet(tag) | number));
     const std::size_t length = content.size();
+    if (length > UINT32_MAX)
+        return CC_ERROR_INVALID_ARGUMENTS;
     if (length < 0x80) {
         out.push_back(static_cast<std::uint8_t>(length));
     } else {
         int octets = 1;
-        while (octets < 4 && length >> (8 * octets) != 0)
+        while (length >> (8 * octets) != 0)
             ++octets;
-        if (length >> 32 != 0)
-            return CC_ERROR_INVALID_ARGUMENTS;
         out.push_back(static_cast<std::uint8_t>(0x80 | octets));
         for (int shift = 8 * (octets - 1); shift >= 0; shift -= 8)
             out.push_back(static_cast<std::uint8_t>(length >> shift));
@@ -604,13 +604,14 @@ int _cc_asn1_decode(CodecContext* context, AsnTemplateEntry* entries, const std:
     Position position{data, length};
     // Only the caller's own data can end; a nested value that is empty lacks something.
     const int ended = depth == 0 ? CC_ERROR_ASN1_END_OF_CONTENTS : CC_ERROR_ASN1_OBJECT_NOT_FOUND;
-    if (length < 2) {
-        const int result =
-            FirstMandatory(entries, length == 0 ? ended : CC_ERROR_ASN1_OBJECT_NOT_FOUND);
-        if (result == 0)
-            Report(position, next, left);
-        return result;
+    if (length < 2 && AllOptional(entries)) {
+        Report(position, next, left);
+        return 0;
     }
+    if (length == 0)
+        return ended;
+    if (length == 1)
+        return CC_ERROR_ASN1_OBJECT_NOT_FOUND;
     if (IsPadding(data[0]))
         return ended;
 

@@ -23,7 +23,7 @@ enum AsnType : std::uint32_t {
     ASN1_BIT_STRING = 3,       // octets with the first bit lowest; in: their number, out: bits
     ASN1_OCTET_STRING = 4,     // octets; in: room, out: length. What doesn't fit is cut off
     ASN1_NULL = 5,             // nothing
-    ASN1_OBJECT = 6,           // ObjectIdRecord
+    ASN1_OBJECT = 6,           // ObjectIdRecord; at most 14 components
     ASN1_ENUMERATED = 10,      // as ASN1_INTEGER
     ASN1_UTF8STRING = 12,      // text; in: room, out: length and terminator. Encoding: length
     ASN1_PRINTABLESTRING = 19, // as ASN1_UTF8STRING
@@ -99,11 +99,10 @@ enum AlgorithmNumber : int {
 };
 
 struct Pbkdf2Params {
-    std::uint8_t salt[64] = {};
-    std::size_t saltLength = 0;
+    DerRecord salt; // owned
     int iterations = 0;
-    int keyLength = 0;     // 0 when it isn't told
-    AlgorithmIdRecord prf; // SHA-1 when it isn't told
+    int keyLength = 0;                                  // 0 when it isn't told
+    AlgorithmIdRecord prf{ALGORITHM_SHA1, {}, nullptr}; // SHA-1 when it isn't told
 };
 
 struct Pbes2Params {
@@ -113,6 +112,7 @@ struct Pbes2Params {
 
 extern "C" {
 
+// Callbacks answer 0 or a negative error.
 using AsnDecodeCallback = int (*)(CodecContext* context, void* arg, const std::uint8_t* content,
                                   std::size_t length, int depth);
 // Hands out a malloc buffer with the content.
@@ -161,7 +161,8 @@ int cc_asn1_decode(CodecContext* context, AsnTemplateEntry* entries, const std::
 int cc_asn1_decode_choice(CodecContext* context, AsnTemplateEntry* entries,
                           const std::uint8_t* data, std::size_t length, const std::uint8_t** next,
                           std::size_t* left);
-// Either of them, for callbacks: `depth` counts how deep the content is nested.
+// Either of them, for callbacks: `depth` counts how deep the content is nested. What is nested too
+// deep is refused.
 int _cc_asn1_decode(CodecContext* context, AsnTemplateEntry* entries, const std::uint8_t* data,
                     std::size_t length, const std::uint8_t** next, std::size_t* left, int choice,
                     int depth);
@@ -187,7 +188,8 @@ int cc_asn1_decode_bit_string(const std::uint8_t* content, std::size_t length, v
 int cc_asn1_decode_bit_string_ni(const std::uint8_t* content, std::size_t length, void* out,
                                  std::size_t outSize);
 
-// An algorithm that isn't known is no error: its number is -1, and parameters are left out.
+// Fills a record without parameters. An algorithm that isn't known is no error: its number is -1,
+// and its parameters are left out.
 int cc_asn1_decode_algorithm_id(CodecContext* context, const std::uint8_t* content,
                                 std::size_t length, AlgorithmIdRecord* id, int depth);
 // The content without the SEQUENCE around it.

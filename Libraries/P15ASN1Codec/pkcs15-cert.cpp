@@ -1,5 +1,7 @@
 // Entries of certificates, and what a certificate tells.
 
+#include <climits>
+
 #include "P15ASN1Codec/pkcs15-entry.h"
 
 namespace {
@@ -112,7 +114,22 @@ int DecodeCertificate(CodecContext* context, const std::uint8_t* content, std::s
     const int result = cc_asn1_decode(context, x509.Entries(), content, length, nullptr, nullptr);
     certificate.key.data.length = keyBits / 8;
     keyAlgorithm = key.algorithm;
-    return result == CC_ERROR_ASN1_END_OF_CONTENTS ? CC_ERROR_ASN1_OBJECT_NOT_FOUND : result;
+    if (result < 0)
+        return result;
+    if (certificate.version == INT_MAX)
+        return CC_ERROR_INVALID_ASN1_OBJECT;
+    ++certificate.version;
+    return 0;
+}
+
+int DecodeKey(CodecContext* context, PublicKeyRecord& key, int algorithm) {
+    if (algorithm != ALGORITHM_RSA && algorithm != ALGORITHM_DSA)
+        return 0;
+    key.algorithm = algorithm;
+    const int result = cc_pkcs15_decode_pubkey(context, &key, key.data.value, key.data.length);
+    if (result < 0)
+        cc_der_clear(&key.data);
+    return result;
 }
 
 } // namespace
@@ -147,17 +164,10 @@ int cc_pkcs15_parse_x509_cert(CodecContext* context, const std::uint8_t* data, s
 
     int keyAlgorithm = -1;
     int result = DecodeCertificate(context, content, contentLength, *certificate, keyAlgorithm);
-    if (result < 0)
-        return result;
-    ++certificate->version;
-    if (keyAlgorithm != ALGORITHM_RSA && keyAlgorithm != ALGORITHM_DSA)
-        return 0;
-    PublicKeyRecord& key = certificate->key;
-    key.algorithm = keyAlgorithm;
-    result = cc_pkcs15_decode_pubkey(context, &key, key.data.value, key.data.length);
-    if (result < 0)
-        cc_der_clear(&key.data);
-    return result;
+    if (result == 0)
+        result = DecodeKey(context, certificate->key, keyAlgorithm);
+    // The caller's data didn't end: something in the certificate is empty.
+    return result == CC_ERROR_ASN1_END_OF_CONTENTS ? CC_ERROR_ASN1_OBJECT_NOT_FOUND : result;
 }
 
 void cc_pkcs15_clear_certificate(CertificateRecord* certificate) {

@@ -16,10 +16,12 @@
 #include "P15ASN1Codec/configuration.h"
 #include "P15ASN1Codec/owners.h"
 #include "P15ASN1Codec/tests/Der.h"
+#include "P15ASN1Codec/tests/TestCertificate.h"
 
 namespace {
 
 using test::Bytes;
+using test::Owned;
 
 Bytes operator+(Bytes first, const Bytes& second) {
     first.insert(first.end(), second.begin(), second.end());
@@ -52,22 +54,12 @@ cc_pkcs15_object Labelled(const char* label) {
     return object;
 }
 
-template <class Type, auto Free>
-using Owned = std::unique_ptr<Type, CodecDeleter<Free>>;
 using OwnedCard = Owned<P15CardRecord, cc_pkcs15_card_free>;
 
 Bytes MakeCertificate() {
-    const Owned<EVP_PKEY, EVP_PKEY_free> key(EVP_EC_gen("P-256"));
-    const Owned<X509, X509_free> certificate(X509_new());
-    ASN1_INTEGER_set(X509_get_serialNumber(certificate.get()), 7);
-    X509_gmtime_adj(X509_getm_notBefore(certificate.get()), 0);
-    X509_gmtime_adj(X509_getm_notAfter(certificate.get()), 60);
-    X509_set_pubkey(certificate.get(), key.get());
-    X509_sign(certificate.get(), key.get(), EVP_sha256());
-    Bytes der(static_cast<std::size_t>(i2d_X509(certificate.get(), nullptr)));
-    std::uint8_t* out = der.data();
-    i2d_X509(certificate.get(), &out);
-    return der;
+    const test::Key key(EVP_EC_gen("P-256"));
+    const auto certificate = test::MakeCertificate({key.get()});
+    return test::FromHex(test::WrittenByOpenSsl(certificate.get(), i2d_X509));
 }
 
 // --- A card in memory ----------------------------------------------------------------------------
@@ -398,7 +390,7 @@ TEST_F(BindingTest, ReadsCertificates) {
         ASSERT_EQ(cc_pkcs15_read_certificate(card.get(), info, &read), 0) << object->label;
         const Owned<CertificateRecord, cc_pkcs15_free_certificate> certificate(read);
         EXPECT_EQ(ToBytes(certificate->der), m_certificate);
-        EXPECT_EQ(ToBytes(certificate->serial), Bytes{7});
+        EXPECT_EQ(ToBytes(certificate->serial), Der("00C1"));
     }
     File("4500").resize(50);
     CertificateRecord* read = nullptr;
