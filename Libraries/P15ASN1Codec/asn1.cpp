@@ -687,7 +687,7 @@ int cc_asn1_decode_object_id(const std::uint8_t* content, std::size_t length, Ob
     std::uint32_t component = 0;
     for (std::size_t i = 0; i < length; ++i) {
         if (component > INT32_MAX >> 7)
-            return CC_ERROR_INVALID_ASN1_OBJECT;
+            return CC_ERROR_NOT_SUPPORTED;
         component = component << 7 | (content[i] & 0x7F);
         if ((content[i] & 0x80) != 0)
             continue;

@@ -42,7 +42,9 @@ int DecodeEntry(const P15CardRecord* card, cc_pkcs15_object* object, const std::
         const int result =
             cc_asn1_decode(ContextOf(card), entry.Entries(), next, nextLeft, &next, &nextLeft);
         // One unknown entry must not hide those after it.
-        if (result == CC_ERROR_ASN1_OBJECT_NOT_FOUND && SkipElement(next, nextLeft))
+        const bool isUnknown =
+            result == CC_ERROR_ASN1_OBJECT_NOT_FOUND || result == CC_ERROR_NOT_SUPPORTED;
+        if (isUnknown && SkipElement(next, nextLeft))
             continue;
         if (result < 0 && result != CC_ERROR_ASN1_END_OF_CONTENTS)
             return result;

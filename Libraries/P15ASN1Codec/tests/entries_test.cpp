@@ -196,6 +196,16 @@ TEST(Entries, OfUnknownKindsArePassedOver) {
     EXPECT_EQ(left, 2u);
 }
 
+TEST(Entries, WithAnIdentifierTooLargeArePassedOver) {
+    const Bytes octets = Der("30(30() 30(06(69FFFFFFFFFF7F)) A1(30(04(4401))))"
+                             "30(30() 30(06(2A03)) A1(30(04(4402))))");
+    const std::uint8_t* data = octets.data();
+    std::size_t left = octets.size();
+    OwnedObject object;
+    ASSERT_EQ(cc_pkcs15_decode_dodf_entry(nullptr, &object, &data, &left), 0);
+    EXPECT_STREQ(cc_print_path(&static_cast<DataObjectInfoRecord*>(object.data)->path), "4402");
+}
+
 TEST(Entries, ThatAreDamagedChangeNothing) {
     const std::string longText(256, 'x');
     const std::string tail = " 30(04(45) 03(0520)) A1(30(30(04(4B01)) 02(0400))))";
