@@ -181,7 +181,8 @@ struct UnusedSpaceRecord {
 
 constexpr unsigned kP15CardMagic = 0x10203040;
 
-// What is known of a card. The lists and texts belong to it; cc_pkcs15_card_free frees all.
+// What is known of a card. The lists and texts belong to it; cc_pkcs15_card_free frees all. In a
+// list, `previous` of the first record is the last one.
 struct P15CardRecord {
     cc_card* card = nullptr; // not owned, may be null for decoding
     char* label = nullptr;
