@@ -214,7 +214,11 @@ int cc_pkcs15_parse_dir_record(cc_card* card, const std::uint8_t** data, std::si
         return CC_ERROR_OUT_OF_MEMORY;
     const std::uint8_t* next = *data;
     std::size_t nextLeft = *left;
-    const int result = DecodeApplication(card->context, *application, next, nextLeft);
+    int result;
+    // Other data may stand between the applications.
+    do {
+        result = DecodeApplication(card->context, *application, next, nextLeft);
+    } while (result == CC_ERROR_ASN1_OBJECT_NOT_FOUND && SkipElement(next, nextLeft));
     if (result < 0)
         return result;
     application->recordNumber = recordNumber;
