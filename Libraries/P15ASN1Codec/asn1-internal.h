@@ -55,6 +55,19 @@ struct P15ObjectBinding {
     KeptElements* kept;
 };
 
+struct Element {
+    unsigned classOctet = 0;
+    unsigned tag = 0;
+    const std::uint8_t* content = nullptr;
+    std::size_t length = 0;
+
+    const std::uint8_t* End() const { return content + length; }
+};
+// False when there is no whole one.
+bool ReadElement(const std::uint8_t* data, std::size_t left, Element& element);
+// Moves behind the next element, whatever it is; false when there is no whole one.
+bool SkipElement(const std::uint8_t*& data, std::size_t& left);
+
 // Appends the content that a template tells. Throws std::bad_alloc.
 int AppendEncoded(CodecContext* context, const AsnTemplateEntry* entries, Octets& out, int depth);
 

@@ -78,18 +78,6 @@ int EncodeObject(CodecContext* context, P15ObjectBinding& binding, Octets& out, 
     return AppendEncoded(context, templates.Entries(), out, depth);
 }
 
-bool SkipElement(const std::uint8_t*& data, std::size_t& left) {
-    const std::uint8_t* content = data;
-    unsigned classOctet = 0;
-    unsigned tag = 0;
-    std::size_t length = 0;
-    if (cc_asn1_read_tag(&content, left, &classOctet, &tag, &length) < 0 || !content)
-        return false;
-    left -= static_cast<std::size_t>(content + length - data);
-    data = content + length;
-    return true;
-}
-
 KeyTemplates::KeyTemplates(cc_pkcs15_object& object, KeyInfoRecord& info, const int (&types)[2],
                            const AsnTemplateEntry& dsaValue)
     : m_object(object), m_info(info), m_types(types),

@@ -19,9 +19,6 @@
 #include "P15ASN1Codec/card.h"
 #include "P15ASN1Codec/owners.h"
 
-// Moves behind the next element, whatever it is; false when there is no whole one.
-bool SkipElement(const std::uint8_t*& data, std::size_t& left);
-
 inline CodecContext* ContextOf(const P15CardRecord* card) {
     return card && card->card ? card->card->context : nullptr;
 }
