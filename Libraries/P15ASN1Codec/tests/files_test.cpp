@@ -193,14 +193,6 @@ TEST(Applications, ThatCannotBeListedChangeNothing) {
 
 // --- Object directory and free space -------------------------------------------------------------
 
-void ClearLists(P15CardRecord* card) {
-    while (card->dfList)
-        cc_pkcs15_remove_df(card, card->dfList);
-    while (card->unusedSpaceList)
-        cc_pkcs15_remove_unusedspace(card, card->unusedSpaceList);
-}
-using OwnedCard = OwnedRecord<P15CardRecord, ClearLists>;
-
 TEST(ObjectDirectory, IsReadAndWritten) {
     const struct {
         std::string odf;
@@ -225,21 +217,21 @@ TEST(ObjectDirectory, IsReadAndWritten) {
     };
     for (const auto& row : kCases) {
         SCOPED_TRACE(row.odf);
-        OwnedCard card;
+        const OwnedP15Card card(cc_pkcs15_card_new());
         const Bytes octets = Der(row.odf);
-        EXPECT_EQ(cc_pkcs15_parse_odf(octets.data(), octets.size(), &card), row.result);
+        EXPECT_EQ(cc_pkcs15_parse_odf(octets.data(), octets.size(), card.get()), row.result);
         std::string files;
-        for (const DfRecord* df = card.dfList; df; df = df->next)
+        for (const DfRecord* df = card->dfList; df; df = df->next)
             files += std::to_string(df->type) + "=" + Text(df->path) + " ";
         EXPECT_EQ(files, row.files);
 
         OwnedOctets written;
-        ASSERT_EQ(cc_pkcs15_encode_odf(nullptr, &card, written.Out(), written.OutLength()), 0);
+        ASSERT_EQ(cc_pkcs15_encode_odf(nullptr, card.get(), written.Out(), written.OutLength()), 0);
         EXPECT_EQ(Hex(written), ToHex(row.written ? Der(row.written) : octets));
     }
-    OwnedCard empty;
+    const OwnedP15Card empty(cc_pkcs15_card_new());
     OwnedOctets written;
-    EXPECT_EQ(cc_pkcs15_encode_odf(nullptr, &empty, written.Out(), written.OutLength()),
+    EXPECT_EQ(cc_pkcs15_encode_odf(nullptr, empty.get(), written.Out(), written.OutLength()),
               CC_ERROR_REQUESTED_OBJECT_NOT_FOUND);
 }
 
@@ -262,25 +254,27 @@ TEST(UnusedSpace, IsReadAndWritten) {
         {"30(30(04(5040)) 02(03)) 30(02(03))", CC_ERROR_ASN1_OBJECT_NOT_FOUND, "5040:0:0+-1//3 ",
          "30(30(04(5040)) 02(03))"},
     };
-    OwnedCard card;
+    const OwnedP15Card card(cc_pkcs15_card_new());
     for (const auto& row : kCases) {
         SCOPED_TRACE(row.file);
         const Bytes octets = Der(row.file);
-        EXPECT_EQ(cc_pkcs15_parse_unusedspace(octets.data(), octets.size(), &card), row.result);
-        EXPECT_EQ(card.unusedSpaceRead, row.result == 0);
+        EXPECT_EQ(cc_pkcs15_parse_unusedspace(octets.data(), octets.size(), card.get()),
+                  row.result);
+        EXPECT_EQ(card->unusedSpaceRead, row.result == 0);
         std::string records;
-        for (const UnusedSpaceRecord* space = card.unusedSpaceList; space; space = space->next)
+        for (const UnusedSpaceRecord* space = card->unusedSpaceList; space; space = space->next)
             records += Text(space->path) + "/" + cc_pkcs15_print_id(&space->authId) + "/" +
                        std::to_string(space->keyReference) + " ";
         EXPECT_EQ(records, row.records);
 
         OwnedOctets written;
-        ASSERT_EQ(cc_pkcs15_encode_unusedspace(nullptr, &card, written.Out(), written.OutLength()),
-                  0);
+        ASSERT_EQ(
+            cc_pkcs15_encode_unusedspace(nullptr, card.get(), written.Out(), written.OutLength()),
+            0);
         EXPECT_EQ(Hex(written), ToHex(Der(row.written)));
     }
     const P15Path withoutRange = Path("5040");
-    EXPECT_EQ(cc_pkcs15_add_unusedspace(&card, &withoutRange, nullptr, 0),
+    EXPECT_EQ(cc_pkcs15_add_unusedspace(card.get(), &withoutRange, nullptr, 0),
               CC_ERROR_INVALID_ARGUMENTS);
 }
 
