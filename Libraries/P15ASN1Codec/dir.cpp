@@ -182,25 +182,22 @@ int LastRecord(const cc_card& card) {
     return last;
 }
 
-int WriteDirRecord(cc_card* card, const AppRecord& application) {
+int WriteDirRecord(cc_card* card, AppRecord& application) {
     if (application.recordNumber < 0)
         return CC_ERROR_INTERNAL;
     Octets record;
     int result = AppendApplication(card->context, application, record);
     if (result < 0)
         return result;
-    const auto update = [&](int number) {
-        return cc_update_record(card, static_cast<unsigned>(number), record.data(), record.size(),
-                                0);
-    };
-    if (application.recordNumber > 0) {
-        result = update(application.recordNumber);
-    } else {
+    if (application.recordNumber == 0) {
         result = cc_append_record(card, record.data(), record.size(), 0);
-        if (result == CC_ERROR_NOT_SUPPORTED)
-            result = update(LastRecord(*card) + 1);
+        if (result != CC_ERROR_NOT_SUPPORTED)
+            return std::min(result, 0);
+        application.recordNumber = LastRecord(*card) + 1;
     }
-    return result < 0 ? result : 0;
+    result = cc_update_record(card, static_cast<unsigned>(application.recordNumber), record.data(),
+                              record.size(), 0);
+    return std::min(result, 0);
 }
 
 } // namespace
@@ -273,7 +270,7 @@ int cc_enum_apps(cc_card* card) {
     return result < 0 ? result : card->applicationCount;
 }
 
-int cc_update_dir(cc_card* card, const AppRecord* application) {
+int cc_update_dir(cc_card* card, AppRecord* application) {
     int result = SelectDir(card);
     if (result < 0)
         return result;

@@ -191,6 +191,32 @@ TEST(Applications, ThatCannotBeListedChangeNothing) {
     EXPECT_EQ(card.applicationCount, kMaxApplications);
 }
 
+TEST(Applications, GetRecordsOfTheirOwn) {
+    CardOperations operations;
+    operations.select_file = [](cc_card*, const P15Path*, FileRecord** file) {
+        *file = cc_file_new();
+        (*file)->type = kWorkingEf;
+        return 0;
+    };
+    operations.update_record = [](cc_card* card, unsigned number, const std::uint8_t* data,
+                                  std::size_t length, unsigned long) {
+        static_cast<std::string*>(card->driverData)
+            ->append(std::to_string(number) + "=" + ToHex(data, length) + " ");
+        return static_cast<int>(length);
+    };
+    std::string written;
+    OwnedApplications card;
+    card.operations = &operations;
+    card.driverData = &written;
+    for (const char* record : {"61(4F(01))", "61(4F(02))", "61(4F(03))"})
+        ASSERT_EQ(ReadApplication(card, Der(record)), 0);
+    card.applications[0]->recordNumber = 4;
+    card.applications[1]->recordNumber = card.applications[2]->recordNumber = 0;
+    EXPECT_EQ(cc_update_dir(&card, nullptr), 0);
+    EXPECT_EQ(written, "4=61034f0101 5=61034f0102 6=61034f0103 ");
+    cc_file_free(card.efDir);
+}
+
 // --- Object directory and free space -------------------------------------------------------------
 
 TEST(ObjectDirectory, IsReadAndWritten) {
