@@ -198,6 +198,7 @@ struct cc_card {
     CodecContext* context = nullptr;
     AppRecord* applications[kMaxApplications] = {}; // owned
     int applicationCount = 0;                       // negative: not read yet
+    int hasUnlistedApplications = 0;                // EF.DIR may have some that couldn't be read
     FileRecord* efDir = nullptr;                    // owned
     int maxPinLength = 0;                           // for PINs that don't tell theirs; 0: none
 

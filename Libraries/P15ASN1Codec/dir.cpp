@@ -133,8 +133,6 @@ bool IsFull(const cc_card& card) {
 
 int ReadTransparentDir(cc_card* card) {
     Octets content(card->efDir->size);
-    if (content.empty())
-        return 0;
     const int count = cc_read_binary(card, 0, content.data(), content.size(), 0);
     if (count < 0)
         return count;
@@ -142,6 +140,7 @@ int ReadTransparentDir(cc_card* card) {
     std::size_t left = std::min(static_cast<std::size_t>(count), content.size());
     while (left != 0 && cc_pkcs15_parse_dir_record(card, &data, &left, -1) == 0) {
     }
+    card->hasUnlistedApplications = left != 0 && *data != 0x00 && *data != 0xFF;
     return 0;
 }
 
@@ -162,6 +161,9 @@ int ReadDirRecords(cc_card* card) {
 }
 
 int WriteTransparentDir(cc_card* card) {
+    // The whole file is replaced: what isn't in the list would be lost.
+    if (card->applicationCount < 0 || card->hasUnlistedApplications)
+        return CC_ERROR_NOT_ALLOWED;
     Octets content;
     for (int i = 0; i < card->applicationCount; ++i) {
         const int result = AppendApplication(card->context, *card->applications[i], content);
@@ -258,6 +260,7 @@ void cc_free_apps(cc_card* card) {
 
 int cc_enum_apps(cc_card* card) {
     card->applicationCount = std::max(card->applicationCount, 0);
+    card->hasUnlistedApplications = 1;
     int result = SelectDir(card);
     if (result < 0)
         return result;

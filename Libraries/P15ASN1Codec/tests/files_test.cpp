@@ -217,6 +217,50 @@ TEST(Applications, GetRecordsOfTheirOwn) {
     cc_file_free(card.efDir);
 }
 
+TEST(Applications, AreOnlyReplacedWhenAllAreListed) {
+    CardOperations operations;
+    operations.select_file = [](cc_card* card, const P15Path*, FileRecord** file) {
+        *file = cc_file_new();
+        (*file)->type = kWorkingEf;
+        (*file)->efStructure = kTransparentEf;
+        (*file)->size = static_cast<Bytes*>(card->driverData)->size();
+        return 0;
+    };
+    operations.read_binary = [](cc_card* card, unsigned, std::uint8_t* out, std::size_t length,
+                                unsigned long) {
+        std::copy_n(static_cast<Bytes*>(card->driverData)->data(), length, out);
+        return static_cast<int>(length);
+    };
+    operations.update_binary = [](cc_card* card, unsigned, const std::uint8_t* data,
+                                  std::size_t length, unsigned long) {
+        static_cast<Bytes*>(card->driverData)->assign(data, data + length);
+        return static_cast<int>(length);
+    };
+    const struct {
+        const char* before;
+        int listed;
+        int result;
+        const char* after;
+    } kCases[] = {
+        {"61(4F(01)) 61(4F(02)) FFFF", 2, 0, "61(4F(01)) 61(4F(02)) 0000"},
+        {"61(4F(01)) 61(50('x')) 61(4F(02))", 1, CC_ERROR_NOT_ALLOWED,
+         "61(4F(01)) 61(50('x')) 61(4F(02))"},
+    };
+    for (const auto& row : kCases) {
+        SCOPED_TRACE(row.before);
+        Bytes file = Der(row.before);
+        OwnedApplications card;
+        card.operations = &operations;
+        card.driverData = &file;
+        card.applicationCount = -1;
+        EXPECT_EQ(cc_update_dir(&card, nullptr), CC_ERROR_NOT_ALLOWED); // nothing was read yet
+        EXPECT_EQ(cc_enum_apps(&card), row.listed);
+        EXPECT_EQ(cc_update_dir(&card, nullptr), row.result);
+        EXPECT_EQ(file, Der(row.after));
+        cc_file_free(card.efDir);
+    }
+}
+
 // --- Object directory and free space -------------------------------------------------------------
 
 TEST(ObjectDirectory, IsReadAndWritten) {
