@@ -25,7 +25,15 @@ struct OwnedRecord : Record {
     ~OwnedRecord() { Clear(this); }
 };
 
+// With the list of free space, too.
+inline void ClearCardRecord(P15CardRecord* card) {
+    cc_pkcs15_card_clear(card);
+    while (card->unusedSpaceList)
+        cc_pkcs15_remove_unusedspace(card, card->unusedSpaceList);
+}
+
 using OwnedObject = OwnedRecord<cc_pkcs15_object, cc_pkcs15_clear_object>;
+using OwnedCardRecord = OwnedRecord<P15CardRecord, ClearCardRecord>;
 using OwnedTokenInfo = OwnedRecord<TokenInfoRecord, cc_pkcs15_clear_tokeninfo>;
 using OwnedCertificate = OwnedRecord<CertificateRecord, cc_pkcs15_clear_certificate>;
 

@@ -279,6 +279,11 @@ const char* cc_pkcs15_print_id(const P15Id* id);
 
 // --- Object directory, TokenInfo, free space -----------------------------------------------------
 
+P15CardRecord* cc_pkcs15_card_new(void);
+// Frees what was read from the card, but for the list of free space.
+void cc_pkcs15_card_clear(P15CardRecord* card);
+void cc_pkcs15_card_free(P15CardRecord* card);
+
 // Appends the files named to the card's list; those found before an error stay. Kinds of entries
 // that aren't known are passed over, and so aren't written back.
 int cc_pkcs15_parse_odf(const std::uint8_t* data, std::size_t length, P15CardRecord* card);

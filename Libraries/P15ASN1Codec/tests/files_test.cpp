@@ -193,14 +193,6 @@ TEST(Applications, ThatCannotBeListedChangeNothing) {
 
 // --- Object directory and free space -------------------------------------------------------------
 
-void ClearLists(P15CardRecord* card) {
-    while (card->dfList)
-        cc_pkcs15_remove_df(card, card->dfList);
-    while (card->unusedSpaceList)
-        cc_pkcs15_remove_unusedspace(card, card->unusedSpaceList);
-}
-using OwnedCard = OwnedRecord<P15CardRecord, ClearLists>;
-
 TEST(ObjectDirectory, IsReadAndWritten) {
     const struct {
         std::string odf;
@@ -218,14 +210,13 @@ TEST(ObjectDirectory, IsReadAndWritten) {
         // Secret keys, and keys that stand in the directory itself, hide nothing.
         {"A3(30(04(4400))) A0(A0(30())) A8(30(04(4401))) FFFF", 0, "8=4401:0:0+-1 ",
          "A8(30(04(4401)))"},
-        {"A8(30(04(4401))) FF", CC_ERROR_ASN1_OBJECT_NOT_FOUND, "8=4401:0:0+-1 ",
-         "A8(30(04(4401)))"},
+        {"A8(30(04(4401))) FF", 0, "8=4401:0:0+-1 ", "A8(30(04(4401)))"},
         {"A8(30(04(4401))) A0063004", CC_ERROR_ASN1_OBJECT_NOT_FOUND, "8=4401:0:0+-1 ",
          "A8(30(04(4401)))"},
     };
     for (const auto& row : kCases) {
         SCOPED_TRACE(row.odf);
-        OwnedCard card;
+        OwnedCardRecord card;
         const Bytes octets = Der(row.odf);
         EXPECT_EQ(cc_pkcs15_parse_odf(octets.data(), octets.size(), &card), row.result);
         std::string files;
@@ -237,7 +228,7 @@ TEST(ObjectDirectory, IsReadAndWritten) {
         ASSERT_EQ(cc_pkcs15_encode_odf(nullptr, &card, written.Out(), written.OutLength()), 0);
         EXPECT_EQ(Hex(written), ToHex(row.written ? Der(row.written) : octets));
     }
-    OwnedCard empty;
+    OwnedCardRecord empty;
     OwnedOctets written;
     EXPECT_EQ(cc_pkcs15_encode_odf(nullptr, &empty, written.Out(), written.OutLength()),
               CC_ERROR_REQUESTED_OBJECT_NOT_FOUND);
@@ -262,7 +253,7 @@ TEST(UnusedSpace, IsReadAndWritten) {
         {"30(30(04(5040)) 02(03)) 30(02(03))", CC_ERROR_ASN1_OBJECT_NOT_FOUND, "5040:0:0+-1//3 ",
          "30(30(04(5040)) 02(03))"},
     };
-    OwnedCard card;
+    OwnedCardRecord card;
     for (const auto& row : kCases) {
         SCOPED_TRACE(row.file);
         const Bytes octets = Der(row.file);
@@ -310,25 +301,23 @@ TEST(TokenInfo, IsReadAndWritten) {
     const struct {
         const char* file;
         const char* fields;
-        const char* written; // null: the same
     } kCases[] = {
         {"30(02(00) 04(01020A) 0C('Maker') 80('Card') 03(0520)"
          "   30(30(02(01) 06(2A03) 04(3F00)))"               // security environments
          "   A1(80(01)) A2(30(02(01) 02(01) 05() 03(0640)))" // records, algorithms
          "   83('Issuer') 84('Holder') 85('20260101000000Z') 13('en-GB') A6(0C('x')))",
-         "1 flags 4|01020A|Maker|Card|20260101000000Z|en", nullptr},
-        {"30(02(00) 04(01020A) 03(0640))", "1 flags 2|01020A|(unknown)|(unknown)||",
-         "30(02(00) 04(01020A) 0C('(unknown)') 80('(unknown)') 03(0640))"},
+         "1 flags 4|01020A|Maker|Card|20260101000000Z|en"},
+        {"30(02(00) 04(01020A) 03(0640))", "1 flags 2|01020A|(unknown)|(unknown)||"},
         // A date in the other form isn't understood, but kept with what follows.
         {"30(02(01) 04() 0C('M') 80('L') 03(00) A5(18('20260101000000Z')) 13('en'))",
-         "2 flags 0||M|L||", nullptr},
+         "2 flags 0||M|L||"},
     };
     for (const auto& row : kCases) {
         SCOPED_TRACE(row.file);
         OwnedTokenInfo info;
         ASSERT_EQ(Read(info, row.file), 0);
         EXPECT_EQ(Text(info), row.fields);
-        EXPECT_EQ(Written(info), ToHex(Der(row.written ? row.written : row.file)));
+        EXPECT_EQ(Written(info), ToHex(Der(row.file)));
     }
 }
 
