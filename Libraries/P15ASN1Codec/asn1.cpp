@@ -609,12 +609,10 @@ int _cc_asn1_decode(CodecContext* context, AsnTemplateEntry* entries, const std:
         Report(position, next, left);
         return 0;
     }
-    if (length == 0)
+    if (length == 0 || IsPadding(data[0]))
         return ended;
     if (length == 1)
         return CC_ERROR_ASN1_OBJECT_NOT_FOUND;
-    if (IsPadding(data[0]))
-        return ended;
 
     for (int index = 0; entries[index].name; ++index) {
         AsnTemplateEntry& entry = entries[index];

@@ -272,9 +272,7 @@ void cc_pkcs15_card_clear(P15CardRecord* card) {
 void cc_pkcs15_card_free(P15CardRecord* card) {
     if (!card)
         return;
-    cc_pkcs15_card_clear(card);
-    while (card->unusedSpaceList)
-        cc_pkcs15_remove_unusedspace(card, card->unusedSpaceList);
+    ClearCardRecord(card);
     card->magic = 0;
     std::free(card);
 }

@@ -280,8 +280,7 @@ TEST(ObjectDirectory, IsReadAndWritten) {
         // Secret keys, and keys that stand in the directory itself, hide nothing.
         {"A3(30(04(4400))) A0(A0(30())) A8(30(04(4401))) FFFF", 0, "8=4401:0:0+-1 ",
          "A8(30(04(4401)))"},
-        {"A8(30(04(4401))) FF", CC_ERROR_ASN1_OBJECT_NOT_FOUND, "8=4401:0:0+-1 ",
-         "A8(30(04(4401)))"},
+        {"A8(30(04(4401))) FF", 0, "8=4401:0:0+-1 ", "A8(30(04(4401)))"},
         {"A8(30(04(4401))) A0063004", CC_ERROR_ASN1_OBJECT_NOT_FOUND, "8=4401:0:0+-1 ",
          "A8(30(04(4401)))"},
     };
@@ -374,25 +373,23 @@ TEST(TokenInfo, IsReadAndWritten) {
     const struct {
         const char* file;
         const char* fields;
-        const char* written; // null: the same
     } kCases[] = {
         {"30(02(00) 04(01020A) 0C('Maker') 80('Card') 03(0520)"
          "   30(30(02(01) 06(2A03) 04(3F00)))"               // security environments
          "   A1(80(01)) A2(30(02(01) 02(01) 05() 03(0640)))" // records, algorithms
          "   83('Issuer') 84('Holder') 85('20260101000000Z') 13('en-GB') A6(0C('x')))",
-         "1 flags 4|01020A|Maker|Card|20260101000000Z|en", nullptr},
-        {"30(02(00) 04(01020A) 03(0640))", "1 flags 2|01020A|(unknown)|(unknown)||",
-         "30(02(00) 04(01020A) 0C('(unknown)') 80('(unknown)') 03(0640))"},
+         "1 flags 4|01020A|Maker|Card|20260101000000Z|en"},
+        {"30(02(00) 04(01020A) 03(0640))", "1 flags 2|01020A|(unknown)|(unknown)||"},
         // A date in the other form isn't understood, but kept with what follows.
         {"30(02(01) 04() 0C('M') 80('L') 03(00) A5(18('20260101000000Z')) 13('en'))",
-         "2 flags 0||M|L||", nullptr},
+         "2 flags 0||M|L||"},
     };
     for (const auto& row : kCases) {
         SCOPED_TRACE(row.file);
         OwnedTokenInfo info;
         ASSERT_EQ(Read(info, row.file), 0);
         EXPECT_EQ(Text(info), row.fields);
-        EXPECT_EQ(Written(info), ToHex(Der(row.written ? row.written : row.file)));
+        EXPECT_EQ(Written(info), ToHex(Der(row.file)));
     }
 }
 
