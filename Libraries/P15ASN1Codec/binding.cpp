@@ -272,7 +272,9 @@ void cc_pkcs15_card_clear(P15CardRecord* card) {
 void cc_pkcs15_card_free(P15CardRecord* card) {
     if (!card)
         return;
-    ClearCardRecord(card);
+    cc_pkcs15_card_clear(card);
+    while (card->unusedSpaceList)
+        cc_pkcs15_remove_unusedspace(card, card->unusedSpaceList);
     card->magic = 0;
     std::free(card);
 }
