@@ -24,7 +24,7 @@ struct InitialVector {
 
 const AsnTemplateEntry kInitialVector[] = {{"iv", ASN1_OCTET_STRING, 4}, {}};
 
-const AsnTemplateEntry kPbkdf2[] = {{"parameters", ASN1_STRUCT, ASN1_TAG_SEQUENCE}, {}};
+const AsnTemplateEntry kParameters[] = {{"parameters", ASN1_STRUCT, ASN1_TAG_SEQUENCE}, {}};
 const AsnTemplateEntry kPbkdf2Content[] = {
     {"salt", ASN1_OCTET_STRING, 4, ASN1_ALLOC},
     {"iterationCount", ASN1_INTEGER, 2},
@@ -32,7 +32,6 @@ const AsnTemplateEntry kPbkdf2Content[] = {
     {"prf", ASN1_ALGORITHM_ID, ASN1_TAG_SEQUENCE, ASN1_OPTIONAL},
     {}};
 
-const AsnTemplateEntry kPbes2[] = {{"parameters", ASN1_STRUCT, ASN1_TAG_SEQUENCE}, {}};
 const AsnTemplateEntry kPbes2Content[] = {
     {"keyDerivationAlg", ASN1_ALGORITHM_ID, ASN1_TAG_SEQUENCE},
     {"keyEncryptionAlg", ASN1_ALGORITHM_ID, ASN1_TAG_SEQUENCE},
@@ -62,30 +61,37 @@ int EncodeParameters(CodecContext* context, InitialVector& iv, Octets& out, int 
 
 void ClearParameters(InitialVector&) {}
 
-struct Pbkdf2Templates {
-    explicit Pbkdf2Templates(Pbkdf2Params& parameters) {
-        outer.Bind(0, content.Entries(), nullptr, true);
-        content.Bind(0, parameters.salt.value, &parameters.salt.length,
-                     parameters.salt.length != 0);
-        content.Bind(1, &parameters.iterations, nullptr, true);
-        content.Bind(2, &parameters.keyLength, nullptr, parameters.keyLength != 0);
-        content.Bind(3, &parameters.prf, nullptr, parameters.prf.algorithm != ALGORITHM_SHA1);
+int DecodeSequence(CodecContext* context, AsnTemplateEntry* content, const std::uint8_t* data,
+                   std::size_t length, int depth) {
+    BoundTemplate entries(kParameters);
+    entries.Bind(0, content);
+    return _cc_asn1_decode(context, entries.Entries(), data, length, nullptr, nullptr, 0, depth);
+}
+
+int EncodeSequence(CodecContext* context, AsnTemplateEntry* content, Octets& out, int depth) {
+    BoundTemplate entries(kParameters);
+    entries.Bind(0, content, nullptr, true);
+    return AppendEncoded(context, entries.Entries(), out, depth);
+}
+
+struct Pbkdf2Template : BoundTemplate<5> {
+    explicit Pbkdf2Template(Pbkdf2Params& parameters) : BoundTemplate(kPbkdf2Content) {
+        Bind(0, parameters.salt.value, &parameters.salt.length, parameters.salt.length != 0);
+        Bind(1, &parameters.iterations, nullptr, true);
+        Bind(2, &parameters.keyLength, nullptr, parameters.keyLength != 0);
+        Bind(3, &parameters.prf, nullptr, parameters.prf.algorithm != ALGORITHM_SHA1);
     }
-    BoundTemplate<2> outer{kPbkdf2};
-    BoundTemplate<5> content{kPbkdf2Content};
 };
 
 int DecodeParameters(CodecContext* context, const std::uint8_t* data, std::size_t length,
                      Pbkdf2Params& parameters, int depth) {
-    Pbkdf2Templates templates(parameters);
-    templates.content.Bind(0, &parameters.salt.value, &parameters.salt.length);
-    return _cc_asn1_decode(context, templates.outer.Entries(), data, length, nullptr, nullptr, 0,
-                           depth);
+    Pbkdf2Template content(parameters);
+    content.Bind(0, &parameters.salt.value, &parameters.salt.length);
+    return DecodeSequence(context, content.Entries(), data, length, depth);
 }
 
 int EncodeParameters(CodecContext* context, Pbkdf2Params& parameters, Octets& out, int depth) {
-    Pbkdf2Templates templates(parameters);
-    return AppendEncoded(context, templates.outer.Entries(), out, depth);
+    return EncodeSequence(context, Pbkdf2Template(parameters).Entries(), out, depth);
 }
 
 void ClearParameters(Pbkdf2Params& parameters) {
@@ -93,26 +99,20 @@ void ClearParameters(Pbkdf2Params& parameters) {
     cc_asn1_clear_algorithm_id(&parameters.prf);
 }
 
-struct Pbes2Templates {
-    explicit Pbes2Templates(Pbes2Params& parameters) {
-        outer.Bind(0, content.Entries(), nullptr, true);
-        content.Bind(0, &parameters.derivation, nullptr, true);
-        content.Bind(1, &parameters.encryption, nullptr, true);
+struct Pbes2Template : BoundTemplate<3> {
+    explicit Pbes2Template(Pbes2Params& parameters) : BoundTemplate(kPbes2Content) {
+        Bind(0, &parameters.derivation, nullptr, true);
+        Bind(1, &parameters.encryption, nullptr, true);
     }
-    BoundTemplate<2> outer{kPbes2};
-    BoundTemplate<3> content{kPbes2Content};
 };
 
 int DecodeParameters(CodecContext* context, const std::uint8_t* data, std::size_t length,
                      Pbes2Params& parameters, int depth) {
-    Pbes2Templates templates(parameters);
-    return _cc_asn1_decode(context, templates.outer.Entries(), data, length, nullptr, nullptr, 0,
-                           depth);
+    return DecodeSequence(context, Pbes2Template(parameters).Entries(), data, length, depth);
 }
 
 int EncodeParameters(CodecContext* context, Pbes2Params& parameters, Octets& out, int depth) {
-    Pbes2Templates templates(parameters);
-    return AppendEncoded(context, templates.outer.Entries(), out, depth);
+    return EncodeSequence(context, Pbes2Template(parameters).Entries(), out, depth);
 }
 
 void ClearParameters(Pbes2Params& parameters) {

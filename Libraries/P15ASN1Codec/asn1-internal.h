@@ -55,12 +55,21 @@ struct P15ObjectBinding {
     KeptElements* kept;
 };
 
+struct Element {
+    unsigned classOctet = 0;
+    unsigned tag = 0;
+    const std::uint8_t* content = nullptr;
+    std::size_t length = 0;
+
+    const std::uint8_t* End() const { return content + length; }
+};
+// False when there is no whole one.
+bool ReadElement(const std::uint8_t* data, std::size_t left, Element& element);
+// Moves behind the next element, whatever it is; false when there is no whole one.
+bool SkipElement(const std::uint8_t*& data, std::size_t& left);
+
 // Appends the content that a template tells. Throws std::bad_alloc.
 int AppendEncoded(CodecContext* context, const AsnTemplateEntry* entries, Octets& out, int depth);
-// Runs `encode(Octets&)`, which may throw std::bad_alloc, and hands the octets out as malloc
-// memory.
-template <class Encode>
-int HandOut(std::uint8_t** out, std::size_t* outLength, Encode encode);
 
 int DecodePath(CodecContext* context, const std::uint8_t* content, std::size_t length,
                P15Path& path, int depth);
@@ -70,8 +79,9 @@ int DecodeObject(CodecContext* context, const std::uint8_t* content, std::size_t
 int EncodeObject(CodecContext* context, P15ObjectBinding& binding, Octets& out, int depth);
 int EncodeAlgorithmId(CodecContext* context, const AlgorithmIdRecord& id, Octets& out, int depth);
 
+// Hands the octets out as malloc memory.
 int CopyOut(const Octets& octets, std::uint8_t** out, std::size_t* outLength);
-
+// The same for the octets that `encode(Octets&)` writes, which may throw std::bad_alloc.
 template <class Encode>
 int HandOut(std::uint8_t** out, std::size_t* outLength, Encode encode) {
     *out = nullptr;

@@ -216,22 +216,21 @@ struct Position {
 // 1 when the entry's element stood there; the position is then behind it.
 int DecodeEntry(CodecContext* context, AsnTemplateEntry& entry, Position& position, int depth) {
     const Position start = position;
-    std::size_t length = 0;
     if (entry.type == ASN1_AS_IT_STANDS && entry.tag == 0) {
-        position = {start.data + start.left, 0};
         if (start.left == 0)
             return 0;
-    } else {
-        const std::uint8_t* content =
-            cc_asn1_skip_tag(context, &position.data, &position.left, entry.tag, &length);
-        if (!content)
-            return 0;
-        if (entry.type != ASN1_AS_IT_STANDS) {
-            const int result = DecodeValue(context, entry, content, length, depth);
-            return result < 0 ? result : 1;
-        }
+        position = {start.data + start.left, 0};
+        const int result = KeepElement(entry, start.data, start.left);
+        return result < 0 ? result : 1;
     }
-    const int result = KeepElement(entry, start.data, start.left - position.left);
+    std::size_t length = 0;
+    const std::uint8_t* const content =
+        cc_asn1_skip_tag(context, &position.data, &position.left, entry.tag, &length);
+    if (!content)
+        return 0;
+    const int result = entry.type == ASN1_AS_IT_STANDS
+                           ? KeepElement(entry, start.data, start.left - position.left)
+                           : DecodeValue(context, entry, content, length, depth);
     return result < 0 ? result : 1;
 }
 
@@ -457,6 +456,22 @@ int AppendEncoded(CodecContext* context, const AsnTemplateEntry* entries, Octets
     return 0;
 }
 
+bool ReadElement(const std::uint8_t* data, std::size_t left, Element& element) {
+    element.content = data;
+    return cc_asn1_read_tag(&element.content, left, &element.classOctet, &element.tag,
+                            &element.length) == 0 &&
+           element.content;
+}
+
+bool SkipElement(const std::uint8_t*& data, std::size_t& left) {
+    Element element;
+    if (!ReadElement(data, left, element))
+        return false;
+    left -= static_cast<std::size_t>(element.End() - data);
+    data = element.End();
+    return true;
+}
+
 int CopyOut(const Octets& octets, std::uint8_t** out, std::size_t* outLength) {
     DerRecord copy;
     const DerRecord source{const_cast<std::uint8_t*>(octets.data()), octets.size()};
@@ -525,19 +540,14 @@ int cc_asn1_read_tag(const std::uint8_t** data, std::size_t available, unsigned*
 
 const std::uint8_t* cc_asn1_skip_tag(CodecContext*, const std::uint8_t** data, std::size_t* left,
                                      std::uint32_t tag, std::size_t* length) {
-    const std::uint8_t* content = *data;
-    unsigned classOctet = 0;
-    unsigned number = 0;
-    std::size_t contentLength = 0;
-    if (cc_asn1_read_tag(&content, *left, &classOctet, &number, &contentLength) < 0 || !content)
+    Element element;
+    if (!ReadElement(*data, *left, element) || element.classOctet != ClassOctet(tag) ||
+        element.tag != (tag & 0xFFFFFF))
         return nullptr;
-    if (classOctet != ClassOctet(tag) || number != (tag & 0xFFFFFF))
-        return nullptr;
-    const std::uint8_t* const end = content + contentLength;
-    *left -= static_cast<std::size_t>(end - *data);
-    *data = end;
-    *length = contentLength;
-    return content;
+    *left -= static_cast<std::size_t>(element.End() - *data);
+    *data = element.End();
+    *length = element.length;
+    return element.content;
 }
 
 const std::uint8_t* cc_asn1_verify_tag(CodecContext* context, const std::uint8_t* data,
@@ -548,23 +558,14 @@ const std::uint8_t* cc_asn1_verify_tag(CodecContext* context, const std::uint8_t
 
 const std::uint8_t* cc_asn1_find_tag(CodecContext*, const std::uint8_t* data,
                                      std::size_t dataLength, unsigned tag, std::size_t* length) {
-    while (dataLength >= 2) {
-        const std::uint8_t* content = data;
-        unsigned classOctet = 0;
-        unsigned number = 0;
-        std::size_t contentLength = 0;
-        if (cc_asn1_read_tag(&content, dataLength, &classOctet, &number, &contentLength) < 0 ||
-            !content)
-            return nullptr;
+    for (Element element; ReadElement(data, dataLength, element); SkipElement(data, dataLength)) {
         int shift = 0;
-        while (number >> shift > kLongTag)
+        while (element.tag >> shift > kLongTag)
             shift += 8;
-        if ((classOctet << shift | number) == tag) {
-            *length = contentLength;
-            return content;
+        if ((element.classOctet << shift | element.tag) == tag) {
+            *length = element.length;
+            return element.content;
         }
-        dataLength -= static_cast<std::size_t>(content + contentLength - data);
-        data = content + contentLength;
     }
     return nullptr;
 }
@@ -608,12 +609,10 @@ int _cc_asn1_decode(CodecContext* context, AsnTemplateEntry* entries, const std:
         Report(position, next, left);
         return 0;
     }
-    if (length == 0)
+    if (length == 0 || IsPadding(data[0]))
         return ended;
     if (length == 1)
         return CC_ERROR_ASN1_OBJECT_NOT_FOUND;
-    if (IsPadding(data[0]))
-        return ended;
 
     for (int index = 0; entries[index].name; ++index) {
         AsnTemplateEntry& entry = entries[index];

@@ -20,7 +20,7 @@ enum AsnType : std::uint32_t {
     // The value's variable (`parm`) and its length (`arg`, a size_t) are:
     ASN1_BOOLEAN = 1,          // int, 0 or 1
     ASN1_INTEGER = 2,          // int; at most 4 octets, without extension of the sign
-    ASN1_BIT_STRING = 3,       // octets with the first bit lowest; in: their number, out: bits
+    ASN1_BIT_STRING = 3,       // octets, first bit lowest; in: room, out: bits. Encoding: bits
     ASN1_OCTET_STRING = 4,     // octets; in: room, out: length. What doesn't fit is cut off
     ASN1_NULL = 5,             // nothing
     ASN1_OBJECT = 6,           // ObjectIdRecord; at most 14 components

@@ -198,7 +198,7 @@ int cc_pkcs15_bind(cc_card* card, P15CardRecord** out) {
     if (!card || !out)
         return CC_ERROR_INVALID_ARGUMENTS;
     *out = nullptr;
-    std::unique_ptr<P15CardRecord, CodecDeleter<cc_pkcs15_card_free>> bound(cc_pkcs15_card_new());
+    OwnedP15Card bound(cc_pkcs15_card_new());
     if (!bound)
         return CC_ERROR_OUT_OF_MEMORY;
     bound->card = card;

@@ -67,11 +67,6 @@ int cc_pkcs15_unbind(P15CardRecord* card);
 int cc_pkcs15_bind_internal(P15CardRecord* card);
 int cc_pkcs15_bind_synthetic(P15CardRecord* card);
 
-P15CardRecord* cc_pkcs15_card_new(void);
-// Frees what was read from the card, but for the list of free space.
-void cc_pkcs15_card_clear(P15CardRecord* card);
-void cc_pkcs15_card_free(P15CardRecord* card);
-
 // The part of the file that the path tells. A file identifier is looked for in the application.
 // `df` (may be null) gets the file's description.
 int cc_pkcs15_read_file(P15CardRecord* card, const P15Path* path, std::uint8_t** out,

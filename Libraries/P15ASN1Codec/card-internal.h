@@ -29,14 +29,16 @@ bool AppendToArray(Record*& array, std::size_t& count, const Record& record) {
     return true;
 }
 
-class CardLock {
+// Holds a lock while it lives, if the result is 0.
+template <auto Lock, auto Unlock>
+class ScopedLock {
 public:
-    explicit CardLock(cc_card* card) : m_card(card), m_result(cc_lock(card)) {}
-    CardLock(const CardLock&) = delete;
-    CardLock& operator=(const CardLock&) = delete;
-    ~CardLock() {
+    explicit ScopedLock(cc_card* card) : m_card(card), m_result(Lock(card)) {}
+    ScopedLock(const ScopedLock&) = delete;
+    ScopedLock& operator=(const ScopedLock&) = delete;
+    ~ScopedLock() {
         if (m_result == 0)
-            cc_unlock(m_card);
+            Unlock(m_card);
     }
     int Result() const { return m_result; }
 
@@ -44,3 +46,5 @@ private:
     cc_card* m_card;
     int m_result;
 };
+
+using CardLock = ScopedLock<cc_lock, cc_unlock>;

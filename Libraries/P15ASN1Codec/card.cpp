@@ -23,38 +23,13 @@ int RunReaderOperation(const cc_card& card,
     return known ? (card.reader->operations->*operation)(card.reader, card.slot) : 0;
 }
 
-class MutexLock {
-public:
-    explicit MutexLock(const cc_card& card)
-        : m_card(card), m_result(cc_mutex_lock(card.context, card.mutex)) {}
-    MutexLock(const MutexLock&) = delete;
-    MutexLock& operator=(const MutexLock&) = delete;
-    ~MutexLock() {
-        if (m_result == 0)
-            cc_mutex_unlock(m_card.context, m_card.mutex);
-    }
-    int Result() const { return m_result; }
-
-private:
-    const cc_card& m_card;
-    int m_result;
-};
-
-// Takes back one lock. The last one only when asked: else it stays, with the result 0, where 1
-// tells that others are left.
-int Release(cc_card& card, bool last) {
-    const MutexLock mutex(card);
-    if (mutex.Result() < 0)
-        return mutex.Result();
-    if (card.lockCount == 0)
-        return CC_ERROR_INVALID_ARGUMENTS;
-    if (card.lockCount == 1 && !last)
-        return 0;
-    if (--card.lockCount != 0)
-        return 1;
-    card.currentPath = P15Path();
-    return RunReaderOperation(card, &ReaderOperations::unlock);
+int LockMutex(cc_card* card) {
+    return cc_mutex_lock(card->context, card->mutex);
 }
+int UnlockMutex(cc_card* card) {
+    return cc_mutex_unlock(card->context, card->mutex);
+}
+using MutexLock = ScopedLock<LockMutex, UnlockMutex>;
 
 // In pieces of at most `limit` octets (0: no limit). The octets transferred.
 template <class Octet>
@@ -257,7 +232,7 @@ unsigned long cc_thread_id(const CodecContext* context) {
 int cc_lock(cc_card* card) {
     if (!card)
         return CC_ERROR_INVALID_ARGUMENTS;
-    const MutexLock mutex(*card);
+    const MutexLock mutex(card);
     if (mutex.Result() < 0)
         return mutex.Result();
     if (card->lockCount == 0) {
@@ -272,9 +247,25 @@ int cc_lock(cc_card* card) {
 int cc_unlock(cc_card* card) {
     if (!card)
         return CC_ERROR_INVALID_ARGUMENTS;
-    if (const int result = Release(*card, false))
-        return std::min(result, 0);
+    {
+        const MutexLock mutex(card);
+        if (mutex.Result() < 0)
+            return mutex.Result();
+        if (card->lockCount == 0)
+            return CC_ERROR_INVALID_ARGUMENTS;
+        if (card->lockCount > 1) {
+            --card->lockCount;
+            return 0;
+        }
+    }
     // A driver's logout may ask for the lock itself. So the mutex is free, and the lock still held.
     cc_logout(card);
-    return std::min(Release(*card, true), 0);
+    const MutexLock mutex(card);
+    if (mutex.Result() < 0)
+        return mutex.Result();
+    // Another thread may have taken the lock meanwhile.
+    if (--card->lockCount != 0)
+        return 0;
+    card->currentPath = P15Path();
+    return std::min(RunReaderOperation(*card, &ReaderOperations::unlock), 0);
 }

@@ -2,8 +2,8 @@
 // operation of the same purpose in the card's table.
 //
 // Results are numbers of octets, 0, or a negative number of errors.h. An operation that the table
-// lacks is CC_ERROR_NOT_SUPPORTED. The system itself has no drivers: `libp15token` speaks to its
-// cards by its own card object, and hands records without a table to the codec.
+// lacks is CC_ERROR_NOT_SUPPORTED. The system itself has no drivers. A token that speaks to its
+// card by itself needs only the record `cc_card`, without a table.
 #pragma once
 
 #include "P15ASN1Codec/dir.h"
@@ -67,16 +67,8 @@ struct PinCommand {
     PinInput pin2; // the new PIN
 };
 
-struct SecurityEnvironment {
-    unsigned long flags = 0;
-    int operation = 0;
-    unsigned algorithm = 0;
-    unsigned algorithmFlags = 0;
-    unsigned algorithmReference = 0;
-    P15Path fileReference;
-    std::uint8_t keyReference[8] = {};
-    std::size_t keyReferenceLength = 0;
-};
+// As the driver defines it.
+struct SecurityEnvironment;
 
 // --- Drivers and readers -------------------------------------------------------------------------
 
@@ -134,8 +126,6 @@ struct AtrEntry {
 };
 
 struct CardDriver {
-    const char* name = nullptr;
-    const char* shortName = nullptr;
     const CardOperations* operations = nullptr;
     AtrEntry* atrs = nullptr; // owned: those of _cc_add_atr
     std::size_t atrCount = 0;
@@ -202,13 +192,13 @@ struct CardAlgorithm {
     unsigned algorithm = 0; // an AlgorithmNumber
     unsigned keyLength = 0;
     unsigned long flags = 0;
-    unsigned long exponent = 0;
 };
 
 struct cc_card {
     CodecContext* context = nullptr;
     AppRecord* applications[kMaxApplications] = {}; // owned
     int applicationCount = 0;                       // negative: not read yet
+    int hasUnlistedApplications = 0;                // EF.DIR may have some that couldn't be read
     FileRecord* efDir = nullptr;                    // owned
     int maxPinLength = 0;                           // for PINs that don't tell theirs; 0: none
 
@@ -309,8 +299,7 @@ int cc_lock(cc_card* card);
 int cc_unlock(cc_card* card);
 
 int _cc_card_add_algorithm(cc_card* card, const CardAlgorithm* algorithm);
-int _cc_card_add_rsa_alg(cc_card* card, unsigned keyLength, unsigned long flags,
-                         unsigned long exponent);
+int _cc_card_add_rsa_alg(cc_card* card, unsigned keyLength, unsigned long flags);
 const CardAlgorithm* _cc_card_find_rsa_alg(const cc_card* card, unsigned keyLength);
 
 // Null when the reader has no such slot.

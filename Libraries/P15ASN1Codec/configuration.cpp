@@ -274,7 +274,7 @@ int ccconf_put_bool(ConfigurationBlock* block, const char* key, int value) {
 }
 
 ConfigurationItem* ccconf_item_add(ConfigurationContext* context, ConfigurationBlock* block,
-                                   ConfigurationItem* item, int type, const char* key,
+                                   ConfigurationItem*, int type, const char* key,
                                    const void* value) {
     block = OrRoot(context, block);
     if (!block)
@@ -290,7 +290,7 @@ ConfigurationItem* ccconf_item_add(ConfigurationContext* context, ConfigurationB
             *end = std::exchange(added->list, nullptr);
             return known;
         }
-    ConfigurationItem** end = item ? &item->next : &block->items;
+    ConfigurationItem** end = &block->items;
     while (*end)
         end = &(*end)->next;
     return *end = added.release();

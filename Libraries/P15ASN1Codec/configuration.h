@@ -108,7 +108,7 @@ int ccconf_put_bool(ConfigurationBlock* block, const char* key, int value);
 
 // Appends to the block, and hands out what stands in the tree. The value is a text, a
 // ConfigurationBlock or a ConfigurationList, by the type. Values go to the list that the key has
-// already. `item` (may be null) is one of the block's from which its end is looked for.
+// already. `item` isn't used.
 ConfigurationItem* ccconf_item_add(ConfigurationContext* context, ConfigurationBlock* block,
                                    ConfigurationItem* item, int type, const char* key,
                                    const void* value);

@@ -124,9 +124,8 @@ int _cc_card_add_algorithm(cc_card* card, const CardAlgorithm* algorithm) {
                : CC_ERROR_OUT_OF_MEMORY;
 }
 
-int _cc_card_add_rsa_alg(cc_card* card, unsigned keyLength, unsigned long flags,
-                         unsigned long exponent) {
-    const CardAlgorithm algorithm{ALGORITHM_RSA, keyLength, flags, exponent};
+int _cc_card_add_rsa_alg(cc_card* card, unsigned keyLength, unsigned long flags) {
+    const CardAlgorithm algorithm{ALGORITHM_RSA, keyLength, flags};
     return _cc_card_add_algorithm(card, &algorithm);
 }
 

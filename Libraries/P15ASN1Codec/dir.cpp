@@ -133,15 +133,16 @@ bool IsFull(const cc_card& card) {
 
 int ReadTransparentDir(cc_card* card) {
     Octets content(card->efDir->size);
-    if (content.empty())
-        return 0;
     const int count = cc_read_binary(card, 0, content.data(), content.size(), 0);
     if (count < 0)
         return count;
     const std::uint8_t* data = content.data();
     std::size_t left = std::min(static_cast<std::size_t>(count), content.size());
+    card->hasUnlistedApplications = 0;
     while (left != 0 && cc_pkcs15_parse_dir_record(card, &data, &left, -1) == 0) {
     }
+    if (left != 0 && *data != 0x00 && *data != 0xFF)
+        card->hasUnlistedApplications = 1;
     return 0;
 }
 
@@ -162,6 +163,9 @@ int ReadDirRecords(cc_card* card) {
 }
 
 int WriteTransparentDir(cc_card* card) {
+    // The whole file is replaced: what isn't in the list would be lost.
+    if (card->applicationCount < 0 || card->hasUnlistedApplications)
+        return CC_ERROR_NOT_ALLOWED;
     Octets content;
     for (int i = 0; i < card->applicationCount; ++i) {
         const int result = AppendApplication(card->context, *card->applications[i], content);
@@ -182,25 +186,22 @@ int LastRecord(const cc_card& card) {
     return last;
 }
 
-int WriteDirRecord(cc_card* card, const AppRecord& application) {
+int WriteDirRecord(cc_card* card, AppRecord& application) {
     if (application.recordNumber < 0)
         return CC_ERROR_INTERNAL;
     Octets record;
     int result = AppendApplication(card->context, application, record);
     if (result < 0)
         return result;
-    const auto update = [&](int number) {
-        return cc_update_record(card, static_cast<unsigned>(number), record.data(), record.size(),
-                                0);
-    };
-    if (application.recordNumber > 0) {
-        result = update(application.recordNumber);
-    } else {
+    if (application.recordNumber == 0) {
         result = cc_append_record(card, record.data(), record.size(), 0);
-        if (result == CC_ERROR_NOT_SUPPORTED)
-            result = update(LastRecord(*card) + 1);
+        if (result != CC_ERROR_NOT_SUPPORTED)
+            return std::min(result, 0);
+        application.recordNumber = LastRecord(*card) + 1;
     }
-    return result < 0 ? result : 0;
+    result = cc_update_record(card, static_cast<unsigned>(application.recordNumber), record.data(),
+                              record.size(), 0);
+    return std::min(result, 0);
 }
 
 } // namespace
@@ -214,11 +215,12 @@ int cc_pkcs15_parse_dir_record(cc_card* card, const std::uint8_t** data, std::si
         return CC_ERROR_OUT_OF_MEMORY;
     const std::uint8_t* next = *data;
     std::size_t nextLeft = *left;
-    int result;
+    int result = DecodeApplication(card->context, *application, next, nextLeft);
     // Other data may stand between the applications.
-    do {
+    while (result == CC_ERROR_ASN1_OBJECT_NOT_FOUND && SkipElement(next, nextLeft)) {
+        card->hasUnlistedApplications = 1;
         result = DecodeApplication(card->context, *application, next, nextLeft);
-    } while (result == CC_ERROR_ASN1_OBJECT_NOT_FOUND && SkipElement(next, nextLeft));
+    }
     if (result < 0)
         return result;
     application->recordNumber = recordNumber;
@@ -265,6 +267,7 @@ void cc_free_apps(cc_card* card) {
 
 int cc_enum_apps(cc_card* card) {
     card->applicationCount = std::max(card->applicationCount, 0);
+    card->hasUnlistedApplications = 1;
     int result = SelectDir(card);
     if (result < 0)
         return result;
@@ -277,7 +280,7 @@ int cc_enum_apps(cc_card* card) {
     return result < 0 ? result : card->applicationCount;
 }
 
-int cc_update_dir(cc_card* card, const AppRecord* application) {
+int cc_update_dir(cc_card* card, AppRecord* application) {
     int result = SelectDir(card);
     if (result < 0)
         return result;

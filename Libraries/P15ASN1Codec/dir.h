@@ -39,5 +39,7 @@ void cc_free_apps(cc_card* card);
 // Reads the file from the card into the list; the number of applications listed.
 int cc_enum_apps(cc_card* card);
 // Writes the list, or in a file of records only the given application (may be null).
-int cc_update_dir(cc_card* card, const AppRecord* application);
+// Record number 0 stands for a new record. CC_ERROR_NOT_ALLOWED where applications would be lost
+// that the list doesn't have.
+int cc_update_dir(cc_card* card, AppRecord* application);
 }

@@ -43,11 +43,8 @@ int ReadEntries(P15CardRecord& card, DfRecord& df, const DirectoryKind& kind,
             return CC_ERROR_OUT_OF_MEMORY;
         const std::uint8_t* const start = data;
         int result = kind.decode(&card, object.get(), &data, &left);
-        if (result == CC_ERROR_ASN1_END_OF_CONTENTS) {
-            while (SkipElement(data, left)) {
-            }
+        if (result == CC_ERROR_ASN1_END_OF_CONTENTS)
             return AddUnknown(card, df, start, data);
-        }
         if (result < 0)
             return result;
         const std::size_t length = object->encodedLength;

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdlib>
+#include <memory>
 #include <utility>
 
 #include "P15ASN1Codec/pkcs15.h"
@@ -15,6 +16,9 @@ struct CodecDeleter {
         Free(record);
     }
 };
+
+// Made by cc_pkcs15_card_new.
+using OwnedP15Card = std::unique_ptr<P15CardRecord, CodecDeleter<cc_pkcs15_card_free>>;
 
 // A record of the caller's, with what the codec hangs onto it.
 template <class Record, void (*Clear)(Record*)>

@@ -26,11 +26,17 @@ const AsnTemplateEntry kKeyAttributes[] = {{"iD", ASN1_PKCS15_ID, 4},
                                            {"others", ASN1_AS_IT_STANDS, 0, ASN1_OPTIONAL},
                                            {}};
 
-const AsnTemplateEntry kRsaKey[] = {{"rsaKeyAttributes", ASN1_STRUCT, ASN1_TAG_SEQUENCE}, {}};
-const AsnTemplateEntry kRsaKeyContent[] = {{"value", ASN1_PATH, ASN1_TAG_SEQUENCE},
-                                           {"modulusLength", ASN1_INTEGER, 2},
-                                           {"others", ASN1_AS_IT_STANDS, 0, ASN1_OPTIONAL},
-                                           {}};
+const AsnTemplateEntry kKeyTypeAttributes[] = {{"keyAttributes", ASN1_STRUCT, ASN1_TAG_SEQUENCE},
+                                               {}};
+const AsnTemplateEntry kRsaContent[] = {{"value", ASN1_PATH, ASN1_TAG_SEQUENCE},
+                                        {"modulusLength", ASN1_INTEGER, 2},
+                                        {"others", ASN1_AS_IT_STANDS, 0, ASN1_OPTIONAL},
+                                        {}};
+const AsnTemplateEntry kKey[] = {{"key", ASN1_CHOICE}, {}};
+const AsnTemplateEntry kKeys[] = {
+    {"rsaKey", ASN1_PKCS15_OBJECT, ASN1_TAG_SEQUENCE},
+    {"dsaKey", ASN1_PKCS15_OBJECT, ASN1_CONTEXT | ASN1_CONSTRUCTED | 2},
+    {}};
 
 // An object's templates, bound for reading and for writing.
 class ObjectTemplates {
@@ -72,38 +78,38 @@ int EncodeObject(CodecContext* context, P15ObjectBinding& binding, Octets& out, 
     return AppendEncoded(context, templates.Entries(), out, depth);
 }
 
-bool SkipElement(const std::uint8_t*& data, std::size_t& left) {
-    const std::uint8_t* content = data;
-    unsigned classOctet = 0;
-    unsigned tag = 0;
-    std::size_t length = 0;
-    if (cc_asn1_read_tag(&content, left, &classOctet, &tag, &length) < 0 || !content)
-        return false;
-    left -= static_cast<std::size_t>(content + length - data);
-    data = content + length;
-    return true;
+KeyTemplates::KeyTemplates(cc_pkcs15_object& object, KeyInfoRecord& info, const int (&types)[2],
+                           const AsnTemplateEntry& dsaValue)
+    : m_object(object), m_info(info), m_types(types),
+      m_modulusLength(static_cast<int>(info.modulusLength)), m_class(kKeyAttributes),
+      m_rsaContent(kRsaContent), m_rsa(kKeyTypeAttributes),
+      m_dsaContent({dsaValue, {"others", ASN1_AS_IT_STANDS, 0, ASN1_OPTIONAL}, {}}),
+      m_dsa(kKeyTypeAttributes), m_rsaKey{&object, m_class.Entries(), m_rsa.Entries(), &info.kept},
+      m_dsaKey{&object, m_class.Entries(), m_dsa.Entries(), &info.kept}, m_keys(kKeys),
+      m_entry(kKey) {
+    m_class.Bind(0, &info.id, nullptr, true);
+    m_class.BindBits(1, info.usage, true);
+    m_class.Bind(2, &info.native, nullptr, info.native == 0);
+    m_class.BindBits(3, info.accessFlags, info.accessFlags != 0);
+    m_class.Bind(4, &info.keyReference, nullptr, info.keyReference >= 0);
+    m_class.Keep(5, info.kept.classAttributes);
+
+    m_rsaContent.Bind(0, &info.path, nullptr, true);
+    m_rsaContent.Bind(1, &m_modulusLength, nullptr, true);
+    m_rsaContent.Keep(2, info.kept.typeAttributes);
+    m_rsa.Bind(0, m_rsaContent.Entries(), nullptr, true);
+
+    m_dsaContent.Keep(1, info.kept.typeAttributes);
+    m_dsa.Bind(0, m_dsaContent.Entries(), nullptr, true);
+
+    m_keys.Bind(0, &m_rsaKey, nullptr, object.type == types[0]);
+    m_keys.Bind(1, &m_dsaKey, nullptr, object.type == types[1]);
+    m_entry.Bind(0, m_keys.Entries(), nullptr, true);
 }
 
-KeyClassAttributes::KeyClassAttributes(KeyInfoRecord& info) : m_attributes(kKeyAttributes) {
-    m_attributes.Bind(0, &info.id, nullptr, true);
-    m_attributes.BindBits(1, info.usage, true);
-    m_attributes.Bind(2, &info.native, nullptr, info.native == 0);
-    m_attributes.BindBits(3, info.accessFlags, info.accessFlags != 0);
-    m_attributes.Bind(4, &info.keyReference, nullptr, info.keyReference >= 0);
-    m_attributes.Keep(5, info.kept.classAttributes);
-}
-
-RsaKeyAttributes::RsaKeyAttributes(KeyInfoRecord& info)
-    : m_modulusLength(static_cast<int>(info.modulusLength)), m_content(kRsaKeyContent),
-      m_outer(kRsaKey) {
-    m_content.Bind(0, &info.path, nullptr, true);
-    m_content.Bind(1, &m_modulusLength, nullptr, true);
-    m_content.Keep(2, info.kept.typeAttributes);
-    m_outer.Bind(0, m_content.Entries(), nullptr, true);
-}
-
-void RsaKeyAttributes::Finish(KeyInfoRecord& info) const {
-    info.modulusLength = static_cast<unsigned>(m_modulusLength);
+void KeyTemplates::Finish() {
+    m_object.type = m_types[m_keys.Found(0) ? 0 : 1];
+    m_info.modulusLength = static_cast<unsigned>(m_modulusLength);
 }
 
 void FreeKeptElements(KeptElements& kept) {

@@ -19,9 +19,6 @@
 #include "P15ASN1Codec/card.h"
 #include "P15ASN1Codec/owners.h"
 
-// Moves behind the next element, whatever it is; false when there is no whole one.
-bool SkipElement(const std::uint8_t*& data, std::size_t& left);
-
 inline CodecContext* ContextOf(const P15CardRecord* card) {
     return card && card->card ? card->card->context : nullptr;
 }
@@ -83,27 +80,29 @@ int EncodeEntry(CodecContext* context, const cc_pkcs15_object* object, std::uint
 
 // --- Parts of templates --------------------------------------------------------------------------
 
-// The common attributes of private and public keys.
-class KeyClassAttributes {
+// What entries of private and public keys have in common: all but the value of a DSA key.
+class KeyTemplates {
 public:
-    explicit KeyClassAttributes(KeyInfoRecord& info);
-    AsnTemplateEntry* Entries() { return m_attributes.Entries(); }
+    // The types are those of RSA and DSA keys.
+    KeyTemplates(cc_pkcs15_object& object, KeyInfoRecord& info, const int (&types)[2],
+                 const AsnTemplateEntry& dsaValue);
+    AsnTemplateEntry* Entries() { return m_entry.Entries(); }
+    void Finish();
 
 private:
-    BoundTemplate<7> m_attributes;
-};
-
-// The attributes of RSA keys: path and length of the modulus.
-class RsaKeyAttributes {
-public:
-    explicit RsaKeyAttributes(KeyInfoRecord& info);
-    AsnTemplateEntry* Entries() { return m_outer.Entries(); }
-    void Finish(KeyInfoRecord& info) const;
-
-private:
+    cc_pkcs15_object& m_object;
+    KeyInfoRecord& m_info;
+    const int (&m_types)[2];
     int m_modulusLength;
-    BoundTemplate<4> m_content;
-    BoundTemplate<2> m_outer;
+    BoundTemplate<7> m_class;
+    BoundTemplate<4> m_rsaContent;
+    BoundTemplate<2> m_rsa;
+    BoundTemplate<3> m_dsaContent;
+    BoundTemplate<2> m_dsa;
+    P15ObjectBinding m_rsaKey;
+    P15ObjectBinding m_dsaKey;
+    BoundTemplate<3> m_keys;
+    BoundTemplate<2> m_entry;
 };
 
 void FreeKeptElements(KeptElements& kept);

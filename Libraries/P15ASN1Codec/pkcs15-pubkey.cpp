@@ -6,16 +6,6 @@
 
 namespace {
 
-const AsnTemplateEntry kPublicKey[] = {{"publicKey", ASN1_CHOICE}, {}};
-const AsnTemplateEntry kPublicKeys[] = {
-    {"publicRSAKey", ASN1_PKCS15_OBJECT, ASN1_TAG_SEQUENCE},
-    {"publicDSAKey", ASN1_PKCS15_OBJECT, ASN1_CONTEXT | ASN1_CONSTRUCTED | 2},
-    {}};
-
-const AsnTemplateEntry kDsaKey[] = {{"publicDSAKeyAttributes", ASN1_STRUCT, ASN1_TAG_SEQUENCE}, {}};
-const AsnTemplateEntry kDsaKeyContent[] = {
-    {"value", ASN1_PATH, ASN1_TAG_SEQUENCE}, {"others", ASN1_AS_IT_STANDS, 0, ASN1_OPTIONAL}, {}};
-
 class PublicKeyEntry {
 public:
     using Info = KeyInfoRecord;
@@ -23,35 +13,13 @@ public:
     static void Free(Info* info) { cc_pkcs15_free_pubkey_info(info); }
 
     PublicKeyEntry(cc_pkcs15_object& object, Info& info)
-        : m_object(object), m_info(info), m_class(info),
-          m_rsa(info), m_rsaKey{&object, m_class.Entries(), m_rsa.Entries(), &info.kept},
-          m_dsaKey{&object, m_class.Entries(), m_dsa.Entries(), &info.kept} {
-        m_dsaContent.Bind(0, &info.path, nullptr, true);
-        m_dsaContent.Keep(1, info.kept.typeAttributes);
-        m_dsa.Bind(0, m_dsaContent.Entries(), nullptr, true);
-
-        m_keys.Bind(0, &m_rsaKey, nullptr, object.type == OBJECT_PUBLIC_RSA_KEY);
-        m_keys.Bind(1, &m_dsaKey, nullptr, object.type == OBJECT_PUBLIC_DSA_KEY);
-        m_entry.Bind(0, m_keys.Entries(), nullptr, true);
-    }
-    AsnTemplateEntry* Entries() { return m_entry.Entries(); }
-
-    void Finish(const P15CardRecord*) {
-        m_object.type = m_keys.Found(0) ? OBJECT_PUBLIC_RSA_KEY : OBJECT_PUBLIC_DSA_KEY;
-        m_rsa.Finish(m_info);
-    }
+        : m_key(object, info, kTypes,
+                {"value", ASN1_PATH, ASN1_TAG_SEQUENCE, ASN1_PRESENT, &info.path}) {}
+    AsnTemplateEntry* Entries() { return m_key.Entries(); }
+    void Finish(const P15CardRecord*) { m_key.Finish(); }
 
 private:
-    cc_pkcs15_object& m_object;
-    Info& m_info;
-    KeyClassAttributes m_class;
-    RsaKeyAttributes m_rsa;
-    BoundTemplate<3> m_dsaContent{kDsaKeyContent};
-    BoundTemplate<2> m_dsa{kDsaKey};
-    P15ObjectBinding m_rsaKey;
-    P15ObjectBinding m_dsaKey;
-    BoundTemplate<3> m_keys{kPublicKeys};
-    BoundTemplate<2> m_entry{kPublicKey};
+    KeyTemplates m_key;
 };
 
 // --- Keys ----------------------------------------------------------------------------------------

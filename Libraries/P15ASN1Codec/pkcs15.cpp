@@ -280,7 +280,9 @@ int cc_pkcs15_encode_tokeninfo(CodecContext* context, TokenInfoRecord* info, std
     for (std::size_t i = 0; i < std::size(texts); ++i) {
         const auto& [element, text] = texts[i];
         lengths[i] = text ? std::strlen(text) : 0;
-        templates.content.Bind(element, text, &lengths[i], lengths[i] != 0);
+        // What the card doesn't tell isn't written as if it did.
+        const bool isKnown = lengths[i] != 0 && std::strcmp(text, kUnknownText) != 0;
+        templates.content.Bind(element, text, &lengths[i], isKnown);
     }
     return cc_asn1_encode(context, templates.outer.Entries(), out, outLength);
 }

@@ -181,10 +181,10 @@ struct UnusedSpaceRecord {
 
 constexpr unsigned kP15CardMagic = 0x10203040;
 
-// What is known of a card. The lists and texts belong to it; cc_pkcs15_card_free frees all. In a
-// list, `previous` of the first record is the last one.
+// What is known of a card. All that it points at belongs to it, but for `card`. In a list,
+// `previous` of the first record is the last one.
 struct P15CardRecord {
-    cc_card* card = nullptr; // not owned, may be null for decoding
+    cc_card* card = nullptr; // may be null for decoding
     char* label = nullptr;
     int version = 0;
     char* serialNumber = nullptr;
@@ -248,6 +248,15 @@ struct CertificateRecord {
 };
 
 extern "C" {
+
+// --- The card ------------------------------------------------------------------------------------
+
+// An empty record; null without memory.
+P15CardRecord* cc_pkcs15_card_new(void);
+// Frees what was read from the card, but for the list of free space.
+void cc_pkcs15_card_clear(P15CardRecord* card);
+// Frees the record with all that it owns; null is allowed.
+void cc_pkcs15_card_free(P15CardRecord* card);
 
 // --- Paths, identifiers and hexadecimal texts ----------------------------------------------------
 

@@ -269,7 +269,7 @@ TEST(Asn1, DecodesWhatATemplateLists) {
         {"", kOptional, CC_ERROR_ASN1_END_OF_CONTENTS, -1, -1, 9},
         {"0000", kOptional, CC_ERROR_ASN1_END_OF_CONTENTS, -1, -1, 9},
         {"ffff", kOptional, CC_ERROR_ASN1_END_OF_CONTENTS, -1, -1, 9},
-        {"ff", kOptional, CC_ERROR_ASN1_OBJECT_NOT_FOUND, -1, -1, 9},
+        {"ff", kOptional, CC_ERROR_ASN1_END_OF_CONTENTS, -1, -1, 9},
     };
     for (const auto& row : cases) {
         SCOPED_TRACE(row.der);

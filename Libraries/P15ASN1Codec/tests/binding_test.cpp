@@ -12,11 +12,11 @@
 #include <string>
 #include <vector>
 
+#include "Der.h"
 #include "P15ASN1Codec/card.h"
 #include "P15ASN1Codec/configuration.h"
 #include "P15ASN1Codec/owners.h"
-#include "P15ASN1Codec/tests/Der.h"
-#include "P15ASN1Codec/tests/TestCertificate.h"
+#include "TestCertificate.h"
 
 namespace {
 
@@ -53,8 +53,6 @@ cc_pkcs15_object Labelled(const char* label) {
     std::copy_n(label, std::strlen(label), object.label);
     return object;
 }
-
-using OwnedCard = Owned<P15CardRecord, cc_pkcs15_card_free>;
 
 Bytes MakeCertificate() {
     const test::Key key(EVP_EC_gen("P-256"));
@@ -124,7 +122,7 @@ protected:
     Bytes& File(const std::string& name) { return m_files.contents[kApplication + name]; }
 
     void WriteCard() {
-        const OwnedCard card(cc_pkcs15_card_new());
+        const OwnedP15Card card(cc_pkcs15_card_new());
         for (int type :
              {DF_PRIVATE_KEYS, DF_PUBLIC_KEYS, DF_CERTIFICATES, DF_DATA_OBJECTS, DF_AUTH_OBJECTS}) {
             const P15Path path = Path(("i440" + std::to_string(type + 1)).c_str());
@@ -198,12 +196,12 @@ protected:
         cc_pkcs15syn_add_pin_obj(card, &object, &pin);
     }
 
-    OwnedCard Bind(int expected = 0) {
+    OwnedP15Card Bind(int expected = 0) {
         P15CardRecord* card = nullptr;
         EXPECT_EQ(cc_pkcs15_bind(&m_card, &card), expected);
         EXPECT_EQ(card != nullptr, expected == 0);
         EXPECT_EQ(m_card.lockCount, 0);
-        return OwnedCard(card);
+        return OwnedP15Card(card);
     }
 
     Bytes m_certificate = MakeCertificate();
@@ -216,7 +214,7 @@ protected:
 // --- Binding -------------------------------------------------------------------------------------
 
 TEST_F(BindingTest, FindsTheApplication) {
-    const OwnedCard card = Bind();
+    const OwnedP15Card card = Bind();
     ASSERT_TRUE(card);
     EXPECT_STREQ(card->label, "Tok");
     EXPECT_STREQ(card->serialNumber, "0102");
@@ -231,7 +229,7 @@ TEST_F(BindingTest, FollowsTheApplicationsEntry) {
         Der("61(4F(A000000063504B43532D3135) 73(A0(04(3F004600)) A1(04(3F0050155033))))");
     m_files.contents["3f004600"] = File("5032");
     m_files.contents.erase(kApplication + "5032");
-    const OwnedCard card = Bind();
+    const OwnedP15Card card = Bind();
     ASSERT_TRUE(card);
     EXPECT_STREQ(card->label, "Tok");
     EXPECT_STREQ(cc_print_path(&card->unusedSpace->path), "3f0050155033");
@@ -314,7 +312,7 @@ TEST_F(BindingTest, SearchesObjects) {
              }),
          "decrypt,SO PIN,"},
     };
-    const OwnedCard card = Bind();
+    const OwnedP15Card card = Bind();
     ASSERT_TRUE(card);
     for (const auto& row : kRows) {
         cc_pkcs15_object* found[10];
@@ -333,7 +331,7 @@ TEST_F(BindingTest, SearchesObjects) {
 }
 
 TEST_F(BindingTest, FindsTheFirstObject) {
-    const OwnedCard card = Bind();
+    const OwnedP15Card card = Bind();
     ASSERT_TRUE(card);
     const P15Id id = Id("02");
     cc_pkcs15_object* found = nullptr;
@@ -356,7 +354,7 @@ TEST_F(BindingTest, KeepsUnknownEntriesOfADirectoryFile) {
     const Bytes known = File("4401");
     const Bytes entries = unknown + Bytes(known.begin(), known.end() - 1) + unknown;
     File("4401") = entries + Bytes(5, 0xFF);
-    const OwnedCard card = Bind();
+    const OwnedP15Card card = Bind();
     ASSERT_TRUE(card);
     EXPECT_EQ(cc_pkcs15_get_objects(card.get(), OBJECT_CLASS_PRIVATE_KEY, nullptr, 0), 2);
     OwnedOctets content;
@@ -367,7 +365,7 @@ TEST_F(BindingTest, KeepsUnknownEntriesOfADirectoryFile) {
 }
 
 TEST_F(BindingTest, ListsNothingOfADamagedDirectoryFile) {
-    const OwnedCard card = Bind();
+    const OwnedP15Card card = Bind();
     ASSERT_TRUE(card);
     const Bytes whole = File("4401");
     File("4401").resize(whole.size() - 3);
@@ -380,7 +378,7 @@ TEST_F(BindingTest, ListsNothingOfADamagedDirectoryFile) {
 // --- What objects stand for ----------------------------------------------------------------------
 
 TEST_F(BindingTest, ReadsCertificates) {
-    const OwnedCard card = Bind();
+    const OwnedP15Card card = Bind();
     ASSERT_TRUE(card);
     cc_pkcs15_object* found[2];
     ASSERT_EQ(cc_pkcs15_get_objects(card.get(), OBJECT_X509_CERTIFICATE, found, 2), 2);
@@ -401,7 +399,7 @@ TEST_F(BindingTest, ReadsCertificates) {
 }
 
 TEST_F(BindingTest, ReadsAPartOfAFile) {
-    const OwnedCard card = Bind();
+    const OwnedP15Card card = Bind();
     ASSERT_TRUE(card);
     cc_pkcs15_object* found = nullptr;
     ASSERT_EQ(cc_pkcs15_get_objects(card.get(), OBJECT_DATA, &found, 1), 1);
@@ -422,7 +420,7 @@ TEST_F(BindingTest, ReadsAPartOfAFile) {
 }
 
 TEST_F(BindingTest, ReadsKeys) {
-    const OwnedCard card = Bind();
+    const OwnedP15Card card = Bind();
     ASSERT_TRUE(card);
     cc_pkcs15_object* found = nullptr;
     ASSERT_EQ(cc_pkcs15_get_objects(card.get(), OBJECT_PUBLIC_RSA_KEY, &found, 1), 1);

@@ -105,7 +105,7 @@ TEST_F(CardTest, ConnectsByTheFirstDriverThatKnowsTheCard) {
     matching.match = [](cc_card*) { return 1; };
     matching.init = [](cc_card* card) {
         card->driverData = std::malloc(1);
-        return _cc_card_add_rsa_alg(card, 2048, 3, 0);
+        return _cc_card_add_rsa_alg(card, 2048, 3);
     };
     m_first.operations = &matching;
     ASSERT_EQ(cc_connect_card(&m_reader, 0, &m_card), 0);

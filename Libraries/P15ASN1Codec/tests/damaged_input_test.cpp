@@ -18,19 +18,6 @@ using test::ToHex;
 
 // --- Reading and writing again -------------------------------------------------------------------
 
-// Frees the lists that the decoders fill.
-struct Card : P15CardRecord {
-    Card() = default;
-    Card(const Card&) = delete;
-    Card& operator=(const Card&) = delete;
-    ~Card() {
-        while (dfList)
-            cc_pkcs15_remove_df(this, dfList);
-        while (unusedSpaceList)
-            cc_pkcs15_remove_unusedspace(this, unusedSpaceList);
-    }
-};
-
 template <class Encode>
 void Append(Bytes& written, Encode encode) {
     OwnedOctets octets;
@@ -67,9 +54,9 @@ int RewriteDir(const std::uint8_t* data, std::size_t length, Bytes& written) {
 
 template <auto Parse, auto Encode>
 int RewriteList(const std::uint8_t* data, std::size_t length, Bytes& written) {
-    Card card;
-    const int result = Parse(data, length, &card);
-    Append(written, [&](auto... out) { return Encode(nullptr, &card, out...); });
+    const OwnedP15Card card(cc_pkcs15_card_new());
+    const int result = Parse(data, length, card.get());
+    Append(written, [&](auto... out) { return Encode(nullptr, card.get(), out...); });
     return result;
 }
 

@@ -192,15 +192,77 @@ TEST(Applications, ThatCannotBeListedChangeNothing) {
     EXPECT_EQ(card.applicationCount, kMaxApplications);
 }
 
-// --- Object directory and free space -------------------------------------------------------------
-
-void ClearLists(P15CardRecord* card) {
-    while (card->dfList)
-        cc_pkcs15_remove_df(card, card->dfList);
-    while (card->unusedSpaceList)
-        cc_pkcs15_remove_unusedspace(card, card->unusedSpaceList);
+TEST(Applications, GetRecordsOfTheirOwn) {
+    CardOperations operations;
+    operations.select_file = [](cc_card*, const P15Path*, FileRecord** file) {
+        *file = cc_file_new();
+        (*file)->type = kWorkingEf;
+        return 0;
+    };
+    operations.update_record = [](cc_card* card, unsigned number, const std::uint8_t* data,
+                                  std::size_t length, unsigned long) {
+        static_cast<std::string*>(card->driverData)
+            ->append(std::to_string(number) + "=" + ToHex(data, length) + " ");
+        return static_cast<int>(length);
+    };
+    std::string written;
+    OwnedApplications card;
+    card.operations = &operations;
+    card.driverData = &written;
+    for (const char* record : {"61(4F(01))", "61(4F(02))", "61(4F(03))"})
+        ASSERT_EQ(ReadApplication(card, Der(record)), 0);
+    card.applications[0]->recordNumber = 4;
+    card.applications[1]->recordNumber = card.applications[2]->recordNumber = 0;
+    EXPECT_EQ(cc_update_dir(&card, nullptr), 0);
+    EXPECT_EQ(written, "4=61034f0101 5=61034f0102 6=61034f0103 ");
+    cc_file_free(card.efDir);
 }
-using OwnedCard = OwnedRecord<P15CardRecord, ClearLists>;
+
+TEST(Applications, AreOnlyReplacedWhenAllAreListed) {
+    CardOperations operations;
+    operations.select_file = [](cc_card* card, const P15Path*, FileRecord** file) {
+        *file = cc_file_new();
+        (*file)->type = kWorkingEf;
+        (*file)->efStructure = kTransparentEf;
+        (*file)->size = static_cast<Bytes*>(card->driverData)->size();
+        return 0;
+    };
+    operations.read_binary = [](cc_card* card, unsigned, std::uint8_t* out, std::size_t length,
+                                unsigned long) {
+        std::copy_n(static_cast<Bytes*>(card->driverData)->data(), length, out);
+        return static_cast<int>(length);
+    };
+    operations.update_binary = [](cc_card* card, unsigned, const std::uint8_t* data,
+                                  std::size_t length, unsigned long) {
+        static_cast<Bytes*>(card->driverData)->assign(data, data + length);
+        return static_cast<int>(length);
+    };
+    const struct {
+        const char* before;
+        int listed;
+        int result;
+        const char* after;
+    } kCases[] = {
+        {"61(4F(01)) 61(4F(02)) FFFF", 2, 0, "61(4F(01)) 61(4F(02)) 0000"},
+        {"61(4F(01)) 61(50('x')) 61(4F(02))", 2, CC_ERROR_NOT_ALLOWED,
+         "61(4F(01)) 61(50('x')) 61(4F(02))"},
+    };
+    for (const auto& row : kCases) {
+        SCOPED_TRACE(row.before);
+        Bytes file = Der(row.before);
+        OwnedApplications card;
+        card.operations = &operations;
+        card.driverData = &file;
+        card.applicationCount = -1;
+        EXPECT_EQ(cc_update_dir(&card, nullptr), CC_ERROR_NOT_ALLOWED); // nothing was read yet
+        EXPECT_EQ(cc_enum_apps(&card), row.listed);
+        EXPECT_EQ(cc_update_dir(&card, nullptr), row.result);
+        EXPECT_EQ(file, Der(row.after));
+        cc_file_free(card.efDir);
+    }
+}
+
+// --- Object directory and free space -------------------------------------------------------------
 
 TEST(ObjectDirectory, IsReadAndWritten) {
     const struct {
@@ -219,28 +281,27 @@ TEST(ObjectDirectory, IsReadAndWritten) {
         // Secret keys, and keys that stand in the directory itself, hide nothing.
         {"A3(30(04(4400))) A0(A0(30())) A8(30(04(4401))) FFFF", 0, "8=4401:0:0+-1 ",
          "A8(30(04(4401)))"},
-        {"A8(30(04(4401))) FF", CC_ERROR_ASN1_OBJECT_NOT_FOUND, "8=4401:0:0+-1 ",
-         "A8(30(04(4401)))"},
+        {"A8(30(04(4401))) FF", 0, "8=4401:0:0+-1 ", "A8(30(04(4401)))"},
         {"A8(30(04(4401))) A0063004", CC_ERROR_ASN1_OBJECT_NOT_FOUND, "8=4401:0:0+-1 ",
          "A8(30(04(4401)))"},
     };
     for (const auto& row : kCases) {
         SCOPED_TRACE(row.odf);
-        OwnedCard card;
+        const OwnedP15Card card(cc_pkcs15_card_new());
         const Bytes octets = Der(row.odf);
-        EXPECT_EQ(cc_pkcs15_parse_odf(octets.data(), octets.size(), &card), row.result);
+        EXPECT_EQ(cc_pkcs15_parse_odf(octets.data(), octets.size(), card.get()), row.result);
         std::string files;
-        for (const DfRecord* df = card.dfList; df; df = df->next)
+        for (const DfRecord* df = card->dfList; df; df = df->next)
             files += std::to_string(df->type) + "=" + Text(df->path) + " ";
         EXPECT_EQ(files, row.files);
 
         OwnedOctets written;
-        ASSERT_EQ(cc_pkcs15_encode_odf(nullptr, &card, written.Out(), written.OutLength()), 0);
+        ASSERT_EQ(cc_pkcs15_encode_odf(nullptr, card.get(), written.Out(), written.OutLength()), 0);
         EXPECT_EQ(Hex(written), ToHex(row.written ? Der(row.written) : octets));
     }
-    OwnedCard empty;
+    const OwnedP15Card empty(cc_pkcs15_card_new());
     OwnedOctets written;
-    EXPECT_EQ(cc_pkcs15_encode_odf(nullptr, &empty, written.Out(), written.OutLength()),
+    EXPECT_EQ(cc_pkcs15_encode_odf(nullptr, empty.get(), written.Out(), written.OutLength()),
               CC_ERROR_REQUESTED_OBJECT_NOT_FOUND);
 }
 
@@ -263,25 +324,27 @@ TEST(UnusedSpace, IsReadAndWritten) {
         {"30(30(04(5040)) 02(03)) 30(02(03))", CC_ERROR_ASN1_OBJECT_NOT_FOUND, "5040:0:0+-1//3 ",
          "30(30(04(5040)) 02(03))"},
     };
-    OwnedCard card;
+    const OwnedP15Card card(cc_pkcs15_card_new());
     for (const auto& row : kCases) {
         SCOPED_TRACE(row.file);
         const Bytes octets = Der(row.file);
-        EXPECT_EQ(cc_pkcs15_parse_unusedspace(octets.data(), octets.size(), &card), row.result);
-        EXPECT_EQ(card.unusedSpaceRead, row.result == 0);
+        EXPECT_EQ(cc_pkcs15_parse_unusedspace(octets.data(), octets.size(), card.get()),
+                  row.result);
+        EXPECT_EQ(card->unusedSpaceRead, row.result == 0);
         std::string records;
-        for (const UnusedSpaceRecord* space = card.unusedSpaceList; space; space = space->next)
+        for (const UnusedSpaceRecord* space = card->unusedSpaceList; space; space = space->next)
             records += Text(space->path) + "/" + cc_pkcs15_print_id(&space->authId) + "/" +
                        std::to_string(space->keyReference) + " ";
         EXPECT_EQ(records, row.records);
 
         OwnedOctets written;
-        ASSERT_EQ(cc_pkcs15_encode_unusedspace(nullptr, &card, written.Out(), written.OutLength()),
-                  0);
+        ASSERT_EQ(
+            cc_pkcs15_encode_unusedspace(nullptr, card.get(), written.Out(), written.OutLength()),
+            0);
         EXPECT_EQ(Hex(written), ToHex(Der(row.written)));
     }
     const P15Path withoutRange = Path("5040");
-    EXPECT_EQ(cc_pkcs15_add_unusedspace(&card, &withoutRange, nullptr, 0),
+    EXPECT_EQ(cc_pkcs15_add_unusedspace(card.get(), &withoutRange, nullptr, 0),
               CC_ERROR_INVALID_ARGUMENTS);
 }
 
@@ -311,25 +374,23 @@ TEST(TokenInfo, IsReadAndWritten) {
     const struct {
         const char* file;
         const char* fields;
-        const char* written; // null: the same
     } kCases[] = {
         {"30(02(00) 04(01020A) 0C('Maker') 80('Card') 03(0520)"
          "   30(30(02(01) 06(2A03) 04(3F00)))"               // security environments
          "   A1(80(01)) A2(30(02(01) 02(01) 05() 03(0640)))" // records, algorithms
          "   83('Issuer') 84('Holder') 85('20260101000000Z') 13('en-GB') A6(0C('x')))",
-         "1 flags 4|01020A|Maker|Card|20260101000000Z|en", nullptr},
-        {"30(02(00) 04(01020A) 03(0640))", "1 flags 2|01020A|(unknown)|(unknown)||",
-         "30(02(00) 04(01020A) 0C('(unknown)') 80('(unknown)') 03(0640))"},
+         "1 flags 4|01020A|Maker|Card|20260101000000Z|en"},
+        {"30(02(00) 04(01020A) 03(0640))", "1 flags 2|01020A|(unknown)|(unknown)||"},
         // A date in the other form isn't understood, but kept with what follows.
         {"30(02(01) 04() 0C('M') 80('L') 03(00) A5(18('20260101000000Z')) 13('en'))",
-         "2 flags 0||M|L||", nullptr},
+         "2 flags 0||M|L||"},
     };
     for (const auto& row : kCases) {
         SCOPED_TRACE(row.file);
         OwnedTokenInfo info;
         ASSERT_EQ(Read(info, row.file), 0);
         EXPECT_EQ(Text(info), row.fields);
-        EXPECT_EQ(Written(info), ToHex(Der(row.written ? row.written : row.file)));
+        EXPECT_EQ(Written(info), ToHex(Der(row.file)));
     }
 }
 
