@@ -234,9 +234,14 @@ int cc_asn1_decode_algorithm_id(CodecContext* context, const std::uint8_t* conte
     entries.Bind(0, &id->id);
     int result =
         _cc_asn1_decode(context, entries.Entries(), content, length, &content, &length, 0, depth);
+    id->algorithm = -1;
+    if (result == CC_ERROR_NOT_SUPPORTED) {
+        // No known algorithm has an identifier that large.
+        id->id = ObjectIdRecord();
+        return 0;
+    }
     if (result < 0)
         return result;
-    id->algorithm = -1;
     const AlgorithmEntry* const entry = FindById(id->id);
     if (!entry)
         return 0;

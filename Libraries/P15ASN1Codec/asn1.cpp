@@ -697,7 +697,7 @@ int cc_asn1_decode_object_id(const std::uint8_t* content, std::size_t length, Ob
             component -= 40 * first;
         }
         if (count == kMaxComponents)
-            return CC_ERROR_INVALID_ASN1_OBJECT;
+            return CC_ERROR_NOT_SUPPORTED;
         id->value[count++] = static_cast<int>(component);
         component = 0;
     }

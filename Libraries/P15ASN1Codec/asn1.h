@@ -176,7 +176,7 @@ int _cc_asn1_encode(CodecContext* context, const AsnTemplateEntry* entries, std:
 // --- Contents of elements ------------------------------------------------------------------------
 
 int cc_asn1_decode_integer(const std::uint8_t* content, std::size_t length, int* value);
-// CC_ERROR_NOT_SUPPORTED for components that an int doesn't hold.
+// CC_ERROR_NOT_SUPPORTED for components that an int doesn't hold, and for more than 14 of them.
 int cc_asn1_decode_object_id(const std::uint8_t* content, std::size_t length, ObjectIdRecord* id);
 // Numbers separated by "."; anything else is an error.
 int cc_format_oid(ObjectIdRecord* id, const char* text);

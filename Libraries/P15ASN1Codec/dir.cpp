@@ -138,9 +138,11 @@ int ReadTransparentDir(cc_card* card) {
         return count;
     const std::uint8_t* data = content.data();
     std::size_t left = std::min(static_cast<std::size_t>(count), content.size());
+    card->hasUnlistedApplications = 0;
     while (left != 0 && cc_pkcs15_parse_dir_record(card, &data, &left, -1) == 0) {
     }
-    card->hasUnlistedApplications = left != 0 && *data != 0x00 && *data != 0xFF;
+    if (left != 0 && *data != 0x00 && *data != 0xFF)
+        card->hasUnlistedApplications = 1;
     return 0;
 }
 
@@ -213,7 +215,12 @@ int cc_pkcs15_parse_dir_record(cc_card* card, const std::uint8_t** data, std::si
         return CC_ERROR_OUT_OF_MEMORY;
     const std::uint8_t* next = *data;
     std::size_t nextLeft = *left;
-    const int result = DecodeApplication(card->context, *application, next, nextLeft);
+    int result = DecodeApplication(card->context, *application, next, nextLeft);
+    // Other data may stand between the applications.
+    while (result == CC_ERROR_ASN1_OBJECT_NOT_FOUND && SkipElement(next, nextLeft)) {
+        card->hasUnlistedApplications = 1;
+        result = DecodeApplication(card->context, *application, next, nextLeft);
+    }
     if (result < 0)
         return result;
     application->recordNumber = recordNumber;

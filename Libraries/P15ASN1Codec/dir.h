@@ -20,7 +20,8 @@ struct AppRecord {
 
 extern "C" {
 
-// Appends the next application to the card's list and moves the position behind it.
+// Appends the next application to the card's list and moves the position behind it. Well-formed
+// data of other kinds are passed over.
 // CC_ERROR_ASN1_END_OF_CONTENTS at the end, and when the list has kMaxApplications.
 int cc_pkcs15_parse_dir_record(cc_card* card, const std::uint8_t** data, std::size_t* left,
                                int recordNumber);

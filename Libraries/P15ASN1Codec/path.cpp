@@ -51,7 +51,8 @@ int EncodePath(CodecContext* context, const P15Path& path, Octets& out, int dept
     P15Path written = path;
     if (written.length > sizeof written.value)
         return CC_ERROR_INVALID_ARGUMENTS;
-    const bool hasRange = written.count > 0;
+    // An empty part must not become the whole file.
+    const bool hasRange = written.count > 0 || (written.count == 0 && written.index > 0);
     BoundTemplate entries(kPath);
     entries.Bind(0, written.value, &written.length, true);
     entries.Bind(1, &written.index, nullptr, hasRange);

@@ -181,7 +181,8 @@ struct UnusedSpaceRecord {
 
 constexpr unsigned kP15CardMagic = 0x10203040;
 
-// What is known of a card. All that it points at belongs to it, but for `card`.
+// What is known of a card. All that it points at belongs to it, but for `card`. In a list,
+// `previous` of the first record is the last one.
 struct P15CardRecord {
     cc_card* card = nullptr; // may be null for decoding
     char* label = nullptr;

@@ -117,9 +117,9 @@ TEST(Asn1, RefusesObjectIdentifiers) {
     }
     for (const auto& [hex, error] :
          {std::pair("0600", CC_ERROR_INVALID_ARGUMENTS),
-          {"060e2a030405060708090a0b0c0d0e0f", CC_ERROR_INVALID_ASN1_OBJECT}, // 15 components
-          {"06022a86", CC_ERROR_INVALID_ASN1_OBJECT},                         // ends within one
-          {"06062a8880808000", CC_ERROR_NOT_SUPPORTED}}) {                    // 2^31
+          {"060e2a030405060708090a0b0c0d0e0f", CC_ERROR_NOT_SUPPORTED}, // 15 components
+          {"06022a86", CC_ERROR_INVALID_ASN1_OBJECT},                   // ends within one
+          {"06062a8880808000", CC_ERROR_NOT_SUPPORTED}}) {              // 2^31
         ObjectIdRecord id;
         EXPECT_EQ(Decode(asn::ASN1_OBJECT, 6, hex, &id), error) << hex;
     }

@@ -74,6 +74,9 @@ TEST(Certificate, HasTheFieldsThatOpenSslGives) {
         {"long names", {rsa.get(), X509_VERSION_3, 2, 1000}, ALGORITHM_RSA},
         {"elliptic curve", {ec.get(), X509_VERSION_3, 3}, -1},
         {"RSA-PSS", {pss.get(), X509_VERSION_3, 7}, -1},
+        {"large identifier",
+         {ec.get(), X509_VERSION_3, 3, 4, "2.25.18446744073709551616", "01"},
+         -1},
     };
     for (const auto& row : cases) {
         SCOPED_TRACE(row.name);

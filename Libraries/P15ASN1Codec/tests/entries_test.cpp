@@ -132,6 +132,8 @@ const EntryCase kEntries[] = {
 
     {kData, "30(30(0C('Photo')) 30(0C('Album') 06(2A8648) 80(01)) A1(30(04(4701) 02(05) 80(0A))))",
      "500 'Photo' flags 0 auth  consent 0; name 'Album' oid 1 2 840 path 4701:0:5+10"},
+    {kData, "30(30() 30() A1(30(04(4701) 02(05) 80(00))))", // nothing yet
+     "500 '' flags 0 auth  consent 0; name '' oid path 4701:0:5+0"},
     {kData, "30(30() 30() A1(30(04(4701))))",
      "500 '' flags 0 auth  consent 0; name '' oid path 4701:0:0+-1"},
 
@@ -198,6 +200,7 @@ TEST(Entries, OfUnknownKindsArePassedOver) {
 
 TEST(Entries, WithAnIdentifierTooLargeArePassedOver) {
     const Bytes octets = Der("30(30() 30(06(69FFFFFFFFFF7F)) A1(30(04(4401))))"
+                             "30(30() 30(06(0102030405060708090A0B0C0D0E)) A1(30(04(4401))))"
                              "30(30() 30(06(2A03)) A1(30(04(4402))))");
     const std::uint8_t* data = octets.data();
     std::size_t left = octets.size();

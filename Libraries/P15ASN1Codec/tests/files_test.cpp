@@ -152,7 +152,8 @@ TEST(Applications, AreReadAndWritten) {
 }
 
 TEST(Applications, AreReadUpToThePadding) {
-    const Bytes octets = Der("61(4F(" + kAid + ")) 61(4F(" + kBelgianAid + ")) 0000");
+    // An identifier without an application hides none.
+    const Bytes octets = Der("4F(A0) 61(4F(" + kAid + ")) 61(4F(" + kBelgianAid + ")) 0000");
     const std::uint8_t* data = octets.data();
     std::size_t left = octets.size();
     OwnedApplications card;
@@ -173,8 +174,8 @@ TEST(Applications, AreReadUpToThePadding) {
 TEST(Applications, ThatCannotBeListedChangeNothing) {
     const std::string tooLong(128, 'x');
     const std::pair<std::string, int> kCases[] = {
-        {"61(50('eID'))", CC_ERROR_ASN1_OBJECT_NOT_FOUND},
-        {"61()", CC_ERROR_ASN1_OBJECT_NOT_FOUND},
+        {"61(50('eID'))", CC_ERROR_ASN1_END_OF_CONTENTS},
+        {"614F", CC_ERROR_ASN1_OBJECT_NOT_FOUND},
         {"61(4F(" + kLongestAid + "05))", CC_ERROR_INVALID_ASN1_OBJECT},
         {"61(4F(" + kAid + ") 51(" + kLongestAid + "05))", CC_ERROR_INVALID_ASN1_OBJECT},
         {"61(4F(" + kAid + ") 50('" + tooLong + "') 73(05()))", CC_ERROR_BUFFER_TOO_SMALL},
@@ -243,7 +244,7 @@ TEST(Applications, AreOnlyReplacedWhenAllAreListed) {
         const char* after;
     } kCases[] = {
         {"61(4F(01)) 61(4F(02)) FFFF", 2, 0, "61(4F(01)) 61(4F(02)) 0000"},
-        {"61(4F(01)) 61(50('x')) 61(4F(02))", 1, CC_ERROR_NOT_ALLOWED,
+        {"61(4F(01)) 61(50('x')) 61(4F(02))", 2, CC_ERROR_NOT_ALLOWED,
          "61(4F(01)) 61(50('x')) 61(4F(02))"},
     };
     for (const auto& row : kCases) {
