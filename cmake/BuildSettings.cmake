@@ -34,6 +34,8 @@ add_compile_options(-Wall -Wextra -Wpedantic -Wshadow -Wformat=2 -Werror
 
 if(VC_SANITIZE)
     add_compile_options(-fsanitize=address,undefined -fno-sanitize-recover=all -fno-omit-frame-pointer)
+    # Optimising the checks makes compiling take three times as long.
+    add_compile_options("$<$<NOT:$<CONFIG:Debug>>:-O0;-g1>")
     add_link_options(-fsanitize=address,undefined)
 else()
     add_compile_definitions($<$<NOT:$<CONFIG:Debug>>:_FORTIFY_SOURCE=2>)
@@ -56,11 +58,17 @@ function(vc_add_test name)
     target_link_libraries(${name} PRIVATE ${ARG_LIBRARIES} TestSupport GTest::gtest_main)
     set(properties TIMEOUT 120)
     if(VC_SANITIZE)
+        # Else each process starts by adjusting millions of addresses.
+        target_link_options(${name} PRIVATE -no-pie)
         # The leak checker stumbles over thread-local data of libraries that were closed.
         list(APPEND properties ENVIRONMENT ASAN_OPTIONS=intercept_tls_get_addr=0)
+    else()
+        # Tests take longer to compile than to run. Debug builds keep all that a debugger shows.
+        target_compile_options(${name} PRIVATE "$<$<NOT:$<CONFIG:Debug>>:-O1;-g1>")
     endif()
     if(ARG_EXCLUSIVE)
-        list(APPEND properties RESOURCE_LOCK ${ARG_EXCLUSIVE})
+        # They start first, or they would be left over and run one by one at the end.
+        list(APPEND properties RESOURCE_LOCK ${ARG_EXCLUSIVE} COST 1)
     endif()
     gtest_discover_tests(${name} PROPERTIES ${properties} DISCOVERY_TIMEOUT 60)
 endfunction()
