@@ -21,8 +21,7 @@ template <std::size_t N>
 class BoundTemplate {
 public:
     explicit BoundTemplate(const AsnTemplateEntry (&table)[N]) {
-        for (std::size_t i = 0; i < N; ++i)
-            m_entries[i] = table[i];
+        cc_copy_asn1_entry(table, m_entries);
     }
     BoundTemplate(const BoundTemplate&) = delete;
     BoundTemplate& operator=(const BoundTemplate&) = delete;

@@ -85,7 +85,7 @@ int DecodeApplication(CodecContext* context, AppRecord& application, const std::
                    ? CC_ERROR_INVALID_ASN1_OBJECT
                    : 0;
     }
-    // An identifier of the full length may be shortened elsewhere: no path then.
+    // An application with the longest identifier is selected by that alone.
     if (aidLength == sizeof application.aid)
         return 0;
     application.path.type = PATH_DF_NAME;

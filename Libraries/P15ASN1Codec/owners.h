@@ -7,8 +7,7 @@
 
 #include "P15ASN1Codec/pkcs15.h"
 
-// For records that the codec allocated: std::unique_ptr<KeyInfoRecord,
-// CodecDeleter<cc_..._free_...>>.
+// For a std::unique_ptr to a record that the codec allocated, with the function that frees it.
 template <auto Free>
 struct CodecDeleter {
     template <class Record>
@@ -33,8 +32,7 @@ using OwnedObject = OwnedRecord<cc_pkcs15_object, cc_pkcs15_clear_object>;
 using OwnedTokenInfo = OwnedRecord<TokenInfoRecord, cc_pkcs15_clear_tokeninfo>;
 using OwnedCertificate = OwnedRecord<CertificateRecord, cc_pkcs15_clear_certificate>;
 
-// A buffer with its length, as the encoders hand it out: `cc_...(…, encoded.Out(),
-// encoded.OutLength())`.
+// A buffer with its length. Encoders get its `Out()` and `OutLength()`.
 class OwnedOctets {
 public:
     OwnedOctets() = default;

@@ -1,9 +1,9 @@
 // Reads what objects stand for: certificates, data and keys.
 
-#include <cstring>
 #include <memory>
 
 #include "P15ASN1Codec/binding.h"
+#include "P15ASN1Codec/pkcs1.h"
 #include "P15ASN1Codec/pkcs15-entry.h"
 
 namespace {
@@ -20,8 +20,7 @@ int ReadCertificate(P15CardRecord* card, const CertInfoRecord& info, DerRecord& 
 }
 
 void EraseSecret(DerRecord& secret) {
-    if (secret.value)
-        explicit_bzero(secret.value, secret.length);
+    cc_mem_clear(secret.value, secret.length);
     cc_der_clear(&secret);
 }
 

@@ -48,11 +48,9 @@ DfRecord* DirectoryFor(P15CardRecord& card, const DirectoryKind& kind) {
     cc_format_path("11001101", &path);
     if (cc_pkcs15_add_df(&card, kind.firstDf, &path, nullptr) < 0)
         return nullptr;
-    DfRecord* df = card.dfList;
-    while (df->next)
-        df = df->next;
-    df->enumerated = 1;
-    return df;
+    DfRecord* const added = card.dfList->previous;
+    added->enumerated = 1;
+    return added;
 }
 
 template <class Info>
