@@ -57,6 +57,9 @@ int SYS_shm_write(const SYS_ShmHandle* handle, int offset, const void* data, int
 // another handle has it.
 int SYS_shm_claim(const SYS_ShmHandle* handle, int offset, int length);
 
+// 1 while another handle has reserved any of the part, else 0.
+int SYS_shm_is_claimed(const SYS_ShmHandle* handle, int offset, int length);
+
 // 1 for a handle with data, else 0.
 int SYS_is_shm_valid(const SYS_ShmHandle* handle);
 

@@ -306,6 +306,16 @@ bool IsInside(const SYS_ShmHandle* handle, int offset, int length) {
            static_cast<std::size_t>(offset) + static_cast<std::size_t>(length) <= handle->length;
 }
 
+// For locks on a part of the data.
+struct flock Part(int offset, int length) {
+    struct flock part {};
+    part.l_type = F_WRLCK;
+    part.l_whence = SEEK_SET;
+    part.l_start = static_cast<off_t>(kDataOffset) + offset;
+    part.l_len = length;
+    return part;
+}
+
 // The permutation that srand and rand would give, without touching the host program's generator.
 void FillPermutation(std::uint32_t seed, SecretBytes<32>& permutation) {
     SecretBytes<128> state;
@@ -404,12 +414,15 @@ int SYS_shm_write(const SYS_ShmHandle* handle, int offset, const void* data, int
 int SYS_shm_claim(const SYS_ShmHandle* handle, int offset, int length) {
     if (!IsInside(handle, offset, length))
         return -1;
-    struct flock part {};
-    part.l_type = F_WRLCK;
-    part.l_whence = SEEK_SET;
-    part.l_start = static_cast<off_t>(kDataOffset) + offset;
-    part.l_len = length;
+    struct flock part = Part(offset, length);
     return fcntl(handle->object.Get(), F_OFD_SETLK, &part) == 0 ? 0 : -1;
+}
+
+int SYS_shm_is_claimed(const SYS_ShmHandle* handle, int offset, int length) {
+    if (!IsInside(handle, offset, length))
+        return 0;
+    struct flock part = Part(offset, length);
+    return fcntl(handle->object.Get(), F_OFD_GETLK, &part) == 0 && part.l_type != F_UNLCK ? 1 : 0;
 }
 
 int SYS_is_shm_valid(const SYS_ShmHandle* handle) {

@@ -1,0 +1,191 @@
+#include "TokenPKCS15/TokenGeneric/Classes/P15CardTracker.h"
+
+#include "CardTracker/ReaderList.h"
+#include "CardTracker/SCard.h"
+#include "DialogBridge/Dialogs/DialogFunctions.h"
+#include "Platform/config_file.h"
+#include "SmartCardUtility/SRC/CardUnit/SCUKestrelV2Internal.h"
+#include "SmartCardUtility/SRC/Readers/CardNames.h"
+#include "SmartCardUtility/SRC/Readers/SCUFactory.h"
+#include "SmartCardUtility/SRC/Readers/SCardCommException.h"
+#include "TokenPKCS15/TokenGeneric/Classes/ObjectTable.h"
+#include "TokenPKCS15/TokenGeneric/Classes/PinCache.h"
+
+#include <algorithm>
+
+CP15CardTracker* g_cardTracker = nullptr;
+
+namespace {
+
+using PCSCStatus = CP15CardTracker::PCSCStatus;
+
+SCU::StringList SupportedCards() {
+    SCU::StringList names;
+    SCU::SCUKestrelV2Internal::GetSupportedSmartCardList_(names);
+    return names;
+}
+
+bool IsExcluded(const std::string& reader) {
+    const VC::ConfigHandle readers(SYS_ConfigOpen("ExcludedReaders"));
+    char value[256];
+    int length = sizeof value;
+    return SYS_ConfigSearchString(readers.get(), reader.c_str(), value, &length) == 0;
+}
+
+PCSCStatus StatusOf(const std::string& reader, const SCARD_READERSTATE& state) {
+    PCSCStatus status;
+    status.strReader = reader;
+    status.dwState = state.dwEventState & ~DWORD{SCARD_STATE_CHANGED};
+    status.bufAtr.SetByteBuffer(state.rgbAtr,
+                                static_cast<long>(std::min<DWORD>(state.cbAtr, MAX_ATR_SIZE)));
+    return status;
+}
+
+unsigned long CardStateOf(unsigned long state, unsigned long otherwise) {
+    if ((state & SCARD_STATE_EMPTY) != 0)
+        return SCARD_ABSENT;
+    if ((state & SCARD_STATE_UNKNOWN) != 0)
+        return SCARD_UNKNOWN;
+    if ((state & SCARD_STATE_PRESENT) == 0)
+        return otherwise;
+    if ((state & SCARD_STATE_INUSE) != 0)
+        return SCARD_SPECIFIC;
+    return (state & SCARD_STATE_UNPOWERED) != 0 ? SCARD_SWALLOWED : SCARD_PRESENT;
+}
+
+} // namespace
+
+CP15CardTracker::CP15CardTracker() : m_supportedCards(SupportedCards()) {}
+
+void CP15CardTracker::start() {
+    // What happens while the readers are listed is reported behind the list.
+    const std::lock_guard hold(m_lock);
+    CCardTracker::start(false);
+    ListReaders();
+}
+
+void CP15CardTracker::stop() {
+    CCardTracker::stop();
+    const std::lock_guard hold(m_lock);
+    m_records.clear();
+}
+
+void CP15CardTracker::ListReaders() {
+    const long context = SCard::WaitForResourceAndGetContext(0, 0);
+    if (context == 0)
+        return; // they are reported when the service is there
+    CReaderList readers;
+    long ignored;
+    readers.findReaders(context, &ignored);
+    SCard::ReleaseContext(context);
+    m_records.clear();
+    for (std::size_t i = 0; i < readers.size(); ++i) {
+        if (!IsExcluded(readers[i]))
+            m_records.push_back({StatusOf(readers[i], readers.readerStates()[i])});
+    }
+}
+
+// ---- Questions ----
+
+const CP15CardTracker::Record& CP15CardTracker::Find(const std::string& reader) const {
+    const auto found = std::find_if(m_records.begin(), m_records.end(), [&](const Record& record) {
+        return record.status.strReader == reader;
+    });
+    if (found == m_records.end())
+        throw SCU::PCSCException(m_records.empty() ? SCARD_E_NO_READERS_AVAILABLE
+                                                   : SCARD_E_UNKNOWN_READER);
+    return *found;
+}
+
+void CP15CardTracker::GetCurrentReaderList(SCU::StringList& list) const {
+    const std::lock_guard hold(m_lock);
+    for (const Record& record : m_records)
+        list.AddString(record.status.strReader);
+}
+
+void CP15CardTracker::GetCardStatus(const std::string& reader, PCSCStatus& status) const {
+    const std::lock_guard hold(m_lock);
+    status = Find(reader).status;
+}
+
+void CP15CardTracker::LocateCard(const std::string& reader, PCSCStatus& status) const {
+    GetCardStatus(reader, status);
+    constexpr unsigned long kUsable = SCARD_STATE_PRESENT | SCARD_STATE_MUTE;
+    if ((status.dwState & kUsable) == SCARD_STATE_PRESENT &&
+        SCU::IsCardMatchAtr(m_supportedCards, status.bufAtr))
+        status.dwState |= SCARD_STATE_ATRMATCH;
+}
+
+void CP15CardTracker::GetReaderState(const std::string& reader, PCSCStatus& status, bool& refresh) {
+    constexpr std::chrono::seconds kPeriod(1);
+    const std::lock_guard hold(m_lock);
+    auto& record = const_cast<Record&>(Find(reader));
+    const unsigned long state = CardStateOf(record.status.dwState, status.dwState);
+    status = record.status;
+    status.dwState = state;
+
+    const auto now = std::chrono::steady_clock::now();
+    const bool isFirst = record.refreshed == std::chrono::steady_clock::time_point();
+    refresh = !isFirst && now - record.refreshed >= kPeriod;
+    if (isFirst || refresh)
+        record.refreshed = now;
+}
+
+void CP15CardTracker::setReaderInUse(const std::string& reader) {
+    const std::lock_guard hold(m_lock);
+    m_readerInUse = reader;
+}
+
+// ---- Events ----
+
+void CP15CardTracker::Update(const std::string& reader, const SCARD_READERSTATE& state) {
+    const std::lock_guard hold(m_lock);
+    for (Record& record : m_records) {
+        if (record.status.strReader == reader)
+            record.status = StatusOf(reader, state);
+    }
+}
+
+void CP15CardTracker::onCardInsertion(const std::string& reader, SCARD_READERSTATE state) {
+    Update(reader, state);
+}
+
+void CP15CardTracker::onCardUpdate(const std::string& reader, SCARD_READERSTATE state) {
+    Update(reader, state);
+}
+
+void CP15CardTracker::onCardRemoval(const std::string& reader, SCARD_READERSTATE state) {
+    Update(reader, state);
+    const auto insertion = static_cast<std::uint32_t>(state.dwCurrentState) >> 16;
+    PinCache().ForgetCards(reader, insertion);
+    ObjectTable().ForgetCards(reader, insertion);
+    PCSCStatus gone;
+    gone.strReader = reader;
+    gone.dwState = SCARD_STATE_EMPTY;
+    SCU::SCUFactory::CheckDeleteContext(gone);
+
+    std::unique_lock hold(m_lock);
+    const bool isInUse = m_readerInUse == reader;
+    hold.unlock();
+    if (isInUse)
+        CancelDialogUnix();
+}
+
+void CP15CardTracker::onReaderInsertion(const std::string& reader, SCARD_READERSTATE state) {
+    if (IsExcluded(reader))
+        return;
+    const std::lock_guard hold(m_lock);
+    const bool isKnown = std::any_of(m_records.begin(), m_records.end(), [&](const Record& record) {
+        return record.status.strReader == reader;
+    });
+    if (!isKnown)
+        m_records.push_back({StatusOf(reader, state)});
+}
+
+void CP15CardTracker::onReaderRemoval(const std::string& reader) {
+    const std::lock_guard hold(m_lock);
+    m_records.erase(
+        std::remove_if(m_records.begin(), m_records.end(),
+                       [&](const Record& record) { return record.status.strReader == reader; }),
+        m_records.end());
+}

@@ -1,0 +1,326 @@
+// Users and their PINs.
+#include "Platform/config_file.h"
+#include "TokenPKCS15/TokenGeneric/Classes/BioIdentification.h"
+#include "TokenPKCS15/TokenGeneric/Classes/TokAdmin.h"
+#include "TokenPKCS15/TokenGeneric/Classes/TokTransaction.h"
+#include "TokenPKCS15/TokenGeneric/Classes/TokenChecks.h"
+#include "TokenPKCS15/TokenGeneric/HelperClasses/TokLog.h"
+
+#include <algorithm>
+
+namespace {
+
+bool IsRefusal(CK_RV rv) {
+    return rv == CKR_PIN_INCORRECT || rv == CKR_PIN_LOCKED;
+}
+
+// Whether what is remembered is a finger's reference with a sample behind it. References aren't
+// characters, which PINs have.
+bool IsFinger(CTokInterface& token, const VC::ByteVector& pin) {
+    constexpr int kFingers = 10;
+    for (int finger = 0; pin.size() >= 2 && finger < kFingers; ++finger) {
+        if (token.GetBioFingerReference(finger) == pin[0])
+            return true;
+    }
+    return false;
+}
+
+// Digits as many as the shortest PIN has; empty when the settings don't have them.
+VC::ByteVector DefaultPin(CTokInterface& token) {
+    const VC::ConfigHandle settings(SYS_ConfigOpen("p11mux/PKCS11_v2.01_-_PKCS15_Module"));
+    const std::string digits = VC::ConfigText(settings.get(), "DefaultUserPin");
+    CK_ULONG min = 0;
+    CK_ULONG max = 0;
+    token.getPinRange(min, max);
+    const bool areDigits = std::all_of(digits.begin(), digits.end(),
+                                       [](char digit) { return digit >= '0' && digit <= '9'; });
+    if (!areDigits || digits.size() < min)
+        return VC::ByteVector(0);
+    return VC::ByteVector(reinterpret_cast<const unsigned char*>(digits.data()),
+                          static_cast<long>(min), 0);
+}
+
+} // namespace
+
+// ---- What is remembered ----
+
+CK_RV CTokAdmin::GetPinTryLeft(CTokInterface& token, unsigned char pinRef, CK_ULONG& tries) {
+    const CTokTransaction transaction(token);
+    tries = kUnknownTries;
+    if (!transaction)
+        return TOK_RESULT(CKR_TOKEN_NOT_PRESENT);
+    const PinState known = m_pinCache.Get(token.identity(), pinRef).value_or(PinState());
+    tries = known.triesLeft;
+    // Another user's program may have unblocked it.
+    if (tries != kUnknownTries && tries != 0)
+        return TOK_RESULT(CKR_OK);
+    const CK_RV rv = token.GetPinTryLeft(pinRef, tries);
+    if (rv == CKR_OK)
+        m_pinCache.StoreTries(token.identity(), pinRef, known.lastVerifyOk, tries);
+    return TOK_RESULT(rv);
+}
+
+// What the user didn't enter, or the card didn't judge, says nothing about the PIN that is
+// remembered.
+void CTokAdmin::NoteFailure(CTokInterface& token, unsigned char pinRef, CK_RV rv, CK_ULONG tries) {
+    if (rv == CKR_FUNCTION_CANCELED)
+        return;
+    if (IsRefusal(rv))
+        m_pinCache.DeletePin(token.identity(), pinRef);
+    m_pinCache.StoreTries(token.identity(), pinRef, false, tries);
+}
+
+// ---- Login ----
+
+CK_RV CTokAdmin::Login(CTokInterface& token, CK_USER_TYPE user, const VC::ByteVectorBase& pin) {
+    CK_RV rv = CheckPresence(token);
+    if (rv != CKR_OK)
+        return TOK_RESULT(rv);
+    const CTokTransaction transaction(token);
+    if (!transaction)
+        return TOK_RESULT(CKR_TOKEN_NOT_PRESENT);
+    rv = RepairSession(token);
+    if (rv == CKR_OK && user == CKU_USER)
+        rv = CheckFirstPin(token);
+    if (rv != CKR_OK)
+        return TOK_RESULT(rv);
+
+    const unsigned char pinRef = token.GetPinID(user);
+    if (!IsPinReference(pinRef))
+        return TOK_RESULT(CKR_GENERAL_ERROR);
+    CK_ULONG tries = kUnknownTries;
+    rv = GetPinTryLeft(token, pinRef, tries);
+    if (rv != CKR_OK || tries == 0)
+        return TOK_RESULT(rv != CKR_OK ? rv : CKR_PIN_LOCKED);
+    if (pin.empty() && user == CKU_USER && token.UseBiometric())
+        return BioIdentify(token, pinRef, tries);
+
+    rv = token.VerifyPin(pin, pinRef, tries);
+    if (rv != CKR_OK) {
+        NoteFailure(token, pinRef, rv, tries);
+        if (user == CKU_SO)
+            token.remembered().soPin.clear();
+        return TOK_RESULT(rv);
+    }
+    token.setIsLoggedElement(user == CKU_SO ? CKU_SO : CKU_USER, true);
+    m_pinCache.StoreTries(token.identity(), pinRef, true, tries);
+    Remember(token, user, pin, pinRef);
+    return TOK_RESULT(CKR_OK);
+}
+
+// The first login of a user whose PIN was set by the security officer.
+CK_RV CTokAdmin::CheckFirstPin(CTokInterface& token) {
+    if (token.remembered().isFirstPinChecked)
+        return CKR_OK;
+    unsigned char mustBeChanged = 0;
+    const CK_RV rv = token.GetFirstPinFlag(mustBeChanged);
+    if (rv != CKR_OK || mustBeChanged != 0)
+        return rv != CKR_OK ? rv : CKR_USER_PIN_NOT_INITIALIZED;
+    token.remembered().isFirstPinChecked = true;
+    return CKR_OK;
+}
+
+// The card has taken the PIN, whether it can be remembered or not.
+void CTokAdmin::Remember(CTokInterface& token, CK_USER_TYPE user, const VC::ByteVectorBase& pin,
+                         unsigned char pinRef) {
+    if (user == CKU_SO)
+        token.remembered().soPin = pin.empty() ? VC::ByteVector(0) : m_pinCache.Seal(pin);
+    else
+        TOK_RESULT(m_pinCache.StorePin(token.identity(), pinRef, pin));
+}
+
+CK_RV CTokAdmin::Logout(CTokInterface& token) {
+    CK_RV rv = CheckPresence(token);
+    if (rv != CKR_OK)
+        return TOK_RESULT(rv);
+    const CTokTransaction transaction(token);
+    if (!token.IsSessionOpen())
+        return TOK_RESULT(CKR_SESSION_HANDLE_INVALID);
+    // Who can't have the card is logged out all the same.
+    rv = RepairSession(token);
+    token.Logout();
+    token.remembered().soPin.clear();
+    token.setUserLoggedStatus(false);
+    return TOK_RESULT(rv);
+}
+
+CK_RV CTokAdmin::relog(CTokInterface& token) {
+    const CTokTransaction transaction(token);
+    if (!transaction)
+        return TOK_RESULT(CKR_FUNCTION_FAILED);
+    const unsigned char pinRef = token.GetPinID(CKU_USER);
+    if (!IsPinReference(pinRef)) {
+        token.setIsLoggedElement(CKU_USER, true);
+        return TOK_RESULT(CKR_OK);
+    }
+    SPin user;
+    SPin so;
+    token.GetPINsInfo(user, so);
+    const VC::ByteVector pin = m_pinCache.GetPin(token.identity(), pinRef);
+    if (pin.empty() && !token.IsAuthPathProtected(user.storedLength, true)) {
+        token.setIsLoggedElement(CKU_USER, false);
+        return TOK_RESULT(CKR_FUNCTION_FAILED);
+    }
+
+    CK_ULONG tries = kUnknownTries;
+    const CK_RV rv = IsFinger(token, pin)
+                         ? token.VerifyBioLib(VC::ByteVectorBase(1, pin), pin[0], tries)
+                         : token.VerifyPin(pin, pinRef, tries);
+    if (rv == CKR_OK)
+        m_pinCache.StoreTries(token.identity(), pinRef, true, tries);
+    else
+        NoteFailure(token, pinRef, rv, tries);
+    token.setIsLoggedElement(CKU_USER, rv == CKR_OK);
+    return TOK_RESULT(rv);
+}
+
+CK_RV CTokAdmin::BioIdentify(CTokInterface& token, unsigned char pinRef, CK_ULONG tries) {
+    VC::ByteVector finger(0);
+    const CK_RV rv = IdentifyByFinger(token, finger);
+    token.remembered().areFingersBlocked = rv == CKR_PIN_LOCKED;
+    if (rv != CKR_OK) {
+        if (IsRefusal(rv))
+            m_pinCache.DeletePin(token.identity(), pinRef);
+        return TOK_RESULT(rv);
+    }
+    token.setIsLoggedElement(CKU_USER, true);
+    m_pinCache.StoreTries(token.identity(), pinRef, true, tries);
+    Remember(token, CKU_USER, finger, pinRef);
+    return TOK_RESULT(CKR_OK);
+}
+
+// ---- New PINs ----
+
+CK_RV CTokAdmin::InitToken(CTokInterface& token, const VC::ByteVectorBase& soPin,
+                           const unsigned char (&label)[32]) {
+    CK_RV rv = CheckCard(token);
+    if (rv != CKR_OK)
+        return TOK_RESULT(rv);
+    const CTokTransaction transaction(token);
+    if (!transaction)
+        return TOK_RESULT(CKR_TOKEN_NOT_PRESENT);
+    rv = RepairSession(token);
+    if (rv != CKR_OK || !token.IsSessionOpen())
+        return TOK_RESULT(rv != CKR_OK ? rv : CKR_SESSION_HANDLE_INVALID);
+    if (token.getIsWriteProtected())
+        return TOK_RESULT(CKR_TOKEN_WRITE_PROTECTED);
+
+    const unsigned char soRef = token.GetPinID(CKU_SO);
+    const unsigned char userRef = token.GetPinID(CKU_USER);
+    const VC::ByteVector userPin = DefaultPin(token);
+    if (!IsPinReference(soRef) || !IsPinReference(userRef) || userPin.empty()) {
+        TOK_ERROR("The card has no such PINs, or the settings have no PIN for the user.", 0);
+        return TOK_RESULT(CKR_FUNCTION_FAILED);
+    }
+    rv = VerifyAndNote(token, soPin, soRef);
+    if (rv == CKR_OK)
+        rv = token.UpdateLabel(label);
+    if (rv == CKR_OK)
+        rv = GiveUserPin(token, soPin, userPin, userRef);
+    if (rv != CKR_OK)
+        return TOK_RESULT(rv);
+    token.setIsLoggedElement(CKU_USER, true);
+    rv = token.DestroyAllObjects();
+    token.initIsLoggedArray();
+    token.setUserLoggedStatus(false);
+    token.remembered().isFirstPinChecked = false;
+    return TOK_RESULT(rv);
+}
+
+CK_RV CTokAdmin::VerifyAndNote(CTokInterface& token, const VC::ByteVectorBase& pin,
+                               unsigned char pinRef) {
+    CK_ULONG tries = kUnknownTries;
+    const CK_RV rv = token.VerifyPin(pin, pinRef, tries);
+    if (rv != CKR_OK)
+        NoteFailure(token, pinRef, rv, tries);
+    else
+        m_pinCache.StoreTries(token.identity(), pinRef, true, tries);
+    return rv;
+}
+
+// One that he has to change.
+CK_RV CTokAdmin::GiveUserPin(CTokInterface& token, const VC::ByteVectorBase& soPin,
+                             const VC::ByteVectorBase& userPin, unsigned char userRef) {
+    CK_ULONG tries = kUnknownTries;
+    if (token.UnblockPin(soPin, userPin, userRef, tries) != CKR_OK) {
+        TOK_ERROR("Unable to unblock the user PIN.", CKR_FUNCTION_FAILED);
+        return CKR_FUNCTION_FAILED;
+    }
+    m_pinCache.IncrementFreshness(token.identity(), userRef);
+    const CK_RV rv = VerifyAndNote(token, userPin, userRef);
+    if (rv != CKR_OK)
+        return rv;
+    Remember(token, CKU_USER, userPin, userRef);
+    return token.SetFirstPinFlag(0);
+}
+
+CK_RV CTokAdmin::InitPIN(CTokInterface& token, const VC::ByteVectorBase& pin) {
+    CK_RV rv = CheckCard(token);
+    if (rv != CKR_OK)
+        return TOK_RESULT(rv);
+    const CTokTransaction transaction(token);
+    if (!transaction)
+        return TOK_RESULT(CKR_TOKEN_NOT_PRESENT);
+    rv = RepairSession(token);
+    if (rv != CKR_OK)
+        return TOK_RESULT(rv);
+    const unsigned char soRef = token.GetPinID(CKU_SO);
+    const unsigned char userRef = token.GetPinID(CKU_USER);
+    if (!IsPinReference(soRef) || !IsPinReference(userRef))
+        return TOK_RESULT(CKR_GENERAL_ERROR);
+    const VC::ByteVector soPin = m_pinCache.Open(token.remembered().soPin);
+    // He may have entered it on the reader, and can do so again.
+    const bool canEnter = token.getIsLoggedElement(CKU_SO) && token.IsAuthPathProtected(0, false);
+    if (soPin.empty() && !canEnter)
+        return TOK_RESULT(CKR_USER_NOT_LOGGED_IN);
+
+    CK_ULONG tries = kUnknownTries;
+    rv = token.UnblockPin(soPin, pin, userRef, tries);
+    if (rv != CKR_OK) {
+        NoteFailure(token, soRef, rv, tries);
+        return TOK_RESULT(rv);
+    }
+    token.remembered().isFirstPinChecked = true;
+    NoteNewPin(token, CKU_USER, pin, userRef);
+    tries = kUnknownTries;
+    token.GetPinTryLeft(userRef, tries);
+    m_pinCache.StoreTries(token.identity(), userRef, true, tries);
+    return TOK_RESULT(CKR_OK);
+}
+
+CK_RV CTokAdmin::SetPIN(CTokInterface& token, CK_USER_TYPE user, const VC::ByteVectorBase& oldPin,
+                        const VC::ByteVectorBase& newPin) {
+    CK_RV rv = CheckCard(token);
+    if (rv != CKR_OK)
+        return TOK_RESULT(rv);
+    const CTokTransaction transaction(token);
+    if (!transaction)
+        return TOK_RESULT(CKR_TOKEN_NOT_PRESENT);
+    rv = RepairSession(token);
+    if (rv != CKR_OK)
+        return TOK_RESULT(rv);
+    const unsigned char pinRef = token.GetPinID(user);
+    if (!IsPinReference(pinRef)) {
+        TOK_ERROR("Unable to retrieve the PinID", 0);
+        return TOK_RESULT(CKR_FUNCTION_FAILED);
+    }
+    CK_ULONG tries = kUnknownTries;
+    rv = token.ChangePin(oldPin, newPin, pinRef, tries);
+    if (rv == CKR_OK)
+        NoteNewPin(token, user, newPin, pinRef);
+    else
+        TOK_ERROR("Unable to change the PIN.", rv);
+    if (rv != CKR_FUNCTION_CANCELED)
+        m_pinCache.StoreTries(token.identity(), pinRef, false, tries);
+    return TOK_RESULT(rv);
+}
+
+void CTokAdmin::NoteNewPin(CTokInterface& token, CK_USER_TYPE user, const VC::ByteVectorBase& pin,
+                           unsigned char pinRef) {
+    m_pinCache.IncrementFreshness(token.identity(), pinRef);
+    if (pin.empty())
+        m_pinCache.DeletePin(token.identity(), pinRef);
+    // The security officer's is remembered only for who has logged in with it.
+    if (user != CKU_SO || !token.remembered().soPin.empty())
+        Remember(token, user, pin, pinRef);
+}

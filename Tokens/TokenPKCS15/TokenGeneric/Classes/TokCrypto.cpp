@@ -1,0 +1,136 @@
+#include "TokenPKCS15/TokenGeneric/Classes/TokCrypto.h"
+
+#include "TokenPKCS15/TokenGeneric/Classes/TokTransaction.h"
+#include "TokenPKCS15/TokenGeneric/Classes/TokenChecks.h"
+#include "TokenPKCS15/TokenGeneric/HelperClasses/TokLog.h"
+
+#include <algorithm>
+#include <vector>
+
+namespace {
+
+// The card's references of algorithms.
+struct Algorithm {
+    CK_MECHANISM_TYPE mechanism;
+    CK_ULONG reference;
+    bool isHashFirst;
+};
+constexpr Algorithm kSigning[] = {
+    {CKM_RSA_PKCS, 0x02, false},
+    {CKM_MD5_RSA_PKCS, 0x02, false},
+    {CKM_SHA1_RSA_PKCS, 0x12, true},
+    {CKM_SHA256_RSA_PKCS, 0x42, true},
+};
+constexpr Algorithm kDecryption[] = {
+    {CKM_RSA_PKCS, 0x1A, false},      {CKM_MD5_RSA_PKCS, 0x1A, false},
+    {CKM_SHA1_RSA_PKCS, 0x1A, false}, {CKM_SHA256_RSA_PKCS, 0x1A, false},
+    {CKM_RSA_9796, 0x0A, false},      {CKM_RSA_X_509, 0x0A, false},
+};
+
+template <std::size_t count>
+CK_RV Prepare(const Algorithm (&algorithms)[count], CK_MECHANISM_TYPE mechanism,
+              CK_OBJECT_HANDLE key, SOperation& operation) {
+    for (const Algorithm& algorithm : algorithms) {
+        if (algorithm.mechanism != mechanism)
+            continue;
+        operation = {key, algorithm.reference, algorithm.isHashFirst, mechanism};
+        return CKR_OK;
+    }
+    return CKR_MECHANISM_INVALID;
+}
+
+CK_RV CheckSession(CTokInterface& token) {
+    CK_RV rv = CheckCard(token);
+    if (rv == CKR_OK)
+        rv = RepairSession(token);
+    return rv == CKR_OK && !token.IsSessionOpen() ? CKR_SESSION_HANDLE_INVALID : rv;
+}
+
+} // namespace
+
+// ---- Preparing ----
+
+CK_RV CTokCrypto::CheckKey(CTokInterface& token, const CK_MECHANISM& mechanism,
+                           CK_OBJECT_HANDLE key) {
+    const CK_RV rv = CheckSession(token);
+    if (rv != CKR_OK)
+        return rv;
+    unsigned char mustBeChanged = 0;
+    if (token.getIsLoginRequired() && token.GetFirstPinFlag(mustBeChanged) == CKR_OK &&
+        mustBeChanged == 1)
+        return CKR_USER_PIN_NOT_INITIALIZED;
+    if (token.GetObjectFromHandle(key) == nullptr)
+        return CKR_OBJECT_HANDLE_INVALID;
+    std::vector<CK_MECHANISM_TYPE> mechanisms;
+    if (token.GetMechanismList(mechanisms) != CKR_OK) {
+        TOK_ERROR("Unable to get mechanism list", CKR_MECHANISM_INVALID);
+        return CKR_MECHANISM_INVALID;
+    }
+    const bool isKnown =
+        std::find(mechanisms.begin(), mechanisms.end(), mechanism.mechanism) != mechanisms.end();
+    return isKnown ? CKR_OK : CKR_MECHANISM_INVALID;
+}
+
+CK_RV CTokCrypto::SignInit(CTokInterface& token, const CK_MECHANISM& mechanism,
+                           CK_OBJECT_HANDLE key) {
+    token.signing() = {};
+    const CTokTransaction transaction(token);
+    const CK_RV rv = CheckKey(token, mechanism, key);
+    return TOK_RESULT(rv != CKR_OK ? rv
+                                   : Prepare(kSigning, mechanism.mechanism, key, token.signing()));
+}
+
+CK_RV CTokCrypto::DecryptInit(CTokInterface& token, const CK_MECHANISM& mechanism,
+                              CK_OBJECT_HANDLE key) {
+    token.decryption() = {};
+    const CTokTransaction transaction(token);
+    const CK_RV rv = CheckKey(token, mechanism, key);
+    return TOK_RESULT(
+        rv != CKR_OK ? rv : Prepare(kDecryption, mechanism.mechanism, key, token.decryption()));
+}
+
+// ---- Working ----
+
+CK_RV CTokCrypto::Sign(CTokInterface& token, const VC::ByteVectorBase& data, CK_BYTE* signature,
+                       CK_ULONG* length) {
+    const CTokTransaction transaction(token);
+    const CK_RV rv = CheckSession(token);
+    if (rv != CKR_OK)
+        return TOK_RESULT(rv);
+    // The card's objects may have been read anew since it was prepared.
+    const SOperation operation = token.signing();
+    if (operation.algorithm == 0)
+        return TOK_RESULT(CKR_OPERATION_NOT_INITIALIZED);
+    CTokObject* const key = token.GetObjectFromHandle(operation.key);
+    return TOK_RESULT(key == nullptr ? CKR_OBJECT_HANDLE_INVALID
+                                     : SignWith(token, *key, operation, data, signature, length));
+}
+
+CK_RV CTokCrypto::SignWith(CTokInterface& token, CTokObject& key, const SOperation& operation,
+                           const VC::ByteVectorBase& data, CK_BYTE* signature, CK_ULONG* length) {
+    return token.Sign(key, operation, data, signature, length);
+}
+
+CK_RV CTokCrypto::Decrypt(CTokInterface& token, const VC::ByteVectorBase& data, CK_BYTE* plaintext,
+                          CK_ULONG* length) {
+    const CTokTransaction transaction(token);
+    const CK_RV rv = CheckSession(token);
+    if (rv != CKR_OK)
+        return TOK_RESULT(rv);
+    const SOperation operation = token.decryption();
+    if (operation.algorithm == 0)
+        return TOK_RESULT(CKR_OPERATION_NOT_INITIALIZED);
+    CTokObject* const key = token.GetObjectFromHandle(operation.key);
+    return TOK_RESULT(key == nullptr ? CKR_OBJECT_HANDLE_INVALID
+                                     : token.Decrypt(*key, operation, data, plaintext, length));
+}
+
+CK_RV CTokCrypto::GenerateKeyPair(CTokInterface& token, CK_OBJECT_HANDLE publicKey,
+                                  CK_OBJECT_HANDLE privateKey) {
+    const CTokTransaction transaction(token);
+    if (!transaction)
+        return TOK_RESULT(CKR_TOKEN_NOT_PRESENT);
+    const bool areThere = token.GetObjectFromHandle(publicKey) != nullptr &&
+                          token.GetObjectFromHandle(privateKey) != nullptr;
+    return TOK_RESULT(areThere ? CKR_OK : CKR_OBJECT_HANDLE_INVALID);
+}

@@ -1,0 +1,54 @@
+// The objects on the cards, as the calls on objects see them: with handles that all processes
+// share, and up to date with what the others do.
+#pragma once
+
+#include "TokenPKCS15/TokenGeneric/Classes/ObjectTable.h"
+#include "TokenPKCS15/TokenGeneric/Classes/SlotMap.h"
+
+#include <list>
+
+// All calls come under the module's lock, and answer as the TOK_ functions of the same names do.
+// They may throw what the card unit throws.
+class CTokObjManager {
+public:
+    // The slots outlive it.
+    explicit CTokObjManager(SlotMap& slots) : m_slots(slots) {}
+
+    CK_RV FindObject(CTokInterface& token, CK_OBJECT_HANDLE& handle,
+                     const CK_OBJECT_CLASS* objectClass, const CK_BBOOL* isPrivate);
+    CK_RV ReadObject(CTokInterface& token, CK_OBJECT_HANDLE handle, CK_ATTRIBUTE* attributes,
+                     CK_ULONG& count, CK_ULONG maxCount);
+    CK_RV WriteObject(CTokInterface& token, CK_OBJECT_HANDLE& handle,
+                      const CK_ATTRIBUTE* attributes, CK_ULONG count);
+    CK_RV DestroyObject(CTokInterface& token, CK_OBJECT_HANDLE handle);
+    // For a token that has none any more.
+    void ForgetObjects(CTokInterface& token);
+
+    // The handle for an object that the token has read; 0 when there is no room.
+    CK_OBJECT_HANDLE getFreeHandle(CTokInterface& token, const CTokObject& object) {
+        return m_table.HandleOf(token.identity(), object);
+    }
+
+    // Lets the tokens take over what other processes have changed, if there is anything.
+    void checkApplicationUpToDate();
+
+private:
+    // An object whose attributes were listed. Their values are asked for next.
+    struct Listed {
+        CK_ULONG device = 0;
+        CK_OBJECT_HANDLE object = 0;
+        AttributeList attributes;
+    };
+
+    CK_RV FindKnown(CTokInterface& token, CK_OBJECT_HANDLE handle, CTokObject*& object);
+    CK_RV FindForChange(CTokInterface& token, CK_OBJECT_HANDLE handle, CTokObject*& object);
+    CK_RV ListAttributes(CTokInterface& token, CTokObject& object, CK_ATTRIBUTE* attributes,
+                         CK_ULONG& count, CK_ULONG maxCount);
+    CK_RV Create(CTokInterface& token, const AttributeList& attributes, CK_OBJECT_HANDLE& handle);
+    CK_RV Change(CTokInterface& token, const AttributeList& attributes, CK_OBJECT_HANDLE handle);
+    void NoteMoved(CTokInterface& token, const std::list<CTokObject*>& moved);
+
+    SlotMap& m_slots;
+    ObjectTable m_table;
+    Listed m_listed;
+};

@@ -1,0 +1,119 @@
+#include "TokenPKCS15/TokenGeneric/Classes/tokinterface.h"
+
+#include "CoreLib/CardFrameworkException.h"
+#include "TokenPKCS15/TokenGeneric/Classes/P15CardTracker.h"
+#include "TokenPKCS15/TokenGeneric/HelperClasses/TokLog.h"
+
+#include <algorithm>
+#include <atomic>
+
+namespace {
+
+constexpr std::size_t kUserTypes = 16;
+
+CK_ULONG NewDeviceId() {
+    static std::atomic<CK_ULONG> last{0};
+    return ++last;
+}
+
+} // namespace
+
+CTokInterface::CTokInterface() : m_deviceId(NewDeviceId()), m_scu(std::make_shared<CardObject>()) {}
+
+CTokInterface::~CTokInterface() = default;
+
+// ---- The card ----
+
+bool CTokInterface::setStatus(const PCSCStatus& status) {
+    if (InsertionOf(status) != InsertionOf(m_status) || status.strReader != m_status.strReader)
+        m_identifiedCard.reset();
+    m_status = status;
+    return TOK_ANSWER(!status.strReader.empty());
+}
+
+void CTokInterface::setAID(const SCU::AID& aid) {
+    m_identifiedCard.reset();
+    m_aid = aid;
+}
+
+const CardIdentity& CTokInterface::identity() {
+    if (m_scu != nullptr && m_identifiedCard.lock() == m_scu)
+        return m_identity;
+    m_identity = {};
+    if (m_scu == nullptr || !m_scu->IsOpen(true))
+        return m_identity;
+    try {
+        const VC::ByteVector serialNumber = m_scu->GetCardSerialNumber();
+        m_identity = {CardIdentity::HashOf(m_status.strReader),
+                      CardIdentity::HashOf(m_aid.ToString() + "/" + serialNumber.ToString()),
+                      InsertionOf(m_status)};
+        m_identifiedCard = m_scu;
+    } catch (const VC::CardFrameworkException& e) {
+        TOK_ERROR(e.GetDebugMessage(), 0);
+    }
+    return m_identity;
+}
+
+void CTokInterface::unlockCard() {
+    m_lockCount = std::max(m_lockCount - 1, 0);
+    if (m_lockCount != 0)
+        return;
+    // The card may have gone since.
+    if (const std::shared_ptr<CardObject> card = m_lockedCard.lock())
+        EndTransaction(*card);
+    m_lockedCard.reset();
+}
+
+void CTokInterface::EndTransaction(CardObject& card) {
+    try {
+        if (card.IsOpen(true))
+            card.UnlockCardAccess();
+    } catch (const VC::CardFrameworkException&) {
+        // It has gone.
+    }
+}
+
+// ---- Users ----
+
+CK_RV CTokInterface::setIsLoggedElement(CK_USER_TYPE user, bool isLogged) {
+    if (m_logged.size() == kUserTypes && m_logged.count(user) == 0)
+        return TOK_RESULT(CKR_GENERAL_ERROR);
+    m_logged[user] = isLogged;
+    if (user == CKU_USER)
+        setUserLoggedStatus(isLogged);
+    return CKR_OK;
+}
+
+bool CTokInterface::getIsLoggedElement(CK_USER_TYPE user) const {
+    const auto found = m_logged.find(user);
+    return found != m_logged.end() && found->second;
+}
+
+bool CTokInterface::isAtLeastOneUserLogged() const {
+    return std::any_of(m_logged.begin(), m_logged.end(),
+                       [](const auto& user) { return user.second; });
+}
+
+void CTokInterface::Logout() {
+    m_isExternalLogin = true;
+    m_logged.clear();
+}
+
+// ---- Abilities ----
+
+bool CTokInterface::IsAuthPathProtected(unsigned short pinLength, bool checkLength) {
+    return TOK_ANSWER(m_pinPad.IsThere(m_scu.get()) && (!checkLength || m_pinPad.Takes(pinLength)));
+}
+
+bool CTokInterface::GetSecurePinInfo(SecPinInfo& info) {
+    info = {};
+    info[3] = IsAuthPathProtected(0, false);
+    return TOK_ANSWER(info[3] != 0);
+}
+
+bool CTokInterface::UseBiometric() {
+    std::vector<std::shared_ptr<BioUnit>> units;
+    GetBioUnits(units);
+    std::vector<FINGER_DATA> fingers;
+    return TOK_ANSWER(!units.empty() && GetBioData(fingers) > 0);
+}

@@ -1,0 +1,45 @@
+// The steps of the module's calls, as they stand in its log: component "TokenPKCS15" of the signed
+// logger settings.
+//
+//     return TOK_RESULT(CKR_ARGUMENTS_BAD);
+//
+// None of this ever shows a secret; callers log its length.
+#pragma once
+
+#include "Platform/IVexLogger.h"
+
+#include <p11-kit/pkcs11.h>
+
+#include <atomic>
+
+// From TOK_Initialize to TOK_Finalize. Null without settings for it.
+extern IVexLogger* g_pLoggerTokenPKCS15;
+
+// Whether the steps of a call are written. Each call decides it when it begins.
+extern std::atomic<bool> bIsLogEnabled;
+
+// The name of a return value, and what it means. Never null.
+const char* CK_RV_TOSTRING(CK_RV rv);
+
+struct TokPlace {
+    const char* file;
+    int line;
+    const char* function;
+};
+#define TOK_HERE                                                                                   \
+    TokPlace {                                                                                     \
+        __FILE_NAME__, __LINE__, __func__                                                          \
+    }
+
+// Log the outcome of a step, and give it back.
+#define TOK_RESULT(rv) LogResult(TOK_HERE, rv)
+#define TOK_ANSWER(isTrue) LogAnswer(TOK_HERE, isTrue)
+// What went wrong, with a number that says more.
+#define TOK_ERROR(text, id) LogError(TOK_HERE, text, id)
+// In printf's way; the format is a literal.
+#define TOK_TRACE(...) LogText(TOK_HERE, __VA_ARGS__)
+
+CK_RV LogResult(TokPlace place, CK_RV rv);
+bool LogAnswer(TokPlace place, bool answer);
+void LogError(TokPlace place, const char* text, unsigned long id);
+void LogText(TokPlace place, const char* format, ...) __attribute__((format(printf, 2, 3)));

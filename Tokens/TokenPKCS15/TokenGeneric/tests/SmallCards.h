@@ -1,0 +1,70 @@
+// A program that uses small cards through the PKCS#11 library and this module.
+#pragma once
+
+#include "KestrelCard.h"
+#include "PcscService.h"
+#include "p11mux/tests/Program.h"
+
+#include <algorithm>
+#include <memory>
+#include <string>
+
+namespace test {
+
+// A card with a key "signing" for signatures, a key "other" with the same pair, and a public entry
+// "note". SmallToken.h tells how they stand on it.
+inline std::shared_ptr<KestrelCard> SmallCard(const std::string& serialNumber = "0102030405060708",
+                                              const std::string& pin = "1234") {
+    const auto record = [](const char* start, std::string label) {
+        Bytes bytes = FromHex(start);
+        label.resize(28);
+        bytes.insert(bytes.end(), label.begin(), label.end());
+        return bytes;
+    };
+    Bytes objects;
+    for (const Bytes& each :
+         {record("30030101", "signing"), record("30030101", "other"), record("30000000", "note")})
+        objects.insert(objects.end(), each.begin(), each.end());
+    objects.resize(512);
+    auto card = KestrelCard::Issued();
+    card->AddFile("50154404", objects);
+    card->SetSerialNumber(FromHex(serialNumber));
+    card->SetPin(KestrelCard::kPin, pin, "12345678");
+    return card;
+}
+
+// Settings for programs that use such cards.
+class SmallInstallation {
+public:
+    SmallInstallation() {
+        const std::string applets = m_settings / "SCU/SCUKestrelV2/SupportedAIDs/";
+        WriteFile(applets + "conf", "");
+        WriteFile(applets + KestrelCard::Applet() + "/conf", "");
+        WriteFile(m_settings / "p11mux/conf", "");
+        Configure("");
+    }
+    // More lines for the module's own settings.
+    void Configure(const std::string& lines) const {
+        WriteFile(m_settings / "p11mux/PKCS11_v2.01_-_PKCS15_Module/conf",
+                  "Name: " SMALL_TOKEN_LIBRARY "\nType: card\nState: 1\n" + lines);
+    }
+
+private:
+    const TempDir m_settings;
+    const ScopedEnv m_path{"VC_PATH", m_settings.Path()};
+    const ScopedEnv m_systemPath{"VC_SYSTEM_PATH", m_settings.Path()};
+};
+
+class SmallCardTest : public testing::Test {
+protected:
+    // Not every library can be unloaded, and at the exit the service has gone.
+    ~SmallCardTest() override { m_library->C_Finalize(nullptr); }
+
+    const SmallInstallation m_installation;
+    PcscService m_service;
+    std::shared_ptr<KestrelCard> m_card = SmallCard();
+    std::unique_ptr<InsertedCard> m_inserted = std::make_unique<InsertedCard>(m_card);
+    Library m_library; // not started yet
+};
+
+} // namespace test
