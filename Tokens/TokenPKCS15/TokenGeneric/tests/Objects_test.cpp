@@ -4,8 +4,12 @@
 #include "SmallCards.h"
 #include "TokenModule/token_module.h"
 
+#include <sys/stat.h>
+#include <unistd.h>
+
 #include <algorithm>
 #include <atomic>
+#include <cstdlib>
 #include <cstring>
 #include <map>
 
@@ -143,13 +147,6 @@ protected:
     std::string LabelOnCard(std::size_t record) const {
         const Bytes file = m_card->File(kObjects);
         return reinterpret_cast<const char*>(file.data() + record * kRecord + 4);
-    }
-    // What a program of another user does to the card, of which nobody here is told.
-    void RemoveFirstRecord() const {
-        Bytes file = m_card->File(kObjects);
-        file.erase(file.begin(), file.begin() + kRecord);
-        file.resize(file.size() + kRecord);
-        m_card->AddFile(kObjects, file);
     }
 };
 
@@ -303,7 +300,7 @@ TEST_F(ObjectsTest, ProcessesSeeEachOthersChanges) {
                    : 1;
     });
     const Module module;
-    const CK_OBJECT_HANDLE note = module.Find()["note"];
+    CK_OBJECT_HANDLE note = module.Find()["note"];
     other.Tell();
     ASSERT_EQ(other.Next(), 'm');
     const auto found = module.Find();
@@ -321,10 +318,30 @@ TEST_F(ObjectsTest, ProcessesSeeEachOthersChanges) {
 }
 
 TEST_F(ObjectsTest, NothingIsWrittenWhereOtherUsersHaveMovedObjects) {
+    if (geteuid() != 0)
+        GTEST_SKIP() << "only root can become another user";
+    constexpr uid_t nobody = 65534;
+    ASSERT_EQ(chmod(getenv("VC_PATH"), 0755), 0);
+    // Its deletions reach nobody here.
+    ChildProcess other(
+        [](const ChildProcess::Parent& parent) {
+            parent.Wait();
+            const Module module;
+            bool isGood = module.LogIn() == CKR_OK;
+            auto objects = module.Find();
+            for (const char* label : {"signing", "other"}) {
+                isGood &= module.Destroy(objects[label]) == CKR_OK;
+                parent.Report('d');
+                parent.Wait();
+            }
+            return isGood ? 0 : 1;
+        },
+        nobody);
     const Module module;
     ASSERT_EQ(module.LogIn(), CKR_OK);
     auto objects = module.Find();
-    RemoveFirstRecord();
+    other.Tell();
+    ASSERT_EQ(other.Next(), 'd');
     const Bytes before = m_card->File(kObjects);
     EXPECT_EQ(module.Write(objects["other"], "mine"), CKR_OBJECT_HANDLE_INVALID);
     EXPECT_EQ(m_card->File(kObjects), before);
@@ -332,12 +349,15 @@ TEST_F(ObjectsTest, NothingIsWrittenWhereOtherUsersHaveMovedObjects) {
     EXPECT_TRUE(module.Take());
     objects = module.Find();
     EXPECT_EQ(objects.size(), 2U);
-    RemoveFirstRecord();
+    other.Tell();
+    ASSERT_EQ(other.Next(), 'd');
     EXPECT_EQ(module.Destroy(objects["note"]), CKR_OBJECT_HANDLE_INVALID);
     EXPECT_EQ(LabelOnCard(0), "note");
     CK_OBJECT_HANDLE made = 0;
     EXPECT_EQ(module.Write(made, "made"), CKR_OK);
     EXPECT_EQ(LabelOnCard(1), "made");
+    other.Tell();
+    EXPECT_EQ(other.Join(), 0);
 }
 
 TEST_F(ObjectsTest, SeesWhatAFailedWriteHasLeft) {
