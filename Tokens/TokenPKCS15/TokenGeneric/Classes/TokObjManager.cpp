@@ -198,7 +198,8 @@ CK_RV CTokObjManager::WriteObject(CTokInterface& token, CK_OBJECT_HANDLE& handle
                                   const CK_ATTRIBUTE* attributes, CK_ULONG count) {
     AttributeList list;
     for (const CK_ATTRIBUTE* attribute = attributes; attribute != attributes + count; ++attribute) {
-        if (attribute->ulValueLen > INT_MAX)
+        const bool isThere = attribute->pValue != nullptr || attribute->ulValueLen == 0;
+        if (!isThere || attribute->ulValueLen > INT_MAX)
             return TOK_RESULT(CKR_ATTRIBUTE_VALUE_INVALID);
         CObjAttribute& copy = list.emplace_back(attribute->type);
         copy.setLength(attribute->ulValueLen);

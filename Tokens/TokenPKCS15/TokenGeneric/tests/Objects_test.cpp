@@ -60,7 +60,7 @@ public:
         EXPECT_EQ(
             Call<decltype(TOK_GetSlotList)>("TOK_GetSlotList", CK_FALSE, slots.data(), &count),
             CKR_OK);
-        Take();
+        Status();
     }
     ~Module() { Call<decltype(TOK_Finalize)>("TOK_Finalize", nullptr); }
     Module(const Module&) = delete;
@@ -77,11 +77,23 @@ public:
     }
     CK_RV LogOut() const { return Call<decltype(TOK_Logout)>("TOK_Logout", 0); }
 
-    // As a library does before its calls. Whether the card was read anew.
-    bool Take() const {
+    // As a library does before its calls.
+    DEVICE_STATUS Status() const {
         DEVICE_STATUS status = {};
         EXPECT_EQ(Call<decltype(TOK_GetDeviceStatus)>("TOK_GetDeviceStatus", 0, &status), CKR_OK);
-        return status.bCacheRefreshed != 0;
+        return status;
+    }
+    // The module learns of cards a moment after the service.
+    void AwaitNewCard() const {
+        bool isNew = false;
+        for (int i = 0; i < 500; ++i) {
+            const DEVICE_STATUS status = Status();
+            isNew |= status.LastEvent != 0;
+            if (isNew && status.bTokenPresent)
+                return;
+            usleep(10000);
+        }
+        ADD_FAILURE() << "no new card";
     }
 
     // All that weren't handed out yet, by their labels.
@@ -235,7 +247,7 @@ TEST_F(ObjectsTest, SearchesGiveEachObjectOnce) {
     EXPECT_EQ(module.Destroy(keys.at("signing")), CKR_USER_NOT_LOGGED_IN);
 
     Insert(m_card);
-    EXPECT_TRUE(module.Take());
+    module.AwaitNewCard();
     EXPECT_EQ(module.Find().size(), 1U);
 }
 
@@ -279,6 +291,21 @@ TEST_F(ObjectsTest, ReadsAttributes) {
         EXPECT_EQ(module.Read(key, &attribute, count, 1), each.result) << attribute.type;
         EXPECT_EQ(attribute.ulValueLen, each.length) << attribute.type;
     }
+}
+
+TEST_F(ObjectsTest, WritesLabelsOfAnyLength) {
+    const Module module;
+    CK_OBJECT_HANDLE object = 0;
+    for (const std::size_t length : {28, 1, 0, 27}) {
+        const std::string label(length, 'x');
+        EXPECT_EQ(module.Write(object, label), CKR_OK);
+        EXPECT_EQ(module.Label(object), label);
+    }
+    CK_ATTRIBUTE lengths[] = {{CKA_LABEL, nullptr, 4}, {CKA_LABEL, &object, CK_ULONG(-1)}};
+    for (CK_ATTRIBUTE& attribute : lengths)
+        EXPECT_EQ(
+            module.Call<decltype(TOK_WriteObject)>("TOK_WriteObject", 0, &object, &attribute, 1),
+            CKR_ATTRIBUTE_VALUE_INVALID);
 }
 
 TEST_F(ObjectsTest, ProcessesSeeEachOthersChanges) {
@@ -346,7 +373,7 @@ TEST_F(ObjectsTest, NothingIsWrittenWhereOtherUsersHaveMovedObjects) {
     EXPECT_EQ(module.Write(objects["other"], "mine"), CKR_OBJECT_HANDLE_INVALID);
     EXPECT_EQ(m_card->File(kObjects), before);
 
-    EXPECT_TRUE(module.Take());
+    EXPECT_TRUE(module.Status().bCacheRefreshed);
     objects = module.Find();
     EXPECT_EQ(objects.size(), 2U);
     other.Tell();
@@ -374,7 +401,7 @@ TEST_F(ObjectsTest, SeesWhatAFailedWriteHasLeft) {
     // Half of those behind the first one have moved up by then.
     card->FailAfter(1);
     EXPECT_EQ(module.Destroy(objects["signing"]), CKR_DEVICE_ERROR);
-    EXPECT_TRUE(module.Take());
+    EXPECT_TRUE(module.Status().bCacheRefreshed);
     const std::string order[] = {"other", "note", "made 0", "made 1", "made 1", "made 2"};
     for (std::size_t i = 0; i < std::size(order); ++i)
         EXPECT_EQ(LabelOnCard(i), order[i]);
@@ -390,21 +417,25 @@ TEST_F(ObjectsTest, TellsOfTheToken) {
     constexpr CK_FLAGS usual =
         CKF_TOKEN_INITIALIZED | CKF_LOGIN_REQUIRED | CKF_USER_PIN_INITIALIZED;
     const struct {
+        const char* settings;
         int userTries;
         int soTries;
         CK_FLAGS flags;
     } cases[] = {
-        {3, 3, usual},
-        {1, 3, usual | CKF_USER_PIN_FINAL_TRY},
-        {0, 1, usual | CKF_USER_PIN_LOCKED | CKF_SO_PIN_FINAL_TRY},
-        {3, 0, usual | CKF_SO_PIN_LOCKED},
+        {"", 3, 3, usual},
+        {"", 1, 3, usual | CKF_USER_PIN_FINAL_TRY},
+        {"", 0, 1, usual | CKF_USER_PIN_LOCKED | CKF_SO_PIN_FINAL_TRY},
+        {"", 3, 0, usual | CKF_SO_PIN_LOCKED},
+        {"IsWriteProtected: 1\nIsPRNG: 1\n", 3, 3, usual | CKF_WRITE_PROTECTED | CKF_RNG},
+        {"IsLoginRequired: 0\n", 0, 3, CKF_TOKEN_INITIALIZED | CKF_USER_PIN_INITIALIZED},
     };
     const Module module;
     for (const auto& each : cases) {
+        m_installation.Configure(each.settings);
         m_card->SetPin(KestrelCard::kPin, "1234", "12345678", each.userTries);
         m_card->SetPin(KestrelCard::kAdministratorPin, "12345678", "12345678", each.soTries);
         Insert(m_card);
-        module.Take();
+        module.AwaitNewCard();
         CK_TOKEN_INFO info = {};
         CK_BYTE name[49] = {};
         ASSERT_EQ(module.Call<decltype(TOK_GetTokenInfo)>("TOK_GetTokenInfo", 0, &info, name),

@@ -324,9 +324,13 @@ void SmallToken::GetSupportedApplets(std::list<SCU::AID>& applets) {
     getSCU()->GetSupportedAIDList(applets);
 }
 
-CK_RV SmallToken::GetSupportedApplications(const SCU::AID& applet, ApplicationList& list) {
+int SmallToken::Setting(const char* key, int otherwise) {
     const VC::ConfigHandle settings(SYS_ConfigOpen("p11mux/PKCS11_v2.01_-_PKCS15_Module"));
-    const int count = VC::ConfigInt(settings.get(), "Applications", 1);
+    return VC::ConfigInt(settings.get(), key, otherwise);
+}
+
+CK_RV SmallToken::GetSupportedApplications(const SCU::AID& applet, ApplicationList& list) {
+    const int count = Setting("Applications", 1);
     for (int i = 1; i <= count; ++i) {
         list.push_back(std::make_unique<CApplicationInfo>());
         list.back()->aid = applet;
