@@ -1,5 +1,6 @@
 #include "TokenPKCS15/TokenGeneric/Classes/TokCrypto.h"
 
+#include "TokenPKCS15/TokenGeneric/Classes/TokFactory.h"
 #include "TokenPKCS15/TokenGeneric/Classes/TokTransaction.h"
 #include "TokenPKCS15/TokenGeneric/Classes/TokenChecks.h"
 #include "TokenPKCS15/TokenGeneric/HelperClasses/TokLog.h"
@@ -46,6 +47,12 @@ CK_RV CheckSession(CTokInterface& token) {
     return rv == CKR_OK && !token.IsSessionOpen() ? CKR_SESSION_HANDLE_INVALID : rv;
 }
 
+// Null also for one that another process has deleted: a new key may be in its place.
+CTokObject* FindKey(CTokInterface& token, CK_OBJECT_HANDLE key) {
+    CTokFactory::getInstance().getTokObjectManager().checkApplicationUpToDate();
+    return token.GetObjectFromHandle(key);
+}
+
 } // namespace
 
 // ---- Preparing ----
@@ -59,7 +66,7 @@ CK_RV CTokCrypto::CheckKey(CTokInterface& token, const CK_MECHANISM& mechanism,
     if (token.getIsLoginRequired() && token.GetFirstPinFlag(mustBeChanged) == CKR_OK &&
         mustBeChanged == 1)
         return CKR_USER_PIN_NOT_INITIALIZED;
-    if (token.GetObjectFromHandle(key) == nullptr)
+    if (FindKey(token, key) == nullptr)
         return CKR_OBJECT_HANDLE_INVALID;
     std::vector<CK_MECHANISM_TYPE> mechanisms;
     if (token.GetMechanismList(mechanisms) != CKR_OK) {
@@ -101,7 +108,7 @@ CK_RV CTokCrypto::Sign(CTokInterface& token, const VC::ByteVectorBase& data, CK_
     const SOperation operation = token.signing();
     if (operation.algorithm == 0)
         return TOK_RESULT(CKR_OPERATION_NOT_INITIALIZED);
-    CTokObject* const key = token.GetObjectFromHandle(operation.key);
+    CTokObject* const key = FindKey(token, operation.key);
     return TOK_RESULT(key == nullptr ? CKR_OBJECT_HANDLE_INVALID
                                      : SignWith(token, *key, operation, data, signature, length));
 }
@@ -120,7 +127,7 @@ CK_RV CTokCrypto::Decrypt(CTokInterface& token, const VC::ByteVectorBase& data, 
     const SOperation operation = token.decryption();
     if (operation.algorithm == 0)
         return TOK_RESULT(CKR_OPERATION_NOT_INITIALIZED);
-    CTokObject* const key = token.GetObjectFromHandle(operation.key);
+    CTokObject* const key = FindKey(token, operation.key);
     return TOK_RESULT(key == nullptr ? CKR_OBJECT_HANDLE_INVALID
                                      : token.Decrypt(*key, operation, data, plaintext, length));
 }
@@ -130,7 +137,7 @@ CK_RV CTokCrypto::GenerateKeyPair(CTokInterface& token, CK_OBJECT_HANDLE publicK
     const CTokTransaction transaction(token);
     if (!transaction)
         return TOK_RESULT(CKR_TOKEN_NOT_PRESENT);
-    const bool areThere = token.GetObjectFromHandle(publicKey) != nullptr &&
-                          token.GetObjectFromHandle(privateKey) != nullptr;
+    const bool areThere =
+        FindKey(token, publicKey) != nullptr && FindKey(token, privateKey) != nullptr;
     return TOK_RESULT(areThere ? CKR_OK : CKR_OBJECT_HANDLE_INVALID);
 }

@@ -1,5 +1,6 @@
 #include "TokenPKCS15/TokenGeneric/Classes/TokObjManager.h"
 
+#include "CoreLib/CardFrameworkException.h"
 #include "CryptoTools/crypto_openssl.h"
 #include "TokenPKCS15/TokenGeneric/Classes/TokTransaction.h"
 #include "TokenPKCS15/TokenGeneric/Classes/TokenChecks.h"
@@ -8,6 +9,7 @@
 #include <algorithm>
 #include <climits>
 #include <cstring>
+#include <set>
 #include <utility>
 
 namespace {
@@ -53,20 +55,18 @@ CK_RV Fill(CTokObject& object, const AttributeList& listed, CK_ATTRIBUTE& attrib
     return CKR_OK;
 }
 
-// Whether the card still has the object where it was read.
-CK_RV CheckPlace(CTokInterface& token, const CTokObject& object) {
-    const SFileReference& place = object.getCurrentFileRef();
-    if (place.path.empty())
-        return CKR_OK; // it isn't described in a file
-    VC::ByteVector file(0);
-    const CK_RV rv = token.ReadFullEF(place.path, file);
-    if (rv != CKR_OK)
-        return rv;
-    if (place.offset < 0 || place.length < 0 || place.offset > file.size() - place.length)
-        return CKR_OBJECT_HANDLE_INVALID;
+std::string PathOf(const SObjRefEntry& entry) {
+    const auto length = std::min<std::uint64_t>(entry.pathLength, sizeof entry.path);
+    return {entry.path, entry.path + length};
+}
+
+// Whether the file still has the object where it was read.
+bool IsThere(const SObjRefEntry& entry, const VC::ByteVector& file) {
+    if (entry.offset < 0 || entry.length < 0 || entry.offset > file.size() - entry.length)
+        return false;
     ObjectChecksum checksum;
-    SYS_SHA1(file.begin() + place.offset, static_cast<std::size_t>(place.length), checksum.data());
-    return checksum == object.getObjectChecksum() ? CKR_OK : CKR_OBJECT_HANDLE_INVALID;
+    SYS_SHA1(file.begin() + entry.offset, static_cast<std::size_t>(entry.length), checksum.data());
+    return checksum == entry.checksum;
 }
 
 } // namespace
@@ -85,11 +85,38 @@ void CTokObjManager::checkApplicationUpToDate() {
 }
 
 void CTokObjManager::ForgetObjects(CTokInterface& token) {
-    m_listed = {};
     m_table.RemoveAll(token.identity());
+    ReadAnew(token);
+    m_table.Publish();
+}
+
+void CTokObjManager::ReadAnew(CTokInterface& token) {
+    m_listed = {};
     token.SynchroniseLocalCache({});
     token.setCacheRefreshed(true);
-    m_table.Publish();
+}
+
+// Programs of other users change cards, too, and share nothing with this one.
+CK_RV CTokObjManager::CheckFile(CTokInterface& token, const std::string& path) {
+    if (path.empty())
+        return CKR_OK; // for objects that aren't described in a file
+    VC::ByteVector file(0);
+    const CK_RV rv =
+        token.ReadFullEF(VC::ByteVector(reinterpret_cast<const unsigned char*>(path.data()),
+                                        static_cast<long>(path.size()), 0),
+                         file);
+    if (rv != CKR_OK)
+        return rv;
+    bool isChanged = false;
+    for (const SObjRefEntry& entry : m_table.All(token.identity())) {
+        if (PathOf(entry) == path && !IsThere(entry, file))
+            isChanged |= m_table.Remove(token.identity(), entry.handle);
+    }
+    if (isChanged) {
+        ReadAnew(token);
+        m_table.Publish();
+    }
+    return CKR_OK;
 }
 
 // ---- Finding ----
@@ -117,16 +144,14 @@ CK_RV CTokObjManager::FindKnown(CTokInterface& token, CK_OBJECT_HANDLE handle,
     return needsLogin && !token.getIsLoggedElement(CKU_USER) ? CKR_USER_NOT_LOGGED_IN : CKR_OK;
 }
 
-// Another user's program may have changed the card: that must not be written over.
 CK_RV CTokObjManager::FindForChange(CTokInterface& token, CK_OBJECT_HANDLE handle,
                                     CTokObject*& object) {
     CK_RV rv = FindKnown(token, handle, object);
     if (rv != CKR_OK)
         return rv;
-    rv = CheckPlace(token, *object);
-    if (rv == CKR_OBJECT_HANDLE_INVALID)
-        ForgetObjects(token);
-    return rv;
+    const VC::ByteVector& path = object->getCurrentFileRef().path;
+    rv = CheckFile(token, {path.begin(), path.end()});
+    return rv == CKR_OK ? FindKnown(token, handle, object) : rv;
 }
 
 // ---- Reading ----
@@ -136,15 +161,16 @@ CK_RV CTokObjManager::ReadObject(CTokInterface& token, CK_OBJECT_HANDLE handle,
     const CTokTransaction transaction(token);
     CTokObject* object = nullptr;
     CK_RV rv = FindKnown(token, handle, object);
-    const Listed listed = std::exchange(m_listed, {});
+    Listed listed = std::exchange(m_listed, {});
     if (rv != CKR_OK)
         return TOK_RESULT(rv);
     if (count == 0)
         return TOK_RESULT(ListAttributes(token, *object, attributes, count, maxCount));
 
     const bool isListed = listed.device == token.getDeviceId() && listed.object == handle;
+    const AttributeList known = isListed ? std::move(listed.attributes) : AttributeList();
     for (CK_ULONG i = 0; i < count && rv == CKR_OK; ++i)
-        rv = Fill(*object, isListed ? listed.attributes : AttributeList(), attributes[i]);
+        rv = Fill(*object, known, attributes[i]);
     return TOK_RESULT(rv);
 }
 
@@ -172,7 +198,8 @@ CK_RV CTokObjManager::WriteObject(CTokInterface& token, CK_OBJECT_HANDLE& handle
                                   const CK_ATTRIBUTE* attributes, CK_ULONG count) {
     AttributeList list;
     for (const CK_ATTRIBUTE* attribute = attributes; attribute != attributes + count; ++attribute) {
-        if (attribute->ulValueLen > INT_MAX)
+        const bool isThere = attribute->pValue != nullptr || attribute->ulValueLen == 0;
+        if (!isThere || attribute->ulValueLen > INT_MAX)
             return TOK_RESULT(CKR_ATTRIBUTE_VALUE_INVALID);
         CObjAttribute& copy = list.emplace_back(attribute->type);
         copy.setLength(attribute->ulValueLen);
@@ -181,22 +208,53 @@ CK_RV CTokObjManager::WriteObject(CTokInterface& token, CK_OBJECT_HANDLE& handle
                             static_cast<int>(attribute->ulValueLen)});
     }
     const CTokTransaction transaction(token);
-    m_listed = {};
+    const CK_RV rv = CheckWrite(token, transaction);
+    if (rv != CKR_OK)
+        return TOK_RESULT(rv);
     return TOK_RESULT(handle == 0 ? Create(token, list, handle) : Change(token, list, handle));
+}
+
+// Without the card for itself a write could get between those of other programs.
+CK_RV CTokObjManager::CheckWrite(CTokInterface& token, const CTokTransaction& transaction) {
+    m_listed = {};
+    const CK_RV rv = CheckCard(token);
+    return rv == CKR_OK && !transaction ? CKR_TOKEN_NOT_PRESENT : rv;
+}
+
+// What fails may have changed a part of the card.
+template <typename Work>
+CK_RV CTokObjManager::Write(CTokInterface& token, Work work) try {
+    const CK_RV rv = work();
+    if (rv != CKR_OK)
+        CheckFiles(token);
+    return rv;
+} catch (const VC::CardFrameworkException&) {
+    CheckFiles(token);
+    throw;
+}
+
+void CTokObjManager::CheckFiles(CTokInterface& token) {
+    std::set<std::string> paths;
+    for (const SObjRefEntry& entry : m_table.All(token.identity()))
+        paths.insert(PathOf(entry));
+    try {
+        for (const std::string& path : paths)
+            CheckFile(token, path);
+    } catch (const VC::CardFrameworkException& e) {
+        TOK_ERROR(e.GetDebugMessage(), 0);
+    }
+    ReadAnew(token);
 }
 
 CK_RV CTokObjManager::Create(CTokInterface& token, const AttributeList& attributes,
                              CK_OBJECT_HANDLE& handle) {
-    CK_RV rv = CheckCard(token);
-    if (rv != CKR_OK)
-        return rv;
     checkApplicationUpToDate();
     if (!m_table.HasRoom(token.identity())) {
         TOK_ERROR("getFreeHandle failed", CKR_HOST_MEMORY);
         return CKR_HOST_MEMORY;
     }
     CTokObject* object = nullptr;
-    rv = token.CreateObject(attributes, object);
+    const CK_RV rv = Write(token, [&] { return token.CreateObject(attributes, object); });
     if (rv != CKR_OK)
         return rv;
     handle = getFreeHandle(token, *object);
@@ -217,28 +275,31 @@ CK_RV CTokObjManager::Change(CTokInterface& token, const AttributeList& attribut
     if (rv != CKR_OK)
         return rv;
     std::list<CTokObject*> moved;
-    rv = token.UpdateObject(*object, attributes, moved);
+    rv = Write(token, [&] { return token.UpdateObject(*object, attributes, moved); });
+    if (rv != CKR_OK)
+        return rv;
     moved.push_back(object);
     NoteMoved(token, moved);
-    return rv;
+    return CKR_OK;
 }
 
 CK_RV CTokObjManager::DestroyObject(CTokInterface& token, CK_OBJECT_HANDLE handle) {
     const CTokTransaction transaction(token);
-    m_listed = {};
+    CK_RV rv = CheckWrite(token, transaction);
     CTokObject* object = nullptr;
-    CK_RV rv = FindForChange(token, handle, object);
+    if (rv == CKR_OK)
+        rv = FindForChange(token, handle, object);
     if (rv != CKR_OK)
         return TOK_RESULT(rv);
     std::list<CTokObject*> moved;
-    rv = token.DeleteObjectFromHandle(handle, moved);
-    if (rv == CKR_OK)
-        m_table.Remove(token.identity(), handle);
+    rv = Write(token, [&] { return token.DeleteObjectFromHandle(handle, moved); });
+    if (rv != CKR_OK)
+        return TOK_RESULT(rv);
+    m_table.Remove(token.identity(), handle);
     NoteMoved(token, moved);
-    return TOK_RESULT(rv);
+    return TOK_RESULT(CKR_OK);
 }
 
-// Also after a failure: the card may have done a part of it.
 void CTokObjManager::NoteMoved(CTokInterface& token, const std::list<CTokObject*>& moved) {
     for (const CTokObject* object : moved)
         m_table.Update(token.identity(), *object);

@@ -6,6 +6,9 @@
 #include "TokenPKCS15/TokenGeneric/Classes/SlotMap.h"
 
 #include <list>
+#include <string>
+
+class CTokTransaction;
 
 // All calls come under the module's lock, and answer as the TOK_ functions of the same names do.
 // They may throw what the card unit throws.
@@ -46,6 +49,12 @@ private:
                          CK_ULONG& count, CK_ULONG maxCount);
     CK_RV Create(CTokInterface& token, const AttributeList& attributes, CK_OBJECT_HANDLE& handle);
     CK_RV Change(CTokInterface& token, const AttributeList& attributes, CK_OBJECT_HANDLE handle);
+    CK_RV CheckWrite(CTokInterface& token, const CTokTransaction& transaction);
+    template <typename Work>
+    CK_RV Write(CTokInterface& token, Work work);
+    CK_RV CheckFile(CTokInterface& token, const std::string& path);
+    void CheckFiles(CTokInterface& token);
+    void ReadAnew(CTokInterface& token);
     void NoteMoved(CTokInterface& token, const std::list<CTokObject*>& moved);
 
     SlotMap& m_slots;

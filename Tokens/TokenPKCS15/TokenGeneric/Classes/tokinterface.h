@@ -219,10 +219,11 @@ public:
     // The next object that was not handed out yet; handle 0 when there is none left.
     virtual CK_RV FindObject(CK_OBJECT_HANDLE& handle, const CK_OBJECT_CLASS* objectClass,
                              const CK_BBOOL* isPrivate) = 0;
-    // Null when there is none.
+    // Null when there is none. Reads the card when that is due.
     virtual CTokObject* GetObjectFromHandle(CK_OBJECT_HANDLE handle) = 0;
     virtual CK_RV RetrieveObjectAttributes(CTokObject& object, AttributeList& attributes) = 0;
-    // The object belongs to the token, and has no handle yet.
+    // The object belongs to the token, and has no handle yet. Other users' programs may have filled
+    // the place that was free when the card was read: that must be looked up again.
     virtual CK_RV CreateObject(const AttributeList& attributes, CTokObject*& object) = 0;
     // `moved` gets the other objects whose place on the card has changed.
     virtual CK_RV UpdateObject(CTokObject& object, const AttributeList& attributes,
@@ -232,8 +233,9 @@ public:
     virtual CK_RV DestroyAllObjects() = 0;
     // Forgets the objects and who is logged in; the card is read anew.
     virtual void ClearLocalCache() = 0;
-    // Takes over what other processes did: forgets the objects that aren't in the list, and looks
-    // for new ones with the next search.
+    // Takes over what other processes did: forgets the objects that aren't in the list, and puts
+    // the others where the list has them. The card is due to be read for new objects, and for the
+    // content of those whose checksum has changed. Doesn't use the card itself.
     virtual void SynchroniseLocalCache(const std::vector<SObjRefEntry>& entries) = 0;
 
     // ---- For the kind of card: PINs ----

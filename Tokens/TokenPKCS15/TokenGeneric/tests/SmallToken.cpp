@@ -107,10 +107,11 @@ CK_RV SmallObject::GetAttributeValue(CK_ATTRIBUTE_TYPE type, ByteVector& value) 
 }
 
 CK_RV SmallToken::ReadObjects() {
-    if (std::exchange(m_areObjectsRead, true))
+    if (m_areObjectsRead)
         return CKR_OK;
     ByteVector file(0);
     const CK_RV rv = ReadFullEF(ByteVector(kObjects), file);
+    m_areObjectsRead = rv == CKR_OK;
     for (int offset = 0; offset + SmallObject::kLength <= file.size() && file[offset] == 0x30;
          offset += SmallObject::kLength) {
         const ByteVectorBase record(file.begin() + offset, SmallObject::kLength);
@@ -118,7 +119,10 @@ CK_RV SmallToken::ReadObjects() {
         const CK_OBJECT_HANDLE handle =
             CTokFactory::getInstance().getTokObjectManager().getFreeHandle(*this, *object);
         object->setObjectHandle(handle);
-        if (Find(handle) == m_objects.end())
+        const auto known = Find(handle);
+        if (known != m_objects.end())
+            (*known)->setRecord(record);
+        else if (handle != 0)
             m_objects.push_back(std::move(object));
     }
     return rv;
@@ -147,6 +151,7 @@ CK_RV SmallToken::FindObject(CK_OBJECT_HANDLE& handle, const CK_OBJECT_CLASS* ob
 }
 
 CTokObject* SmallToken::GetObjectFromHandle(CK_OBJECT_HANDLE handle) {
+    ReadObjects();
     const auto found = Find(handle);
     return found != m_objects.end() ? found->get() : nullptr;
 }
@@ -176,10 +181,13 @@ CK_RV SmallToken::Write(int offset, const ByteVectorBase& data) {
 }
 
 CK_RV SmallToken::CreateObject(const AttributeList& attributes, CTokObject*& object) {
-    m_areObjectsRead = false;
-    CK_RV rv = ReadObjects();
-    if (rv != CKR_OK)
-        return rv;
+    ByteVector file(0);
+    CK_RV rv = ReadFullEF(ByteVector(kObjects), file);
+    int offset = 0;
+    while (offset < file.size() && file[offset] == 0x30)
+        offset += SmallObject::kLength;
+    if (rv != CKR_OK || offset == file.size())
+        return rv != CKR_OK ? rv : CKR_DEVICE_MEMORY;
     ByteVector record("30000000", 0);
     for (const CObjAttribute& attribute : attributes) {
         if (attribute.getType() == CKA_CLASS)
@@ -188,7 +196,6 @@ CK_RV SmallToken::CreateObject(const AttributeList& attributes, CTokObject*& obj
             record[2] = attribute.getValue()[0];
     }
     record = Labelled(record, LabelOf(attributes, {}));
-    const int offset = static_cast<int>(m_objects.size()) * SmallObject::kLength;
     rv = Write(offset, record);
     if (rv == CKR_OK)
         object = m_objects.emplace_back(std::make_unique<SmallObject>(record, offset)).get();
@@ -198,7 +205,8 @@ CK_RV SmallToken::CreateObject(const AttributeList& attributes, CTokObject*& obj
 CK_RV SmallToken::UpdateObject(CTokObject& object, const AttributeList& attributes,
                                std::list<CTokObject*>&) {
     auto& small = static_cast<SmallObject&>(object);
-    const ByteVector record = Labelled(small.record(), LabelOf(attributes, {}));
+    const ByteVector record =
+        Labelled(small.record(), LabelOf(attributes, ByteVectorBase(kLabel, small.record())));
     const CK_RV rv = Write(object.getCurrentFileRef().offset, record);
     if (rv == CKR_OK)
         small.setRecord(record);
@@ -247,7 +255,7 @@ void SmallToken::SynchroniseLocalCache(const std::vector<SObjRefEntry>& entries)
             std::find_if(entries.begin(), entries.end(), [&](const SObjRefEntry& each) {
                 return each.handle == (*object)->getObjectHandle();
             });
-        if (entry == entries.end() || entry->checksum != (*object)->getObjectChecksum())
+        if (entry == entries.end())
             m_objects.erase(object);
         else
             ::UpdateObject(*entry, **object);
@@ -316,9 +324,13 @@ void SmallToken::GetSupportedApplets(std::list<SCU::AID>& applets) {
     getSCU()->GetSupportedAIDList(applets);
 }
 
-CK_RV SmallToken::GetSupportedApplications(const SCU::AID& applet, ApplicationList& list) {
+int SmallToken::Setting(const char* key, int otherwise) {
     const VC::ConfigHandle settings(SYS_ConfigOpen("p11mux/PKCS11_v2.01_-_PKCS15_Module"));
-    const int count = VC::ConfigInt(settings.get(), "Applications", 1);
+    return VC::ConfigInt(settings.get(), key, otherwise);
+}
+
+CK_RV SmallToken::GetSupportedApplications(const SCU::AID& applet, ApplicationList& list) {
+    const int count = Setting("Applications", 1);
     for (int i = 1; i <= count; ++i) {
         list.push_back(std::make_unique<CApplicationInfo>());
         list.back()->aid = applet;
