@@ -36,18 +36,22 @@ struct Sample {
     }
 };
 
+struct Connection {
+    BioUnit& sensor;
+    ~Connection() { sensor.disconnect(); }
+};
+
 // From a sensor that is connected.
-Capture ReadSample(BioUnit& sensor, unsigned expectedLength) {
+void ReadSample(BioUnit& sensor, unsigned expectedLength, Capture& capture) {
     constexpr unsigned kPurpose = 2;
     constexpr unsigned kFormat = 1;
-    Capture capture;
     Sample sample{sensor, expectedLength};
     unsigned quality = 0;
-    capture.result = static_cast<CaptureResult>(
+    const auto result = static_cast<CaptureResult>(
         sensor.sensorCaptureSample(kPurpose, kFormat, &sample.data, &sample.length, &quality));
-    if (capture.result == CaptureResult::Done && sample.data != nullptr)
+    if (result == CaptureResult::Done && sample.data != nullptr)
         capture.sample.SetByteBuffer(sample.data, static_cast<long>(sample.length));
-    return capture;
+    capture.result = result;
 }
 
 } // namespace
@@ -136,13 +140,15 @@ void* SensorCapture::Job::RunThread(void* thread) {
 
 void SensorCapture::Job::TakeSample() {
     m_capture.result = kFailed;
-    m_capture.result =
+    const auto result =
         static_cast<CaptureResult>(m_sensor->connect(0, m_cardHandle, m_cardContext));
-    if (m_capture.result != CaptureResult::Done)
+    m_capture.wasConnected = result == CaptureResult::Done;
+    if (!m_capture.wasConnected) {
+        m_capture.result = result;
         return;
-    m_capture = ReadSample(*m_sensor, m_expectedLength);
-    m_capture.wasConnected = true;
-    m_sensor->disconnect();
+    }
+    const Connection connection{*m_sensor};
+    ReadSample(*m_sensor, m_expectedLength, m_capture);
 }
 
 // Again and again: a plug-in may forget what comes before the capture has begun.
