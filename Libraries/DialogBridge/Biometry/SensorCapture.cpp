@@ -66,7 +66,12 @@ public:
     void Start() { VC::Require(StartThread(&Job::TakeSample)); }
     // False when it still runs after the limit or was given up.
     bool WaitForEnd(milliseconds limit) {
-        return Wait(limit, [this] { return m_running == 0 || m_isGivenUp; }) && !m_isGivenUp;
+        bool hasEnded = false;
+        Wait(limit, [&] {
+            hasEnded = m_running == 0 && !m_isGivenUp;
+            return hasEnded || m_isGivenUp;
+        });
+        return hasEnded;
     }
     void GiveUp() {
         Change([this] { m_isGivenUp = true; });

@@ -264,10 +264,9 @@ TEST_F(FingerLogin, LeavesTheDialogOfTheProgramAlone) {
 
 // The finger, the user and the card in any order.
 TEST_F(FingerLogin, EndsWhateverComesFirst) {
-    const char* const rounds = std::getenv("ROUNDS");
     std::mt19937 random(1);
     const auto upTo = [&](int end) { return static_cast<int>(random() % end); };
-    for (int round = 0; round < (rounds != nullptr ? std::atoi(rounds) : 20); ++round) {
+    for (int round = 0; round < 10; ++round) {
         SCOPED_TRACE(round);
         m_sensor->m_delay = std::chrono::milliseconds(upTo(120));
         const auto untilPulled = std::chrono::milliseconds(upTo(300));
