@@ -107,7 +107,7 @@ private:
     BIODLG_DATA m_data;
     VC::SensorCapture& m_capture;
     std::atomic<CK_RV> m_reason{CKR_OK};
-    int m_dialog = 0; // none, or one that isn't ours
+    int m_dialog = 0; // while it is 0 none was opened here
     DialogEnd m_dialogEnd = kIsOver;
 };
 
