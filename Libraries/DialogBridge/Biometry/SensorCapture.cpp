@@ -36,18 +36,22 @@ struct Sample {
     }
 };
 
+struct Connection {
+    BioUnit& sensor;
+    ~Connection() { sensor.disconnect(); }
+};
+
 // From a sensor that is connected.
-Capture ReadSample(BioUnit& sensor, unsigned expectedLength) {
+void ReadSample(BioUnit& sensor, unsigned expectedLength, Capture& capture) {
     constexpr unsigned kPurpose = 2;
     constexpr unsigned kFormat = 1;
-    Capture capture;
     Sample sample{sensor, expectedLength};
     unsigned quality = 0;
-    capture.result = static_cast<CaptureResult>(
+    const auto result = static_cast<CaptureResult>(
         sensor.sensorCaptureSample(kPurpose, kFormat, &sample.data, &sample.length, &quality));
-    if (capture.result == CaptureResult::Done && sample.data != nullptr)
+    if (result == CaptureResult::Done && sample.data != nullptr)
         capture.sample.SetByteBuffer(sample.data, static_cast<long>(sample.length));
-    return capture;
+    capture.result = result;
 }
 
 } // namespace
@@ -62,7 +66,12 @@ public:
     void Start() { VC::Require(StartThread(&Job::TakeSample)); }
     // False when it still runs after the limit or was given up.
     bool WaitForEnd(milliseconds limit) {
-        return Wait(limit, [this] { return m_running == 0 || m_isGivenUp; }) && !m_isGivenUp;
+        bool hasEnded = false;
+        Wait(limit, [&] {
+            hasEnded = m_running == 0 && !m_isGivenUp;
+            return hasEnded || m_isGivenUp;
+        });
+        return hasEnded;
     }
     void GiveUp() {
         Change([this] { m_isGivenUp = true; });
@@ -136,13 +145,15 @@ void* SensorCapture::Job::RunThread(void* thread) {
 
 void SensorCapture::Job::TakeSample() {
     m_capture.result = kFailed;
-    m_capture.result =
+    const auto result =
         static_cast<CaptureResult>(m_sensor->connect(0, m_cardHandle, m_cardContext));
-    if (m_capture.result != CaptureResult::Done)
+    m_capture.wasConnected = result == CaptureResult::Done;
+    if (!m_capture.wasConnected) {
+        m_capture.result = result;
         return;
-    m_capture = ReadSample(*m_sensor, m_expectedLength);
-    m_capture.wasConnected = true;
-    m_sensor->disconnect();
+    }
+    const Connection connection{*m_sensor};
+    ReadSample(*m_sensor, m_expectedLength, m_capture);
 }
 
 // Again and again: a plug-in may forget what comes before the capture has begun.

@@ -1,5 +1,6 @@
 // Stands in for the program of that name: it writes what it is told into the file that BIO_LOG
-// names, and after the first message says what BIO_ANSWERS holds, "type:text" between blanks.
+// names, and after the first message says what BIO_ANSWERS holds, "type:text" or "type=number"
+// between blanks. "0=50" reads the next message and waits 50 milliseconds.
 #include "BioPeer.h"
 
 #include <unistd.h>
@@ -36,7 +37,18 @@ int main(int argc, char** argv) {
     for (std::string answer; answers >> answer && answer != "late";) {
         if (answer == "hang")
             pause();
-        library.Send(static_cast<char>(answer[0] - '0'), answer.substr(2));
+        const auto type = static_cast<char>(answer[0] - '0');
+        std::string value = answer.substr(2);
+        if (answer[1] == '=') {
+            const int number = std::stoi(value);
+            value.assign(reinterpret_cast<const char*>(&number), sizeof number);
+            if (type == 0) {
+                log << library.Receive() << std::flush;
+                usleep(static_cast<useconds_t>(number) * 1000);
+                continue;
+            }
+        }
+        library.Send(type, value);
     }
     for (std::string message = library.Receive(); !message.empty(); message = library.Receive())
         log << message << std::flush;

@@ -31,6 +31,10 @@ constexpr int kDialog = 1;
 // With which the dialog is closed.
 enum DialogEnd { kByUser = 2, kIsOver = 4, kCardRemoved = 5, kWithoutSensor = 7 };
 
+bool IsFinger(int finger) {
+    return finger >= 0 && finger < static_cast<int>(kFingers);
+}
+
 // The left index finger, or the last one that the card would accept.
 int DefaultFinger(const Fingers& fingers) {
     constexpr int kLeftIndex = 3;
@@ -69,8 +73,10 @@ public:
         : CCardRemovalTracker(reader), m_data(data), m_capture(capture) {}
     ~Identification() override {
         stop();
-        BioDlgClose(kDialog, m_dialogEnd);
+        BioDlgClose(m_dialog, m_dialogEnd);
         m_capture.End();
+        if (m_dialogEnd == kWithoutSensor)
+            BioModelessMsg(kNoSensor);
     }
 
     CK_RV Capture(int& finger, ByteVector& sample);
@@ -101,6 +107,7 @@ private:
     BIODLG_DATA m_data;
     VC::SensorCapture& m_capture;
     std::atomic<CK_RV> m_reason{CKR_OK};
+    int m_dialog = 0; // while it is 0 none was opened here
     DialogEnd m_dialogEnd = kIsOver;
 };
 
@@ -111,7 +118,7 @@ void Identification::Stop(CK_RV reason) {
 }
 
 int Identification::ShowFinger(int finger) {
-    if (finger < 0 || finger >= static_cast<int>(kFingers))
+    if (!IsFinger(finger))
         return 0;
     const std::lock_guard hold(m_mutex);
     m_data.selectedFinger = static_cast<std::uint32_t>(finger);
@@ -121,8 +128,8 @@ int Identification::ShowFinger(int finger) {
 
 CK_RV Identification::Capture(int& finger, ByteVector& sample) {
     constexpr std::chrono::seconds kTimeForUser(10);
-    int handle = 0;
-    if (!BioDlgPopUp(&m_data, OnPin, Ignore, OnFinger, Ignore, OnExit, this, &handle, false, false))
+    if (!BioDlgPopUp(&m_data, OnPin, Ignore, OnFinger, Ignore, OnExit, this, &m_dialog, false,
+                     false))
         return CKR_GENERAL_ERROR;
     ShowFinger(finger);
     m_capture.Start();
@@ -133,12 +140,13 @@ CK_RV Identification::Capture(int& finger, ByteVector& sample) {
             return CKR_GENERAL_ERROR;
         return Close(reason, reason == CKR_DEVICE_REMOVED ? kCardRemoved : kByUser);
     }
-    BioDlgGetSelectedFinger(kDialog, &finger);
+    int selected = finger;
+    BioDlgGetSelectedFinger(m_dialog, &selected);
+    if (IsFinger(selected))
+        finger = selected;
     VC::Capture capture = m_capture.TakeResult();
-    if (!capture.wasConnected) {
-        BioModelessMsg(kNoSensor);
+    if (!capture.wasConnected)
         return Close(CKR_GENERAL_ERROR, kWithoutSensor);
-    }
     sample = std::move(capture.sample);
     return sample.empty() ? CKR_GENERAL_ERROR : CKR_OK;
 }

@@ -59,6 +59,14 @@ PinPad::Features ReadFeatures(const ByteVector& list) {
     return features;
 }
 
+bool IsConnected(PinPad::CardObject& card) try {
+    PinPad::CardObject::PCSCStatus status;
+    card.GetCardStatus(status);
+    return true;
+} catch (const VC::CardFrameworkException&) {
+    return false;
+}
+
 bool StartsWith(std::string_view text, std::string_view start) {
     return text.substr(0, start.size()) == start;
 }
@@ -128,8 +136,12 @@ std::array<std::string_view, 10> TextsFor(PinPad::Action action) {
 // ---- What the reader can do ----
 
 bool PinPad::IsThere(CardObject* card) {
-    if (m_state == State::NotAsked && card != nullptr && card->IsOpen(true))
-        m_state = Detect(*card) ? State::Present : State::Missing;
+    if (m_state == State::NotAsked && card != nullptr && card->IsOpen(true)) {
+        if (Detect(*card))
+            m_state = State::Present;
+        else if (IsConnected(*card))
+            m_state = State::Missing;
+    }
     return m_state == State::Present;
 }
 
