@@ -4,7 +4,10 @@
 // Its objects stand in the file 5015/4404, one after the other in records of 32 bytes: 30, the
 // object's class, whether it is private, the reference of its key, and the label. The card has one
 // application, or as many as the setting "Applications" of the module says: all with the same
-// content, but with names of their own.
+// content, but with names of their own. The file 5015/4405 is 1 while the user must change his PIN.
+//
+// Users who are asked for a PIN cancel that. With the setting "WriteProtected" the token is.
+// With "Fingers" the card knows three, and has blocked the second one.
 #pragma once
 
 #include "TokenPKCS15/TokenGeneric/Classes/TokFactory.h"
@@ -54,7 +57,7 @@ public:
     std::string getSerialNumber() override;
     std::string getManufacturerID() override { return "Tests"; }
     std::string getModel() override { return "Small"; }
-    bool getIsWriteProtected() override { return false; }
+    bool getIsWriteProtected() override;
     bool getIsLoginRequired() override { return true; }
     bool getIsPRNG() override { return false; }
     void getPinRange(CK_ULONG& min, CK_ULONG& max) override;
@@ -94,10 +97,12 @@ public:
 
     CK_RV VerifyBioLib(const VC::ByteVectorBase&, unsigned char, CK_ULONG&) override;
     CK_RV Unblock_Fingerprints(const VC::ByteVectorBase&) override;
-    int GetBioData(std::vector<FINGER_DATA>&) override { return 0; }
+    int GetBioData(std::vector<FINGER_DATA>& fingers) override;
     void GetBioUnits(std::vector<std::shared_ptr<BioUnit>>&) override {}
-    unsigned char GetBioFingerReference(int) override { return 0; }
-    void GetBITInfo(int&, int&) override {}
+    unsigned char GetBioFingerReference(int finger) override {
+        return static_cast<unsigned char>(finger + 1);
+    }
+    void GetBITInfo(int& first, int& second) override { first = second = 1; }
 
     CK_RV Sign(CTokObject& key, const SOperation& operation, const VC::ByteVectorBase& data,
                CK_BYTE* signature, CK_ULONG* length) override;
@@ -111,6 +116,7 @@ private:
     using ObjectList = std::list<std::unique_ptr<SmallObject>>;
 
     CK_RV ReadObjects();
+    CK_RV NoteFirstPin(bool isInitialized);
     CK_RV Write(int offset, const VC::ByteVectorBase& data);
     ObjectList::iterator Find(CK_OBJECT_HANDLE handle);
 
