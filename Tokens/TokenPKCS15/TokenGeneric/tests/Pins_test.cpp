@@ -3,14 +3,13 @@
 #include "TokenModule/token_module.h"
 #include "TokenPKCS15/TokenGeneric/Classes/Parameters.h"
 
+#include <winscard.h>
+
 #include <algorithm>
 #include <string>
 #include <vector>
 
 using namespace test;
-
-extern "C" CK_RV C_VEX_SetSpecificParam(CK_SLOT_ID slot, CK_ULONG id, CK_ULONG length,
-                                        CK_BYTE* value);
 
 namespace {
 
@@ -28,11 +27,24 @@ long WrongPins(const InsertedCard& card) {
     });
 }
 
+// As another program does: the card forgets who is logged in.
+void ResetCard(const std::string& reader) {
+    SCARDCONTEXT context = 0;
+    SCARDHANDLE card = 0;
+    DWORD protocol = 0;
+    EXPECT_EQ(SCardEstablishContext(SCARD_SCOPE_SYSTEM, nullptr, nullptr, &context), 0);
+    EXPECT_EQ(SCardConnect(context, reader.c_str(), SCARD_SHARE_SHARED,
+                           SCARD_PROTOCOL_T0 | SCARD_PROTOCOL_T1, &card, &protocol),
+              0);
+    EXPECT_EQ(SCardDisconnect(card, SCARD_RESET_CARD), 0);
+    EXPECT_EQ(SCardReleaseContext(context), 0);
+}
+
 // ---- Several processes ----
 
 class ProcessesTest : public SmallCardTest {
 protected:
-    // Finds its card, logs in, makes the card forget that, and signs; again each time it is told.
+    // Finds its card, logs in, resets it, and signs; again each time it is told.
     int UseCard(const ChildProcess::Parent& parent, const std::string& serialNumber,
                 const std::string& pin) {
         m_library.Start();
@@ -55,14 +67,18 @@ private:
         return 0;
     }
 
+    std::string ReaderOf(CK_SLOT_ID slot) {
+        CK_SLOT_INFO info{};
+        EXPECT_EQ(m_library->C_GetSlotInfo(slot, &info), CKR_OK);
+        const std::string name(std::begin(info.slotDescription), std::end(info.slotDescription));
+        return name.substr(0, std::string(PcscService::kReader).size());
+    }
+
     void SignAfterRelog(CK_SLOT_ID slot, const std::string& pin) {
         const Session session(m_library, slot);
         session.LogIn(pin);
         const CK_OBJECT_HANDLE key = session.Find(CKO_PRIVATE_KEY, "signing");
-        Bytes select = FromHex("02" + KestrelCard::Applet());
-        EXPECT_EQ(m_library.Find<decltype(C_VEX_SetSpecificParam)>("C_VEX_SetSpecificParam")(
-                      slot, TOKPARAM_SELECT_PATH, select.size(), select.data()),
-                  CKR_OK);
+        ResetCard(ReaderOf(slot));
         EXPECT_FALSE(session.Sign({CKM_SHA256_RSA_PKCS, nullptr, 0}, key, Bytes(9)).empty());
         EXPECT_EQ(m_library->C_CloseSession(session), CKR_OK);
     }
@@ -166,18 +182,16 @@ protected:
         return tries;
     }
 
-    // Another program has selected the applet: the card has forgotten who is logged in.
     CK_RV SignAfterRelog() const {
-        EXPECT_EQ(Set(TOKPARAM_SELECT_PATH, "02" + KestrelCard::Applet()), CKR_OK);
+        ResetCard(PcscService::kReader);
         CK_OBJECT_CLASS objectClass = CKO_PRIVATE_KEY;
-        static CK_OBJECT_HANDLE key = 0;
-        CK_OBJECT_HANDLE found = 0;
+        CK_OBJECT_HANDLE found = 0; // told once
         m_module.Find<decltype(TOK_FindObject)>("TOK_FindObject")(0, &found, &objectClass, nullptr);
         if (found != 0)
-            key = found;
+            m_key = found;
         CK_MECHANISM mechanism = {CKM_SHA256_RSA_PKCS, nullptr, 0};
         CK_RV rv =
-            m_module.Find<decltype(TOK_SignInit)>("TOK_SignInit")(0, &mechanism, key, nullptr, 0);
+            m_module.Find<decltype(TOK_SignInit)>("TOK_SignInit")(0, &mechanism, m_key, nullptr, 0);
         Bytes signature(256);
         CK_ULONG length = signature.size();
         if (rv == CKR_OK)
@@ -191,6 +205,8 @@ protected:
     const LoadedLibrary m_module{SMALL_TOKEN_LIBRARY};
 
 private:
+    mutable CK_OBJECT_HANDLE m_key = 0;
+
     static CK_BYTE* Text(std::string& text) {
         return text.empty() ? nullptr : reinterpret_cast<CK_BYTE*>(text.data());
     }
@@ -232,6 +248,21 @@ TEST_F(PinsTest, PinThatAnotherUserChangedIsSentOnce) {
     EXPECT_EQ(InitPin("5555"), CKR_PIN_INCORRECT);
     EXPECT_EQ(InitPin("5555"), CKR_USER_NOT_LOGGED_IN);
     EXPECT_EQ(WrongPins(), 2);
+}
+
+TEST_F(PinsTest, PinThatAnotherProcessChangedIsKnown) {
+    ChildProcess other([&](const ChildProcess::Parent& parent) {
+        parent.Wait();
+        Start();
+        EXPECT_EQ(SetPin(CKU_USER, "1234", "4321"), CKR_OK);
+        return HasFailure() ? 1 : 0;
+    });
+    Start();
+    EXPECT_EQ(LogIn(CKU_USER, "1234"), CKR_OK);
+    other.Tell();
+    EXPECT_EQ(other.Join(), 0);
+    EXPECT_EQ(SignAfterRelog(), CKR_OK);
+    EXPECT_EQ(WrongPins(), 0);
 }
 
 TEST_F(PinsTest, SecurityOfficerSetsThePinWhileLoggedIn) {
