@@ -64,8 +64,8 @@ private:
     void ProcessEvent(CTokInterface& token, const CTokInterface::PCSCStatus& status, bool isBroken);
     CTokInterface* FirstOfReader(const CTokInterface& token);
     void NoteFailure(CTokInterface& token, unsigned char pinRef, CK_RV rv, CK_ULONG tries);
-    void ForgetWrongPin(CTokInterface& token, CK_USER_TYPE user, const VC::ByteVectorBase& pin,
-                        unsigned char pinRef);
+    void ForgetDoubtfulPin(CTokInterface& token, CK_USER_TYPE user,
+                           const VC::ByteVectorBase* refused, unsigned char pinRef);
     VC::ByteVector SoPin(CTokInterface& token, unsigned char pinRef);
     void NoteNewPin(CTokInterface& token, CK_USER_TYPE user, const VC::ByteVectorBase& pin,
                     unsigned char pinRef);

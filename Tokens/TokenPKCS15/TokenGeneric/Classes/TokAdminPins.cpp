@@ -282,6 +282,7 @@ CK_RV CTokAdmin::GiveUserPin(CTokInterface& token, const VC::ByteVectorBase& soP
                              const VC::ByteVectorBase& userPin, unsigned char userRef) {
     CK_ULONG tries = kUnknownTries;
     if (token.UnblockPin(soPin, userPin, userRef, tries) != CKR_OK) {
+        m_pinCache.DeletePin(token.identity(), userRef);
         TOK_ERROR("Unable to unblock the user PIN.", CKR_FUNCTION_FAILED);
         return CKR_FUNCTION_FAILED;
     }
@@ -318,6 +319,8 @@ CK_RV CTokAdmin::InitPIN(CTokInterface& token, const VC::ByteVectorBase& pin) {
     rv = token.UnblockPin(soPin, pin, userRef, tries);
     if (rv != CKR_OK) {
         NoteFailure(token, soRef, rv, tries);
+        if (WasSent(rv)) // the failure may have come behind the change
+            m_pinCache.DeletePin(token.identity(), userRef);
         return TOK_RESULT(rv);
     }
     token.remembered().isFirstPinChecked = true;
@@ -352,20 +355,24 @@ CK_RV CTokAdmin::SetPIN(CTokInterface& token, CK_USER_TYPE user, const VC::ByteV
         NoteNewPin(token, user, newPin, pinRef);
     else
         TOK_ERROR("Unable to change the PIN.", rv);
-    if (IsRefusal(rv))
-        ForgetWrongPin(token, user, oldPin, pinRef);
+    if (rv != CKR_OK && WasSent(rv))
+        ForgetDoubtfulPin(token, user, IsRefusal(rv) ? &oldPin : nullptr, pinRef);
     if (WasSent(rv))
         m_pinCache.StoreTries(token.identity(), pinRef, false, tries);
     return TOK_RESULT(rv);
 }
 
-// What somebody mistypes here says nothing about the PIN that is remembered, unless they are the
-// same.
-void CTokAdmin::ForgetWrongPin(CTokInterface& token, CK_USER_TYPE user,
-                               const VC::ByteVectorBase& pin, unsigned char pinRef) {
-    if (user == CKU_SO && SoPin(token, pinRef) == pin)
+// After a change that failed. When the card has refused the old PIN, that says nothing about the
+// one that is remembered, unless they are the same. After another failure it may have the new one.
+void CTokAdmin::ForgetDoubtfulPin(CTokInterface& token, CK_USER_TYPE user,
+                                  const VC::ByteVectorBase* refused, unsigned char pinRef) {
+    const VC::ByteVector known =
+        user == CKU_SO ? SoPin(token, pinRef) : m_pinCache.GetPin(token.identity(), pinRef);
+    if (refused != nullptr && !(known == *refused))
+        return;
+    if (user == CKU_SO)
         token.remembered().soPin.clear();
-    if (user != CKU_SO && m_pinCache.GetPin(token.identity(), pinRef) == pin)
+    else
         m_pinCache.DeletePin(token.identity(), pinRef);
 }
 

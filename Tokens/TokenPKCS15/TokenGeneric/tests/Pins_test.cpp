@@ -297,7 +297,58 @@ TEST_F(PinsTest, SecurityOfficerSetsThePinWhileLoggedIn) {
     EXPECT_EQ(WrongPins(), 0);
 }
 
+// The card has taken the new PIN, but not the note that the user has one.
+TEST_F(PinsTest, PinOfAChangeThatFailedIsNotSent) {
+    Start();
+    m_card->ForbidChanges("50154405");
+    EXPECT_EQ(LogIn(CKU_USER, "1234"), CKR_OK);
+    EXPECT_EQ(SignAfterRelog(), CKR_OK);
+    EXPECT_EQ(SetPin(CKU_USER, "1234", "4321"), CKR_DEVICE_ERROR);
+    EXPECT_EQ(SignAfterRelog(), CKR_USER_NOT_LOGGED_IN);
+
+    EXPECT_EQ(LogIn(CKU_USER, "4321"), CKR_OK);
+    EXPECT_EQ(LogIn(CKU_SO, kSoPin), CKR_OK);
+    EXPECT_EQ(InitPin("5555"), CKR_DEVICE_ERROR);
+    EXPECT_EQ(SignAfterRelog(), CKR_USER_NOT_LOGGED_IN);
+
+    EXPECT_EQ(LogIn(CKU_USER, "5555"), CKR_OK);
+    EXPECT_EQ(InitToken(kSoPin), CKR_FUNCTION_FAILED);
+    EXPECT_EQ(SignAfterRelog(), CKR_USER_NOT_LOGGED_IN);
+    EXPECT_EQ(LogIn(CKU_USER, "9876"), CKR_OK);
+    EXPECT_EQ(WrongPins(), 0);
+}
+
 // ---- New tokens ----
+
+TEST_F(SmallCardTest, ProgramPreparesACardForItsUser) {
+    m_installation.Configure("DefaultUserPin: 9876543210\n");
+    const auto bytes = [](const char* text) {
+        return reinterpret_cast<CK_BYTE*>(const_cast<char*>(text));
+    };
+    m_library.Start();
+    const CK_SLOT_ID slot = m_library.Slots().at(0);
+    {
+        const Session session(m_library, slot);
+        session.LogIn("1234");
+        EXPECT_NE(session.Find(CKO_PRIVATE_KEY, "signing"), 0U);
+        EXPECT_EQ(m_library->C_CloseSession(session), CKR_OK);
+    }
+    EXPECT_EQ(m_library->C_InitToken(slot, bytes(kSoPin), 8, bytes(std::string(32, ' ').c_str())),
+              CKR_OK);
+    const Session session(m_library, slot);
+    EXPECT_EQ(session.Find(CKO_DATA, "note"), 0U);
+    EXPECT_EQ(m_library->C_Login(session, CKU_USER, bytes("9876"), 4),
+              CKR_USER_PIN_NOT_INITIALIZED);
+    EXPECT_EQ(m_library->C_Login(session, CKU_SO, bytes(kSoPin), 8), CKR_OK);
+    EXPECT_EQ(m_library->C_InitPIN(session, bytes("4321"), 4), CKR_OK);
+    EXPECT_EQ(m_library->C_SetPIN(session, bytes(kSoPin), 8, bytes("87654321"), 8), CKR_OK);
+    EXPECT_EQ(m_library->C_Logout(session), CKR_OK);
+    session.LogIn("4321");
+    EXPECT_EQ(m_library->C_SetPIN(session, bytes("4321"), 4, bytes("5555"), 4), CKR_OK);
+    EXPECT_EQ(m_library->C_Logout(session), CKR_OK);
+    session.LogIn("5555");
+    EXPECT_EQ(WrongPins(*m_inserted), 0);
+}
 
 TEST_F(PinsTest, TokenThatIsNotInitialisedStaysAsItWas) {
     Start();
@@ -366,7 +417,10 @@ TEST_F(PinsTest, ParametersFitTheCallersBuffer) {
         {TOKPARAM_ALWAYS_0, 1, "00"},
         {TOKPARAM_ALWAYS_8, 8, "08"},
         {TOKPARAM_SECURE_PIN_INFO, 11, "0000000000000000000000"},
-        {TOKPARAM_TOKEN_EXT_INFO, 552, "0021"},
+        {TOKPARAM_TOKEN_EXT_INFO, 552,
+         "0021" + std::string(60, '0') +
+             "2000000000000000"
+             "0008"},
         {TOKPARAM_USER_PIN_TRIES, 8, "0300000000000000"},
         {TOKPARAM_SO_PIN_TRIES, 8, "0300000000000000"},
         {TOKPARAM_BIO_FINGERS, 3, "010500"},
