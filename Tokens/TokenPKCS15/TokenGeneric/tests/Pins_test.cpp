@@ -6,6 +6,9 @@
 #include <winscard.h>
 
 #include <algorithm>
+#include <functional>
+#include <iterator>
+#include <memory>
 #include <string>
 #include <vector>
 
@@ -295,6 +298,33 @@ TEST_F(PinsTest, SecurityOfficerSetsThePinWhileLoggedIn) {
     FindCards();
     EXPECT_EQ(InitPin("5555"), CKR_USER_NOT_LOGGED_IN);
     EXPECT_EQ(WrongPins(), 0);
+}
+
+TEST_F(PinsTest, AnotherCardDoesNotGetThePin) {
+    const std::function<CK_RV()> calls[] = {
+        [&] { return LogIn(CKU_USER, "1234"); },
+        [&] { return LogIn(CKU_SO, kSoPin); },
+        [&] { return SetPin(CKU_USER, "1234", "4321"); },
+        [&] { return InitPin("4321"); },
+        [&] { return InitToken(kSoPin); },
+        [&] { return SignAfterRelog(); },
+    };
+    Start();
+    for (std::size_t i = 0; i < std::size(calls); ++i) {
+        SCOPED_TRACE(i);
+        EXPECT_EQ(LogIn(CKU_USER, "1234"), CKR_OK);
+        EXPECT_EQ(LogIn(CKU_SO, kSoPin), CKR_OK);
+        EXPECT_EQ(SignAfterRelog(), CKR_OK);
+        m_inserted.reset();
+        const auto other = SmallCard("1112131415161718", "8888");
+        other->SetPin(KestrelCard::kAdministratorPin, "77777777", "77777777");
+        m_inserted = std::make_unique<InsertedCard>(other);
+        EXPECT_NE(calls[i](), CKR_OK);
+        EXPECT_EQ(WrongPins(), 0);
+        m_inserted.reset();
+        m_inserted = std::make_unique<InsertedCard>(m_card);
+        FindCards();
+    }
 }
 
 // The card has taken the new PIN, but not the note that the user has one.
