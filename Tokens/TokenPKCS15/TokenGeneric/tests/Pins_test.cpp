@@ -6,10 +6,12 @@
 #include <winscard.h>
 
 #include <algorithm>
+#include <chrono>
 #include <functional>
 #include <iterator>
 #include <memory>
 #include <string>
+#include <thread>
 #include <vector>
 
 using namespace test;
@@ -43,6 +45,16 @@ void ResetCard(const std::string& reader) {
     EXPECT_EQ(SCardReleaseContext(context), 0);
 }
 
+// The service tells each process in its own time what happens in the readers.
+template <typename Condition>
+void WaitUntil(Condition condition) {
+    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(10);
+    while (!condition()) {
+        ASSERT_LT(std::chrono::steady_clock::now(), end);
+        std::this_thread::sleep_for(std::chrono::milliseconds(5));
+    }
+}
+
 // ---- Several processes ----
 
 class ProcessesTest : public SmallCardTest {
@@ -52,22 +64,29 @@ protected:
                 const std::string& pin) {
         m_library.Start();
         while (true) {
-            SignAfterRelog(SlotOf(serialNumber), pin);
+            CK_SLOT_ID slot = 0;
+            WaitUntil([&] { return LogIn(serialNumber, pin, slot); });
+            SignAfterRelog(slot);
             parent.Report(HasFailure() ? 'F' : 'K');
             parent.Wait();
         }
     }
 
 private:
-    CK_SLOT_ID SlotOf(const std::string& serialNumber) {
-        for (const CK_SLOT_ID slot : m_library.Slots()) {
+    bool LogIn(const std::string& serialNumber, std::string pin, CK_SLOT_ID& slot) {
+        for (const CK_SLOT_ID each : m_library.Slots()) {
             CK_TOKEN_INFO info{};
-            if (m_library->C_GetTokenInfo(slot, &info) == CKR_OK &&
-                std::equal(serialNumber.begin(), serialNumber.end(), info.serialNumber))
-                return slot;
+            CK_SESSION_HANDLE session = 0;
+            if (m_library->C_GetTokenInfo(each, &info) != CKR_OK ||
+                !std::equal(serialNumber.begin(), serialNumber.end(), info.serialNumber) ||
+                m_library->C_OpenSession(each, CKF_SERIAL_SESSION, nullptr, nullptr, &session) !=
+                    CKR_OK)
+                continue;
+            slot = each;
+            return m_library->C_Login(session, CKU_USER, reinterpret_cast<CK_BYTE*>(pin.data()),
+                                      pin.size()) == CKR_OK;
         }
-        ADD_FAILURE() << "no card " << serialNumber;
-        return 0;
+        return false;
     }
 
     std::string ReaderOf(CK_SLOT_ID slot) {
@@ -77,13 +96,12 @@ private:
         return name.substr(0, std::string(PcscService::kReader).size());
     }
 
-    void SignAfterRelog(CK_SLOT_ID slot, const std::string& pin) {
+    void SignAfterRelog(CK_SLOT_ID slot) {
         const Session session(m_library, slot);
-        session.LogIn(pin);
         const CK_OBJECT_HANDLE key = session.Find(CKO_PRIVATE_KEY, "signing");
         ResetCard(ReaderOf(slot));
         EXPECT_FALSE(session.Sign({CKM_SHA256_RSA_PKCS, nullptr, 0}, key, Bytes(9)).empty());
-        EXPECT_EQ(m_library->C_CloseSession(session), CKR_OK);
+        EXPECT_EQ(m_library->C_CloseAllSessions(slot), CKR_OK);
     }
 };
 
@@ -144,12 +162,20 @@ protected:
     // The slot is 0.
     void Start() const {
         EXPECT_EQ(m_module.Find<decltype(TOK_Initialize)>("TOK_Initialize")(nullptr), CKR_OK);
-        FindCards();
+        WaitForCards(1);
     }
-    void FindCards() const {
-        CK_ULONG count = 0;
-        EXPECT_EQ(m_module.Find<decltype(TOK_GetSlotList)>("TOK_GetSlotList")(0, nullptr, &count),
-                  CKR_OK);
+    void WaitForCards(CK_ULONG expected) const {
+        WaitUntil([&] {
+            CK_ULONG count = 0;
+            m_module.Find<decltype(TOK_GetSlotList)>("TOK_GetSlotList")(1, nullptr, &count);
+            return count == expected;
+        });
+    }
+    void PutBack() {
+        m_inserted.reset();
+        WaitForCards(0);
+        m_inserted = std::make_unique<InsertedCard>(m_card);
+        WaitForCards(1);
     }
 
     CK_RV LogIn(CK_USER_TYPE user, std::string pin) const {
@@ -293,9 +319,7 @@ TEST_F(PinsTest, SecurityOfficerSetsThePinWhileLoggedIn) {
     EXPECT_EQ(WrongPins(), 0);
 
     EXPECT_EQ(LogIn(CKU_SO, "87654321"), CKR_OK);
-    m_inserted.reset();
-    m_inserted = std::make_unique<InsertedCard>(m_card);
-    FindCards();
+    PutBack();
     EXPECT_EQ(InitPin("5555"), CKR_USER_NOT_LOGGED_IN);
     EXPECT_EQ(WrongPins(), 0);
 }
@@ -321,9 +345,7 @@ TEST_F(PinsTest, AnotherCardDoesNotGetThePin) {
         m_inserted = std::make_unique<InsertedCard>(other);
         EXPECT_NE(calls[i](), CKR_OK);
         EXPECT_EQ(WrongPins(), 0);
-        m_inserted.reset();
-        m_inserted = std::make_unique<InsertedCard>(m_card);
-        FindCards();
+        PutBack();
     }
 }
 
