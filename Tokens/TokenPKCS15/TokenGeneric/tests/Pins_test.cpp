@@ -412,7 +412,7 @@ TEST_F(PinsTest, TokenThatIsNotInitialisedStaysAsItWas) {
     } cases[] = {
         {"DefaultUserPin: 123\n", kSoPin, CKR_FUNCTION_FAILED, 0},
         {"DefaultUserPin: 12a4\n", kSoPin, CKR_FUNCTION_FAILED, 0},
-        {"DefaultUserPin: 1111\nWriteProtected: 1\n", kSoPin, CKR_TOKEN_WRITE_PROTECTED, 0},
+        {"DefaultUserPin: 1111\nIsWriteProtected: 1\n", kSoPin, CKR_TOKEN_WRITE_PROTECTED, 0},
         {"DefaultUserPin: 1111\n", "", CKR_PIN_INVALID, 0},
         {"DefaultUserPin: 1111\n", "99999999", CKR_PIN_INCORRECT, 1},
     };
@@ -523,7 +523,7 @@ TEST_F(PinsTest, ParametersThatAreWrongChangeNothing) {
     // An empty path is the master file.
     EXPECT_EQ(Set(TOKPARAM_SELECT_PATH, "01"), CKR_OK);
 
-    Configure("WriteProtected: 1\n");
+    Configure("IsWriteProtected: 1\n");
     EXPECT_EQ(Set(TOKPARAM_PIN_TO_BE_CHANGED, "01"), CKR_TOKEN_WRITE_PROTECTED);
     EXPECT_EQ(m_card->File("50154405"), Bytes(1));
 }

@@ -25,11 +25,6 @@ constexpr unsigned char kSoPin = 0x82;
 constexpr int kModulusLength = 256;
 constexpr int kLabel = 4; // where it begins in a record
 
-int Setting(const char* name, int otherwise) {
-    const VC::ConfigHandle settings(SYS_ConfigOpen("p11mux/PKCS11_v2.01_-_PKCS15_Module"));
-    return VC::ConfigInt(settings.get(), name, otherwise);
-}
-
 CK_RV Answer(const ResponseApdu& response, CK_ULONG& triesLeft) {
     const int status = response.GetSw();
     triesLeft = kUnknownTries;
@@ -322,6 +317,11 @@ void SmallToken::GetSupportedApplets(std::list<SCU::AID>& applets) {
     getSCU()->GetSupportedAIDList(applets);
 }
 
+int SmallToken::Setting(const char* key, int otherwise) {
+    const VC::ConfigHandle settings(SYS_ConfigOpen("p11mux/PKCS11_v2.01_-_PKCS15_Module"));
+    return VC::ConfigInt(settings.get(), key, otherwise);
+}
+
 CK_RV SmallToken::GetSupportedApplications(const SCU::AID& applet, ApplicationList& list) {
     const int count = Setting("Applications", 1);
     for (int i = 1; i <= count; ++i) {
@@ -361,10 +361,6 @@ std::string SmallToken::getSerialNumber() {
     std::string number = getSCU()->GetCardSerialNumber().ToString();
     number.erase(std::remove(number.begin(), number.end(), ' '), number.end());
     return number;
-}
-
-bool SmallToken::getIsWriteProtected() {
-    return Setting("WriteProtected", 0) != 0;
 }
 
 void SmallToken::getPinRange(CK_ULONG& min, CK_ULONG& max) {

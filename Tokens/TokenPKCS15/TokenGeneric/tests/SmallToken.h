@@ -4,10 +4,11 @@
 // Its objects stand in the file 5015/4404, one after the other in records of 32 bytes: 30, the
 // object's class, whether it is private, the reference of its key, and the label. The card has one
 // application, or as many as the setting "Applications" of the module says: all with the same
-// content, but with names of their own. The file 5015/4405 is 1 while the user must change his PIN.
+// content, but with names of their own. "IsWriteProtected", "IsLoginRequired" and "IsPRNG" are
+// settings, too.
 //
-// Users who are asked for a PIN cancel that. With the setting "WriteProtected" the token is.
-// With "Fingers" the card knows three, and has blocked the second one.
+// The file 5015/4405 is 1 while the user must change his PIN. Users who are asked for a PIN cancel
+// that. With the setting "Fingers" the card knows three, and has blocked the second one.
 #pragma once
 
 #include "TokenPKCS15/TokenGeneric/Classes/TokFactory.h"
@@ -57,9 +58,9 @@ public:
     std::string getSerialNumber() override;
     std::string getManufacturerID() override { return "Tests"; }
     std::string getModel() override { return "Small"; }
-    bool getIsWriteProtected() override;
-    bool getIsLoginRequired() override { return true; }
-    bool getIsPRNG() override { return false; }
+    bool getIsWriteProtected() override { return Setting("IsWriteProtected", 0) != 0; }
+    bool getIsLoginRequired() override { return Setting("IsLoginRequired", 1) != 0; }
+    bool getIsPRNG() override { return Setting("IsPRNG", 0) != 0; }
     void getPinRange(CK_ULONG& min, CK_ULONG& max) override;
     void getFirmware(CK_VERSION& version) override { version = {2, 0}; }
     void getHardwareOS(CK_VERSION& version) override { version = {1, 0}; }
@@ -115,6 +116,7 @@ public:
 private:
     using ObjectList = std::list<std::unique_ptr<SmallObject>>;
 
+    static int Setting(const char* key, int otherwise);
     CK_RV ReadObjects();
     CK_RV NoteFirstPin(bool isInitialized);
     CK_RV Write(int offset, const VC::ByteVectorBase& data);
