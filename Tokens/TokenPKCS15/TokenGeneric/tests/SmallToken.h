@@ -6,9 +6,6 @@
 // application, or as many as the setting "Applications" of the module says: all with the same
 // content, but with names of their own. "IsWriteProtected", "IsLoginRequired" and "IsPRNG" are
 // settings, too.
-//
-// The file 5015/4405 is 1 while the user must change his PIN. Users who are asked for a PIN cancel
-// that. With the setting "Fingers" the card knows three, and has blocked the second one.
 #pragma once
 
 #include "TokenPKCS15/TokenGeneric/Classes/TokFactory.h"
@@ -32,6 +29,8 @@ private:
     VC::ByteVector m_record{0};
 };
 
+// The file 5015/4405 is 1 while the user must change his PIN. Users who are asked for a PIN cancel
+// that. With the setting "Fingers" the card knows three, and has blocked the second one.
 class SmallToken : public CTokInterface {
 public:
     bool OpenSession(CTokInterface* sharedWith) override;
