@@ -118,6 +118,7 @@ std::optional<PinState> PinCache::Get(const CardIdentity& card, unsigned char pi
         state.lastVerifyOk = entry.lastVerifyOk == 1;
         state.isRelogNeeded = entry.relogStatus == 1;
         state.isInitialized = entry.pinInitialized == 1;
+        state.freshness = entry.freshness;
         return CKR_OK;
     });
     return rv == CKR_OK ? std::optional(state) : std::nullopt;

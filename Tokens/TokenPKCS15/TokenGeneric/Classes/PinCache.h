@@ -19,8 +19,9 @@ constexpr CK_ULONG kUnknownTries = ~CK_ULONG{0};
 struct PinState {
     CK_ULONG triesLeft = kUnknownTries;
     bool lastVerifyOk = false;
-    bool isRelogNeeded = false; // must be presented again before its next use
-    bool isInitialized = false; // no longer the one that the card came with
+    bool isRelogNeeded = false;  // must be presented again before its next use
+    bool isInitialized = false;  // no longer the one that the card came with
+    std::uint64_t freshness = 0; // counts its values
 };
 
 // Any thread may use it. PINs go by the references that the card has for them, from 1 on.

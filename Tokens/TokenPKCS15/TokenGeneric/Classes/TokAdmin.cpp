@@ -32,6 +32,7 @@ CK_RV CTokAdmin::Close(CTokInterface& token) {
     if (!token.CloseSession())
         return TOK_RESULT(CKR_DEVICE_ERROR);
     token.setUserLoggedStatus(false);
+    token.remembered().soPin.clear();
     return TOK_RESULT(CKR_OK);
 }
 

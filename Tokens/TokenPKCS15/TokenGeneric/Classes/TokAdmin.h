@@ -29,10 +29,12 @@ public:
     CK_RV Login(CTokInterface& token, CK_USER_TYPE user, const VC::ByteVectorBase& pin);
     // The PINs that are remembered for later stay.
     CK_RV Logout(CTokInterface& token);
-    // The user gets the PIN of the settings, which he has to change, and all objects go.
+    // The user gets the PIN of the settings, which he has to change, and all objects go. The
+    // security officer's can't be entered on the reader: the card needs it twice.
     CK_RV InitToken(CTokInterface& token, const VC::ByteVectorBase& soPin,
                     const unsigned char (&label)[32]);
-    // With the PIN that the security officer has logged in with, in this process.
+    // With the PIN that the security officer has logged in with, in this process. Who did that on
+    // the reader enters the new one there, too.
     CK_RV InitPIN(CTokInterface& token, const VC::ByteVectorBase& pin);
     CK_RV SetPIN(CTokInterface& token, CK_USER_TYPE user, const VC::ByteVectorBase& oldPin,
                  const VC::ByteVectorBase& newPin);
@@ -62,6 +64,9 @@ private:
     void ProcessEvent(CTokInterface& token, const CTokInterface::PCSCStatus& status, bool isBroken);
     CTokInterface* FirstOfReader(const CTokInterface& token);
     void NoteFailure(CTokInterface& token, unsigned char pinRef, CK_RV rv, CK_ULONG tries);
+    void ForgetDoubtfulPin(CTokInterface& token, CK_USER_TYPE user,
+                           const VC::ByteVectorBase* refused, unsigned char pinRef);
+    VC::ByteVector SoPin(CTokInterface& token, unsigned char pinRef);
     void NoteNewPin(CTokInterface& token, CK_USER_TYPE user, const VC::ByteVectorBase& pin,
                     unsigned char pinRef);
     void Remember(CTokInterface& token, CK_USER_TYPE user, const VC::ByteVectorBase& pin,

@@ -8,6 +8,7 @@
 #include <algorithm>
 #include <climits>
 #include <cstring>
+#include <utility>
 
 namespace {
 
@@ -173,6 +174,8 @@ CK_RV CTokAdmin::SetParam(CTokInterface& token, CK_ULONG id, CK_ULONG length, co
             return TOK_RESULT(CKR_DATA_INVALID);
         return TOK_RESULT(SetFirstPin(token, value));
     case TOKPARAM_UNBLOCK_FINGERPRINTS: {
+        if (value.empty()) // the card would count it as a wrong code
+            return TOK_RESULT(CKR_DATA_INVALID);
         const CK_RV unblocked = token.Unblock_Fingerprints(value);
         return TOK_RESULT(unblocked == CKR_OK ? CKR_OK
                                               : Fail("Unable to unblock Fingerprints.", unblocked));
@@ -219,8 +222,11 @@ CK_RV CTokAdmin::ReadFile(CTokInterface& token, const VC::ByteVectorBase& path) 
     if (file.empty())
         return CKR_OPERATION_NOT_INITIALIZED;
     remembered.fileData.free();
-    const CK_RV rv = token.ReadFullEF(file, remembered.fileData);
-    if (rv == CKR_OK)
-        remembered.chosenFile = file;
-    return rv;
+    VC::ByteVector content(0);
+    const CK_RV rv = token.ReadFullEF(file, content);
+    if (rv != CKR_OK)
+        return rv;
+    remembered.chosenFile = file;
+    remembered.fileData = std::move(content);
+    return CKR_OK;
 }

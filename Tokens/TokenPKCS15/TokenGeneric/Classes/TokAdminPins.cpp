@@ -14,6 +14,29 @@ bool IsRefusal(CK_RV rv) {
     return rv == CKR_PIN_INCORRECT || rv == CKR_PIN_LOCKED;
 }
 
+// Whether the card may have seen the PIN.
+bool WasSent(CK_RV rv) {
+    return rv != CKR_FUNCTION_CANCELED && rv != CKR_PIN_INVALID && rv != CKR_PIN_LEN_RANGE;
+}
+
+// The objects of a card are destroyed in the user's name. He isn't logged in before or after.
+class UserForOneStep {
+public:
+    explicit UserForOneStep(CTokInterface& token) : m_token(token) {
+        m_token.setIsLoggedElement(CKU_USER, true);
+    }
+    ~UserForOneStep() {
+        m_token.ClearLocalCache();
+        m_token.initIsLoggedArray();
+        m_token.setUserLoggedStatus(false);
+    }
+    UserForOneStep(const UserForOneStep&) = delete;
+    UserForOneStep& operator=(const UserForOneStep&) = delete;
+
+private:
+    CTokInterface& m_token;
+};
+
 // Whether what is remembered is a finger's reference with a sample behind it. References aren't
 // characters, which PINs have.
 bool IsFinger(CTokInterface& token, const VC::ByteVector& pin) {
@@ -55,18 +78,23 @@ CK_RV CTokAdmin::GetPinTryLeft(CTokInterface& token, unsigned char pinRef, CK_UL
     if (tries != kUnknownTries && tries != 0)
         return TOK_RESULT(CKR_OK);
     const CK_RV rv = token.GetPinTryLeft(pinRef, tries);
-    if (rv == CKR_OK)
-        m_pinCache.StoreTries(token.identity(), pinRef, known.lastVerifyOk, tries);
-    return TOK_RESULT(rv);
+    if (rv != CKR_OK)
+        return TOK_RESULT(rv);
+    m_pinCache.StoreTries(token.identity(), pinRef, known.lastVerifyOk, tries);
+    if (known.isRelogNeeded) // a question doesn't change that
+        m_pinCache.SetRelogStatus(token.identity(), pinRef, true);
+    return TOK_RESULT(CKR_OK);
 }
 
-// What the user didn't enter, or the card didn't judge, says nothing about the PIN that is
-// remembered.
+// What the card didn't judge says nothing about the PIN that is remembered.
 void CTokAdmin::NoteFailure(CTokInterface& token, unsigned char pinRef, CK_RV rv, CK_ULONG tries) {
-    if (rv == CKR_FUNCTION_CANCELED)
+    if (!WasSent(rv))
         return;
-    if (IsRefusal(rv))
+    if (IsRefusal(rv)) {
         m_pinCache.DeletePin(token.identity(), pinRef);
+        if (pinRef == token.GetPinID(CKU_SO))
+            token.remembered().soPin.clear();
+    }
     m_pinCache.StoreTries(token.identity(), pinRef, false, tries);
 }
 
@@ -98,8 +126,6 @@ CK_RV CTokAdmin::Login(CTokInterface& token, CK_USER_TYPE user, const VC::ByteVe
     rv = token.VerifyPin(pin, pinRef, tries);
     if (rv != CKR_OK) {
         NoteFailure(token, pinRef, rv, tries);
-        if (user == CKU_SO)
-            token.remembered().soPin.clear();
         return TOK_RESULT(rv);
     }
     token.setIsLoggedElement(user == CKU_SO ? CKU_SO : CKU_USER, true);
@@ -123,10 +149,23 @@ CK_RV CTokAdmin::CheckFirstPin(CTokInterface& token) {
 // The card has taken the PIN, whether it can be remembered or not.
 void CTokAdmin::Remember(CTokInterface& token, CK_USER_TYPE user, const VC::ByteVectorBase& pin,
                          unsigned char pinRef) {
-    if (user == CKU_SO)
-        token.remembered().soPin = pin.empty() ? VC::ByteVector(0) : m_pinCache.Seal(pin);
-    else
+    if (user != CKU_SO) {
         TOK_RESULT(m_pinCache.StorePin(token.identity(), pinRef, pin));
+        return;
+    }
+    CTokInterface::Remembered& remembered = token.remembered();
+    remembered.soPin = pin.empty() ? VC::ByteVector(0) : m_pinCache.Seal(pin);
+    remembered.soPinFreshness =
+        m_pinCache.Get(token.identity(), pinRef).value_or(PinState()).freshness;
+}
+
+// Empty also when another process has changed it since: the old one would cost a try.
+VC::ByteVector CTokAdmin::SoPin(CTokInterface& token, unsigned char pinRef) {
+    CTokInterface::Remembered& remembered = token.remembered();
+    const PinState known = m_pinCache.Get(token.identity(), pinRef).value_or(PinState());
+    if (known.freshness != remembered.soPinFreshness)
+        remembered.soPin.clear();
+    return m_pinCache.Open(remembered.soPin);
 }
 
 CK_RV CTokAdmin::Logout(CTokInterface& token) {
@@ -194,6 +233,8 @@ CK_RV CTokAdmin::BioIdentify(CTokInterface& token, unsigned char pinRef, CK_ULON
 CK_RV CTokAdmin::InitToken(CTokInterface& token, const VC::ByteVectorBase& soPin,
                            const unsigned char (&label)[32]) {
     CK_RV rv = CheckCard(token);
+    if (rv == CKR_OK && soPin.empty())
+        rv = CKR_PIN_INVALID;
     if (rv != CKR_OK)
         return TOK_RESULT(rv);
     const CTokTransaction transaction(token);
@@ -219,12 +260,10 @@ CK_RV CTokAdmin::InitToken(CTokInterface& token, const VC::ByteVectorBase& soPin
         rv = GiveUserPin(token, soPin, userPin, userRef);
     if (rv != CKR_OK)
         return TOK_RESULT(rv);
-    token.setIsLoggedElement(CKU_USER, true);
-    rv = token.DestroyAllObjects();
-    token.initIsLoggedArray();
-    token.setUserLoggedStatus(false);
     token.remembered().isFirstPinChecked = false;
-    return TOK_RESULT(rv);
+    token.remembered().soPin.clear();
+    const UserForOneStep user(token);
+    return TOK_RESULT(token.DestroyAllObjects());
 }
 
 CK_RV CTokAdmin::VerifyAndNote(CTokInterface& token, const VC::ByteVectorBase& pin,
@@ -243,6 +282,7 @@ CK_RV CTokAdmin::GiveUserPin(CTokInterface& token, const VC::ByteVectorBase& soP
                              const VC::ByteVectorBase& userPin, unsigned char userRef) {
     CK_ULONG tries = kUnknownTries;
     if (token.UnblockPin(soPin, userPin, userRef, tries) != CKR_OK) {
+        m_pinCache.DeletePin(token.identity(), userRef);
         TOK_ERROR("Unable to unblock the user PIN.", CKR_FUNCTION_FAILED);
         return CKR_FUNCTION_FAILED;
     }
@@ -268,9 +308,10 @@ CK_RV CTokAdmin::InitPIN(CTokInterface& token, const VC::ByteVectorBase& pin) {
     const unsigned char userRef = token.GetPinID(CKU_USER);
     if (!IsPinReference(soRef) || !IsPinReference(userRef))
         return TOK_RESULT(CKR_GENERAL_ERROR);
-    const VC::ByteVector soPin = m_pinCache.Open(token.remembered().soPin);
-    // He may have entered it on the reader, and can do so again.
-    const bool canEnter = token.getIsLoggedElement(CKU_SO) && token.IsAuthPathProtected(0, false);
+    const VC::ByteVector soPin = SoPin(token, soRef);
+    // He may have entered it on the reader, and can do so again, together with the new one.
+    const bool canEnter =
+        pin.empty() && token.getIsLoggedElement(CKU_SO) && token.IsAuthPathProtected(0, false);
     if (soPin.empty() && !canEnter)
         return TOK_RESULT(CKR_USER_NOT_LOGGED_IN);
 
@@ -278,6 +319,8 @@ CK_RV CTokAdmin::InitPIN(CTokInterface& token, const VC::ByteVectorBase& pin) {
     rv = token.UnblockPin(soPin, pin, userRef, tries);
     if (rv != CKR_OK) {
         NoteFailure(token, soRef, rv, tries);
+        if (WasSent(rv)) // the failure may have come behind the change
+            m_pinCache.DeletePin(token.identity(), userRef);
         return TOK_RESULT(rv);
     }
     token.remembered().isFirstPinChecked = true;
@@ -291,6 +334,8 @@ CK_RV CTokAdmin::InitPIN(CTokInterface& token, const VC::ByteVectorBase& pin) {
 CK_RV CTokAdmin::SetPIN(CTokInterface& token, CK_USER_TYPE user, const VC::ByteVectorBase& oldPin,
                         const VC::ByteVectorBase& newPin) {
     CK_RV rv = CheckCard(token);
+    if (rv == CKR_OK && oldPin.empty() && !newPin.empty())
+        rv = CKR_ARGUMENTS_BAD; // a reader asks for both
     if (rv != CKR_OK)
         return TOK_RESULT(rv);
     const CTokTransaction transaction(token);
@@ -310,9 +355,25 @@ CK_RV CTokAdmin::SetPIN(CTokInterface& token, CK_USER_TYPE user, const VC::ByteV
         NoteNewPin(token, user, newPin, pinRef);
     else
         TOK_ERROR("Unable to change the PIN.", rv);
-    if (rv != CKR_FUNCTION_CANCELED)
+    if (rv != CKR_OK && WasSent(rv))
+        ForgetDoubtfulPin(token, user, IsRefusal(rv) ? &oldPin : nullptr, pinRef);
+    if (WasSent(rv))
         m_pinCache.StoreTries(token.identity(), pinRef, false, tries);
     return TOK_RESULT(rv);
+}
+
+// After a change that failed. When the card has refused the old PIN, that says nothing about the
+// one that is remembered, unless they are the same. After another failure it may have the new one.
+void CTokAdmin::ForgetDoubtfulPin(CTokInterface& token, CK_USER_TYPE user,
+                                  const VC::ByteVectorBase* refused, unsigned char pinRef) {
+    const VC::ByteVector known =
+        user == CKU_SO ? SoPin(token, pinRef) : m_pinCache.GetPin(token.identity(), pinRef);
+    if (refused != nullptr && !(known == *refused))
+        return;
+    if (user == CKU_SO)
+        token.remembered().soPin.clear();
+    else
+        m_pinCache.DeletePin(token.identity(), pinRef);
 }
 
 void CTokAdmin::NoteNewPin(CTokInterface& token, CK_USER_TYPE user, const VC::ByteVectorBase& pin,

@@ -149,7 +149,8 @@ public:
 
     // What the administration manager remembers of the card in the slot.
     struct Remembered {
-        VC::ByteVector soPin{0}; // of the last login, sealed by the PIN cache
+        VC::ByteVector soPin{0};          // of the last login, sealed by the PIN cache
+        std::uint64_t soPinFreshness = 0; // as the cache had it then
         bool isFirstPinChecked = true;
         bool areFingersBlocked = false;
         VC::ByteVector chosenFile{0}; // the path of one that a program has asked for

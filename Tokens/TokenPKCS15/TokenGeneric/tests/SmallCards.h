@@ -28,6 +28,7 @@ inline std::shared_ptr<KestrelCard> SmallCard(const std::string& serialNumber = 
     objects.resize(512);
     auto card = KestrelCard::Issued();
     card->AddFile("50154404", objects);
+    card->AddFile("50154405", {0});
     card->SetSerialNumber(FromHex(serialNumber));
     card->SetPin(KestrelCard::kPin, pin, "12345678");
     return card;

@@ -17,6 +17,7 @@ using VC::ByteVector;
 using VC::ByteVectorBase;
 
 constexpr char kObjects[] = "50154404";
+constexpr char kFirstPin[] = "50154405";
 constexpr int kFileLength = 512;
 constexpr int kBlockLength = 128;
 constexpr unsigned char kUserPin = 0x81;
@@ -345,9 +346,11 @@ CK_RV SmallToken::InitializeApplication() {
     const bool isSelected = response.GetSw() == 0x9000;
     setIsApplicationInitialized(isSelected);
     setIsApplicationsRetrieved(isSelected);
-    if (isSelected)
-        SetFirstPinFlag(1);
-    return isSelected ? CKR_OK : CKR_DEVICE_ERROR;
+    if (!isSelected)
+        return CKR_DEVICE_ERROR;
+    getSCU()->SelectFileByPathFromRoot(ByteVector(kFirstPin), response);
+    getSCU()->ReadBinary(0, 1, response);
+    return NoteFirstPin(response.GetData() == ByteVector("00"));
 }
 
 // ---- What it says of itself ----
@@ -391,6 +394,8 @@ CK_RV SmallToken::UpdateLabel(const unsigned char (&)[32]) {
 // ---- PINs ----
 
 CK_RV SmallToken::VerifyPin(const ByteVectorBase& pin, unsigned char pinRef, CK_ULONG& triesLeft) {
+    if (pin.empty())
+        return CKR_FUNCTION_CANCELED;
     ResponseApdu response;
     getSCU()->Verify(pinRef, pin, response);
     return Answer(response, triesLeft);
@@ -399,8 +404,11 @@ CK_RV SmallToken::VerifyPin(const ByteVectorBase& pin, unsigned char pinRef, CK_
 CK_RV SmallToken::ChangePin(const ByteVectorBase& oldPin, const ByteVectorBase& newPin,
                             unsigned char pinRef, CK_ULONG& triesLeft) {
     ResponseApdu response;
+    if (newPin.empty())
+        return CKR_FUNCTION_CANCELED;
     getSCU()->ChangeReferenceData(pinRef, oldPin, newPin, response);
-    return Answer(response, triesLeft);
+    const CK_RV rv = Answer(response, triesLeft);
+    return rv == CKR_OK && pinRef == kUserPin ? SetFirstPinFlag(1) : rv;
 }
 
 CK_RV SmallToken::UnblockPin(const ByteVectorBase& unblockingPin, const ByteVectorBase& newPin,
@@ -408,7 +416,8 @@ CK_RV SmallToken::UnblockPin(const ByteVectorBase& unblockingPin, const ByteVect
     ResponseApdu response;
     getSCU()->ResetRetryCounter(SCU::Iso7816_8::CodeAndNewValue, pinRef, unblockingPin, newPin,
                                 response);
-    return Answer(response, triesLeft);
+    const CK_RV rv = Answer(response, triesLeft);
+    return rv == CKR_OK ? SetFirstPinFlag(1) : rv;
 }
 
 CK_RV SmallToken::GetPinTryLeft(unsigned char pinRef, CK_ULONG& triesLeft) {
@@ -429,8 +438,15 @@ void SmallToken::GetPINsInfo(SPin& user, SPin& so) {
 }
 
 CK_RV SmallToken::SetFirstPinFlag(unsigned char isInitialized) {
+    ResponseApdu response;
+    getSCU()->SelectFileByPathFromRoot(ByteVector(kFirstPin), response);
+    getSCU()->UpdateBinary(0, ByteVector(isInitialized == 1 ? "00" : "01"), response);
+    return response.GetSw() == 0x9000 ? NoteFirstPin(isInitialized == 1) : CKR_DEVICE_ERROR;
+}
+
+CK_RV SmallToken::NoteFirstPin(bool isInitialized) {
     return CTokFactory::getInstance().getTokAdmin().pinCache().StoreInitialized(
-        identity(), kUserPin, isInitialized == 1);
+        identity(), kUserPin, isInitialized);
 }
 
 CK_RV SmallToken::GetFirstPinFlag(unsigned char& mustBeChanged) {
@@ -448,6 +464,15 @@ CK_RV SmallToken::Unblock_Fingerprints(const ByteVectorBase&) {
     return CKR_FUNCTION_NOT_SUPPORTED;
 }
 
+int SmallToken::GetBioData(std::vector<FINGER_DATA>& fingers) {
+    if (Setting("Fingers", 0) == 0)
+        return 0;
+    fingers.resize(10);
+    fingers[0].status = fingers[4].status = FINGER_DATA::Usable;
+    fingers[3].status = FINGER_DATA::Blocked;
+    return 3;
+}
+
 // ---- Keys and files ----
 
 CK_RV SmallToken::Sign(CTokObject& key, const SOperation& operation, const ByteVectorBase& data,
@@ -458,10 +483,18 @@ CK_RV SmallToken::Sign(CTokObject& key, const SOperation& operation, const ByteV
         return CKR_USER_NOT_LOGGED_IN;
     ResponseApdu response;
     const unsigned char reference = static_cast<SmallObject&>(key).keyReference();
-    getSCU()->MSE_SetDigitalSignatureTemplate(static_cast<unsigned short>(operation.algorithm),
-                                              reference, response);
-    getSCU()->PSO_Hash_(data, response);
-    getSCU()->PSO_ComputeDigitalSignature_(response);
+    const auto sign = [&] {
+        getSCU()->MSE_SetDigitalSignatureTemplate(static_cast<unsigned short>(operation.algorithm),
+                                                  reference, response);
+        getSCU()->PSO_Hash_(data, response);
+        getSCU()->PSO_ComputeDigitalSignature_(response);
+    };
+    sign();
+    if (response.GetSw() == 0x6982) {
+        if (CTokFactory::getInstance().getTokAdmin().relog(*this) != CKR_OK)
+            return CKR_USER_NOT_LOGGED_IN;
+        sign();
+    }
     return response.GetSw() == 0x9000 ? Give(response.GetData(), signature, length)
                                       : CKR_DEVICE_ERROR;
 }

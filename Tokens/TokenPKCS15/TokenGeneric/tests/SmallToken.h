@@ -29,6 +29,8 @@ private:
     VC::ByteVector m_record{0};
 };
 
+// The file 5015/4405 is 1 while the user must change his PIN. Users who are asked for a PIN cancel
+// that. With the setting "Fingers" the card knows three, and has blocked the second one.
 class SmallToken : public CTokInterface {
 public:
     bool OpenSession(CTokInterface* sharedWith) override;
@@ -95,10 +97,12 @@ public:
 
     CK_RV VerifyBioLib(const VC::ByteVectorBase&, unsigned char, CK_ULONG&) override;
     CK_RV Unblock_Fingerprints(const VC::ByteVectorBase&) override;
-    int GetBioData(std::vector<FINGER_DATA>&) override { return 0; }
+    int GetBioData(std::vector<FINGER_DATA>& fingers) override;
     void GetBioUnits(std::vector<std::shared_ptr<BioUnit>>&) override {}
-    unsigned char GetBioFingerReference(int) override { return 0; }
-    void GetBITInfo(int&, int&) override {}
+    unsigned char GetBioFingerReference(int finger) override {
+        return static_cast<unsigned char>(finger + 1);
+    }
+    void GetBITInfo(int& first, int& second) override { first = second = 1; }
 
     CK_RV Sign(CTokObject& key, const SOperation& operation, const VC::ByteVectorBase& data,
                CK_BYTE* signature, CK_ULONG* length) override;
@@ -113,6 +117,7 @@ private:
 
     static int Setting(const char* key, int otherwise);
     CK_RV ReadObjects();
+    CK_RV NoteFirstPin(bool isInitialized);
     CK_RV Write(int offset, const VC::ByteVectorBase& data);
     ObjectList::iterator Find(CK_OBJECT_HANDLE handle);
 
