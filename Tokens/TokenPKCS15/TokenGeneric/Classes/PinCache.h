@@ -35,7 +35,8 @@ public:
 
     PinCache();
 
-    // Nothing for a PIN that nobody has written about.
+    // Nothing for a PIN that nobody has written about, or after the system has taken away the
+    // table: what the card knows, too, is to be read there again.
     std::optional<PinState> Get(const CardIdentity& card, unsigned char pinRef);
 
     // Empty when there is none.

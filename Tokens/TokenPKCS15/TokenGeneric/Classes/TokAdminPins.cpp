@@ -19,7 +19,7 @@ bool WasSent(CK_RV rv) {
     return rv != CKR_FUNCTION_CANCELED && rv != CKR_PIN_INVALID && rv != CKR_PIN_LEN_RANGE;
 }
 
-// The objects of a card are destroyed in the user's name. He isn't logged in before or after.
+// A card is emptied in the user's name. He isn't logged in before or after.
 class UserForOneStep {
 public:
     explicit UserForOneStep(CTokInterface& token) : m_token(token) {
@@ -263,7 +263,8 @@ CK_RV CTokAdmin::InitToken(CTokInterface& token, const VC::ByteVectorBase& soPin
     token.remembered().isFirstPinChecked = false;
     token.remembered().soPin.clear();
     const UserForOneStep user(token);
-    return TOK_RESULT(token.DestroyAllObjects());
+    rv = token.SetFirstPinFlag(0);
+    return TOK_RESULT(rv == CKR_OK ? token.DestroyAllObjects() : rv);
 }
 
 CK_RV CTokAdmin::VerifyAndNote(CTokInterface& token, const VC::ByteVectorBase& pin,
@@ -277,7 +278,6 @@ CK_RV CTokAdmin::VerifyAndNote(CTokInterface& token, const VC::ByteVectorBase& p
     return rv;
 }
 
-// One that he has to change.
 CK_RV CTokAdmin::GiveUserPin(CTokInterface& token, const VC::ByteVectorBase& soPin,
                              const VC::ByteVectorBase& userPin, unsigned char userRef) {
     CK_ULONG tries = kUnknownTries;
@@ -291,7 +291,7 @@ CK_RV CTokAdmin::GiveUserPin(CTokInterface& token, const VC::ByteVectorBase& soP
     if (rv != CKR_OK)
         return rv;
     Remember(token, CKU_USER, userPin, userRef);
-    return token.SetFirstPinFlag(0);
+    return CKR_OK;
 }
 
 CK_RV CTokAdmin::InitPIN(CTokInterface& token, const VC::ByteVectorBase& pin) {

@@ -254,7 +254,8 @@ CK_RV CTokObjManager::Create(CTokInterface& token, const AttributeList& attribut
         return CKR_HOST_MEMORY;
     }
     CTokObject* object = nullptr;
-    const CK_RV rv = Write(token, [&] { return token.CreateObject(attributes, object); });
+    std::list<CTokObject*> moved;
+    const CK_RV rv = Write(token, [&] { return token.CreateObject(attributes, object, moved); });
     if (rv != CKR_OK)
         return rv;
     handle = getFreeHandle(token, *object);
@@ -264,7 +265,7 @@ CK_RV CTokObjManager::Create(CTokInterface& token, const AttributeList& attribut
     }
     object->setObjectHandle(handle);
     TOK_TRACE("WriteObject: hObject: 0x%08lX", handle);
-    m_table.Publish();
+    NoteMoved(token, moved);
     return CKR_OK;
 }
 

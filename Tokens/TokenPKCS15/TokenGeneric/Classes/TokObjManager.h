@@ -27,7 +27,8 @@ public:
     // For a token that has none any more.
     void ForgetObjects(CTokInterface& token);
 
-    // The handle for an object that the token has read; 0 when there is no room.
+    // The handle for an object that the token has read; 0 when there is no room. Place, checksum,
+    // class and flags are set before: other processes take them over.
     CK_OBJECT_HANDLE getFreeHandle(CTokInterface& token, const CTokObject& object) {
         return m_table.HandleOf(token.identity(), object);
     }

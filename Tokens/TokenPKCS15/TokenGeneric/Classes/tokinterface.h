@@ -224,9 +224,10 @@ public:
     virtual CTokObject* GetObjectFromHandle(CK_OBJECT_HANDLE handle) = 0;
     virtual CK_RV RetrieveObjectAttributes(CTokObject& object, AttributeList& attributes) = 0;
     // The object belongs to the token, and has no handle yet. Other users' programs may have filled
-    // the place that was free when the card was read: that must be looked up again.
-    virtual CK_RV CreateObject(const AttributeList& attributes, CTokObject*& object) = 0;
-    // `moved` gets the other objects whose place on the card has changed.
+    // the place that was free when the card was read: that must be looked up again. Here and below
+    // `moved` gets the other objects whose place or description on the card has changed.
+    virtual CK_RV CreateObject(const AttributeList& attributes, CTokObject*& object,
+                               std::list<CTokObject*>& moved) = 0;
     virtual CK_RV UpdateObject(CTokObject& object, const AttributeList& attributes,
                                std::list<CTokObject*>& moved) = 0;
     virtual CK_RV DeleteObjectFromHandle(CK_OBJECT_HANDLE handle,

@@ -181,7 +181,8 @@ CK_RV SmallToken::Write(int offset, const ByteVectorBase& data) {
     return response.GetSw() == 0x9000 ? CKR_OK : CKR_DEVICE_ERROR;
 }
 
-CK_RV SmallToken::CreateObject(const AttributeList& attributes, CTokObject*& object) {
+CK_RV SmallToken::CreateObject(const AttributeList& attributes, CTokObject*& object,
+                               std::list<CTokObject*>&) {
     ByteVector file(0);
     CK_RV rv = ReadFullEF(ByteVector(kObjects), file);
     int offset = 0;

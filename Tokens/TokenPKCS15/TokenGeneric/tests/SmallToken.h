@@ -75,7 +75,8 @@ public:
                      const CK_BBOOL* isPrivate) override;
     CTokObject* GetObjectFromHandle(CK_OBJECT_HANDLE handle) override;
     CK_RV RetrieveObjectAttributes(CTokObject& object, AttributeList& attributes) override;
-    CK_RV CreateObject(const AttributeList& attributes, CTokObject*& object) override;
+    CK_RV CreateObject(const AttributeList& attributes, CTokObject*& object,
+                       std::list<CTokObject*>& moved) override;
     CK_RV UpdateObject(CTokObject& object, const AttributeList& attributes,
                        std::list<CTokObject*>& moved) override;
     CK_RV DeleteObjectFromHandle(CK_OBJECT_HANDLE handle, std::list<CTokObject*>& moved) override;
