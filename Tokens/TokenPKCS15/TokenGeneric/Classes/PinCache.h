@@ -23,7 +23,7 @@ struct PinState {
     bool isInitialized = false; // no longer the one that the card came with
 };
 
-// Any thread may use it. PINs go by the references that the card has for them, from 1 on.
+// For one thread at a time. PINs go by the references that the card has for them, from 1 on.
 //
 // Writing answers CKR_GENERAL_ERROR when the system gives no memory to share, and CKR_HOST_MEMORY
 // when there is no room: for a card's 17th PIN, or for one of more than kLongestPin bytes.
