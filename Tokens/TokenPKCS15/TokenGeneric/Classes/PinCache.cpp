@@ -19,7 +19,7 @@ struct SPinCacheEntry {
     unsigned char owner[7];
     std::int64_t triesLeft;
     unsigned char lastVerifyOk;
-    unsigned char pinInitialized;
+    unsigned char pinInitialized; // kIsInitialized, kIsFirst, or 0 when nobody knows
     unsigned char triesValid;
     unsigned char relogStatus;
     std::uint32_t insertion;
@@ -28,6 +28,9 @@ struct SPinCacheEntry {
 static_assert(sizeof(SPinCacheEntry) == 552 && offsetof(SPinCacheEntry, pinRef) == 520 &&
               offsetof(SPinCacheEntry, triesLeft) == 528 &&
               offsetof(SPinCacheEntry, insertion) == 540);
+
+constexpr unsigned char kIsInitialized = 1;
+constexpr unsigned char kIsFirst = 2;
 
 constexpr int kEntries = 16;
 constexpr int kEntryLength = sizeof(SPinCacheEntry);
@@ -136,7 +139,8 @@ std::optional<PinState> PinCache::Get(const CardIdentity& card, unsigned char pi
         state.triesLeft = static_cast<CK_ULONG>(entry->triesLeft);
     state.lastVerifyOk = entry->lastVerifyOk == 1;
     state.isRelogNeeded = entry->relogStatus == 1;
-    state.isInitialized = entry->pinInitialized == 1;
+    if (entry->pinInitialized == kIsInitialized || entry->pinInitialized == kIsFirst)
+        state.isInitialized = entry->pinInitialized == kIsInitialized;
     return state;
 }
 
@@ -178,7 +182,7 @@ CK_RV PinCache::StoreTries(const CardIdentity& card, unsigned char pinRef, bool 
 CK_RV PinCache::StoreInitialized(const CardIdentity& card, unsigned char pinRef,
                                  bool isInitialized) {
     return OnEntry(card, pinRef, true, [&](const Hold&, SPinCacheEntry& entry) {
-        entry.pinInitialized = isInitialized;
+        entry.pinInitialized = isInitialized ? kIsInitialized : kIsFirst;
         return CKR_OK;
     });
 }

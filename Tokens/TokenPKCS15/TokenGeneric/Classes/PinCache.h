@@ -20,7 +20,9 @@ struct PinState {
     CK_ULONG triesLeft = kUnknownTries;
     bool lastVerifyOk = false;
     bool isRelogNeeded = false; // must be presented again before its next use
-    bool isInitialized = false; // no longer the one that the card came with
+    // No longer the one that the card came with. Nothing when nobody has stored that since the card
+    // was inserted, or since the system took away the table: the card knows.
+    std::optional<bool> isInitialized;
 };
 
 // For one thread at a time. PINs go by the references that the card has for them, from 1 on.

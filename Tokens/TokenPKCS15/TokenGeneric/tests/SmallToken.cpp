@@ -424,7 +424,7 @@ CK_RV SmallToken::SetFirstPinFlag(unsigned char isInitialized) {
 CK_RV SmallToken::GetFirstPinFlag(unsigned char& mustBeChanged) {
     const auto known =
         CTokFactory::getInstance().getTokAdmin().pinCache().Get(identity(), kUserPin);
-    mustBeChanged = known && !known->isInitialized;
+    mustBeChanged = known && known->isInitialized == false;
     return CKR_OK;
 }
 
@@ -446,10 +446,18 @@ CK_RV SmallToken::Sign(CTokObject& key, const SOperation& operation, const ByteV
         return CKR_USER_NOT_LOGGED_IN;
     ResponseApdu response;
     const unsigned char reference = static_cast<SmallObject&>(key).keyReference();
-    getSCU()->MSE_SetDigitalSignatureTemplate(static_cast<unsigned short>(operation.algorithm),
-                                              reference, response);
-    getSCU()->PSO_Hash_(data, response);
-    getSCU()->PSO_ComputeDigitalSignature_(response);
+    const auto sign = [&] {
+        getSCU()->MSE_SetDigitalSignatureTemplate(static_cast<unsigned short>(operation.algorithm),
+                                                  reference, response);
+        getSCU()->PSO_Hash_(data, response);
+        getSCU()->PSO_ComputeDigitalSignature_(response);
+    };
+    sign();
+    if (response.GetSw() == 0x6982) {
+        if (CTokFactory::getInstance().getTokAdmin().relog(*this) != CKR_OK)
+            return CKR_USER_NOT_LOGGED_IN;
+        sign();
+    }
     return response.GetSw() == 0x9000 ? Give(response.GetData(), signature, length)
                                       : CKR_DEVICE_ERROR;
 }

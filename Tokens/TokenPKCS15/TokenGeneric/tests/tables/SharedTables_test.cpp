@@ -71,6 +71,11 @@ TEST_F(SharedTablesTest, ACardIsTheSameForAllProcessesAndNoOtherOne) {
                                       Card("reader", "card", 2), CardIdentity()};
     m_one.pins.StorePin(kCard, kPin, Pin("1234"));
     m_one.pins.StoreTries(kCard, kPin, true, 3);
+    EXPECT_FALSE(m_other.pins.Get(kCard, kPin)->isInitialized) << "nobody has said so or not";
+    for (const bool isInitialized : {false, true}) {
+        m_one.pins.StoreInitialized(kCard, kPin, isInitialized);
+        EXPECT_EQ(m_other.pins.Get(kCard, kPin)->isInitialized, isInitialized);
+    }
     const CK_OBJECT_HANDLE handle = m_one.objects.HandleOf(kCard, Object(0));
     ASSERT_NE(handle, 0U);
 
