@@ -199,6 +199,25 @@ TEST_F(SharedMemoryTest, AttachingWhileTheLastOneLeaves) {
     EXPECT_EQ(SYS_shm_exist(Name()), 0);
 }
 
+TEST_F(SharedMemoryTest, AClaimEndsWithItsProcess) {
+    const Handle own(SYS_shm_create(Name(), 16));
+    ChildProcess other([this](const ChildProcess::Parent& parent) {
+        const Handle handle(SYS_shm_get(Name()));
+        parent.Report(SYS_shm_claim(handle.get(), 4, 4) == 0 ? 'c' : 'n');
+        parent.Wait();
+        return 0;
+    });
+    ASSERT_EQ(other.Next(), 'c');
+    EXPECT_EQ(SYS_shm_claim(own.get(), 7, 1), -1);
+    EXPECT_EQ(SYS_shm_is_claimed(own.get(), 0, 5), 1);
+    EXPECT_EQ(SYS_shm_is_claimed(own.get(), 0, 4), 0);
+    EXPECT_EQ(SYS_shm_is_claimed(own.get(), 8, 9), 0) << "outside of the data";
+    other.Kill();
+    EXPECT_EQ(SYS_shm_is_claimed(own.get(), 4, 4), 0);
+    EXPECT_EQ(SYS_shm_claim(own.get(), 4, 4), 0);
+    EXPECT_EQ(SYS_shm_is_claimed(own.get(), 4, 4), 0) << "it is the handle's own";
+}
+
 TEST_F(SharedMemoryTest, AForkedChildKeepsNothingOfWhatItsParentGaveBack) {
     const Handle other(SYS_shm_create(Name(), 8, SYS_SHM_ALL_USERS));
     Handle given(SYS_shm_create(Name(), 8, SYS_SHM_ALL_USERS));

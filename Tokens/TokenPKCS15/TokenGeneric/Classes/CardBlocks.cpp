@@ -47,9 +47,9 @@ int CardBlocks::FindOrTake(SharedTable::Hold& table, const CardIdentity& card, b
     if (block < 0)
         return -1;
     Free(table, block);
-    table.Write(block + reader, card.reader);
     table.Write(block + application, card.application);
     table.Write(block + insertion, card.insertion);
+    table.Write(block + reader, card.reader); // the last one: whoever dies before leaves it free
     return block;
 }
 
@@ -57,13 +57,18 @@ void CardBlocks::Free(SharedTable::Hold& table, int block) const {
     table.Clear(block + kept, length - kept);
 }
 
-void CardBlocks::Forget(SharedTable::Hold& table, const CardIdentity::Hash& inReader,
+bool CardBlocks::Forget(SharedTable::Hold& table, const CardIdentity::Hash& inReader,
                         std::uint32_t upTo) const {
     // The service's numbers have 16 bits and start again at 0.
     constexpr std::uint16_t kHalf = 0x8000;
+    bool isAny = false;
     for (int block = 0; block < kCount * length; block += length) {
         const CardIdentity owner = OwnerOf(table, block);
-        if (owner.reader == inReader && static_cast<std::uint16_t>(upTo - owner.insertion) < kHalf)
+        if (owner.reader == inReader &&
+            static_cast<std::uint16_t>(upTo - owner.insertion) < kHalf) {
             Free(table, block);
+            isAny = true;
+        }
     }
+    return isAny;
 }

@@ -41,8 +41,9 @@ struct CardBlocks {
     int Find(const SharedTable::Hold& table, const CardIdentity& card) const;
     int FindOrTake(SharedTable::Hold& table, const CardIdentity& card, bool* isNew = nullptr) const;
 
-    // Clears and frees the blocks of the cards that were in the reader up to that insertion.
-    void Forget(SharedTable::Hold& table, const CardIdentity::Hash& inReader,
+    // Clears and frees the blocks of the cards that were in the reader up to that insertion; false
+    // when there are none.
+    bool Forget(SharedTable::Hold& table, const CardIdentity::Hash& inReader,
                 std::uint32_t upTo) const;
 
 private:

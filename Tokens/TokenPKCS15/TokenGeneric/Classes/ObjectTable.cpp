@@ -153,8 +153,12 @@ void ObjectTable::RemoveAll(const CardIdentity& card) {
 }
 
 void ObjectTable::ForgetCards(const std::string& reader, std::uint32_t insertion) {
-    if (Hold table = m_table.TakeIfThere())
-        kBlocks.Forget(table, CardIdentity::HashOf(reader), insertion);
+    const auto forget = [&](Hold table) {
+        return table && kBlocks.Forget(table, CardIdentity::HashOf(reader), insertion);
+    };
+    // After a restart of the PC/SC service that may have been a card which others still use.
+    if (forget(m_table.TakeIfThere()))
+        Publish();
 }
 
 void UpdateObject(const SObjRefEntry& entry, CTokObject& object) {
@@ -172,12 +176,14 @@ void UpdateObject(const SObjRefEntry& entry, CTokObject& object) {
 // ---- Other processes ----
 
 bool ObjectTable::IsUpToDate() {
-    const ProcessTable::Hold processes = m_processes.Take();
-    return !processes || processes.Read<unsigned char>(processes.own + kUpToDate) == 1;
+    return m_processes.Peek(kUpToDate) == 1 && m_table.Joining() == m_seenJoining;
 }
 
 void ObjectTable::SetUpToDate() {
-    if (ProcessTable::Hold processes = m_processes.Take())
+    m_table.Take(); // the one from which the entries will come
+    m_seenJoining = m_table.Joining();
+    ProcessTable::Hold processes = m_processes.Take();
+    if (processes.own >= 0)
         processes.Write(processes.own + kUpToDate, true);
 }
 

@@ -9,7 +9,7 @@
 #include <string>
 #include <vector>
 
-// Any thread may use it. Without memory to share there are no handles, and so no objects.
+// For one thread at a time. Without memory to share there are no handles, and so no objects.
 class ObjectTable {
 public:
     // Each card has room for so many objects.
@@ -34,7 +34,8 @@ public:
     // For the cards that were in the reader up to that insertion.
     void ForgetCards(const std::string& reader, std::uint32_t insertion);
 
-    // Whether this process has seen all changes of the others, which Publish tells them of.
+    // Whether this process has seen all changes of the others, which Publish tells them of. Never
+    // when too many processes have the module loaded.
     bool IsUpToDate();
     void SetUpToDate();
     void Publish();
@@ -42,6 +43,7 @@ public:
 private:
     SharedTable m_table;
     ProcessTable m_processes;
+    int m_seenJoining = 0; // when this process was up to date
 };
 
 // Takes over where the object is and what it is like from the table.

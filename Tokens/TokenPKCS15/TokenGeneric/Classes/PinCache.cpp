@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cstddef>
+#include <utility>
 
 namespace {
 
@@ -18,7 +19,7 @@ struct SPinCacheEntry {
     unsigned char owner[7];
     std::int64_t triesLeft;
     unsigned char lastVerifyOk;
-    unsigned char pinInitialized;
+    unsigned char pinInitialized; // kIsInitialized, kIsFirst, or 0 when nobody knows
     unsigned char triesValid;
     unsigned char relogStatus;
     std::uint32_t insertion;
@@ -27,6 +28,9 @@ struct SPinCacheEntry {
 static_assert(sizeof(SPinCacheEntry) == 552 && offsetof(SPinCacheEntry, pinRef) == 520 &&
               offsetof(SPinCacheEntry, triesLeft) == 528 &&
               offsetof(SPinCacheEntry, insertion) == 540);
+
+constexpr unsigned char kIsInitialized = 1;
+constexpr unsigned char kIsFirst = 2;
 
 constexpr int kEntries = 16;
 constexpr int kEntryLength = sizeof(SPinCacheEntry);
@@ -52,6 +56,15 @@ void ClearTries(Hold& table, int block) {
                     std::int64_t{-1});
 }
 
+// Whoever dies meanwhile must not leave half a PIN, which others would present to the card.
+void Write(Hold& table, int offset, SPinCacheEntry entry) {
+    constexpr int kLength = offsetof(SPinCacheEntry, pinBlockLen);
+    const std::uint64_t length = std::exchange(entry.pinBlockLen, 0);
+    table.Write(offset + kLength, entry.pinBlockLen);
+    table.Write(offset, entry);
+    table.Write(offset + kLength, length);
+}
+
 int FindEntry(const Hold& table, int block, unsigned char pinRef) {
     for (int i = 0; i < kEntries; ++i) {
         const int entry = block + i * kEntryLength;
@@ -66,6 +79,13 @@ bool Encipher(const Hold& table, const VC::ByteVectorBase& pin, PinBlock& block)
     std::copy_n(pin.begin(), pin.size(), block.bytes);
     block.bytes[pin.size()] = kMark;
     return SYS_shm_encrypt(table.Memory(), block.bytes, sizeof block.bytes) == 0;
+}
+
+std::optional<SPinCacheEntry> ReadEntry(const Hold& table, const CardIdentity& card,
+                                        unsigned char pinRef) {
+    const int block = table && pinRef != 0 ? kBlocks.Find(table, card) : -1;
+    const int offset = block >= 0 ? FindEntry(table, block, pinRef) : -1;
+    return offset >= 0 ? std::optional(table.Read<SPinCacheEntry>(offset)) : std::nullopt;
 }
 
 // The mark is the last byte that isn't zero.
@@ -104,37 +124,35 @@ CK_RV PinCache::OnEntry(const CardIdentity& card, unsigned char pinRef, bool may
     entry.pinRef = pinRef;
     const CK_RV rv = work(table, entry);
     if (rv == CKR_OK)
-        table.Write(offset, entry);
+        Write(table, offset, entry);
     return rv;
 }
 
 // ---- What is known ----
 
 std::optional<PinState> PinCache::Get(const CardIdentity& card, unsigned char pinRef) {
+    const auto entry = ReadEntry(m_table.Take(), card, pinRef);
+    if (!entry)
+        return std::nullopt;
     PinState state;
-    const CK_RV rv = OnEntry(card, pinRef, false, [&](const Hold&, const SPinCacheEntry& entry) {
-        if (entry.triesValid == 1)
-            state.triesLeft = static_cast<CK_ULONG>(entry.triesLeft);
-        state.lastVerifyOk = entry.lastVerifyOk == 1;
-        state.isRelogNeeded = entry.relogStatus == 1;
-        state.isInitialized = entry.pinInitialized == 1;
-        state.freshness = entry.freshness;
-        return CKR_OK;
-    });
-    return rv == CKR_OK ? std::optional(state) : std::nullopt;
+    if (entry->triesValid == 1)
+        state.triesLeft = static_cast<CK_ULONG>(entry->triesLeft);
+    state.lastVerifyOk = entry->lastVerifyOk == 1;
+    state.isRelogNeeded = entry->relogStatus == 1;
+    if (entry->pinInitialized == kIsInitialized || entry->pinInitialized == kIsFirst)
+        state.isInitialized = entry->pinInitialized == kIsInitialized;
+    state.freshness = entry->freshness;
+    return state;
 }
 
 VC::ByteVector PinCache::GetPin(const CardIdentity& card, unsigned char pinRef) {
-    VC::ByteVector pin(0);
-    OnEntry(card, pinRef, false, [&](const Hold& table, const SPinCacheEntry& entry) {
-        PinBlock block;
-        if (entry.pinBlockLen == sizeof block.bytes) {
-            std::copy_n(entry.pinBlock, sizeof block.bytes, block.bytes);
-            pin = Decipher(table, block);
-        }
-        return CKR_OK;
-    });
-    return pin;
+    const Hold table = m_table.Take();
+    const auto entry = ReadEntry(table, card, pinRef);
+    PinBlock block;
+    if (!entry || entry->pinBlockLen != sizeof block.bytes)
+        return VC::ByteVector(0);
+    std::copy_n(entry->pinBlock, sizeof block.bytes, block.bytes);
+    return Decipher(table, block);
 }
 
 CK_RV PinCache::StorePin(const CardIdentity& card, unsigned char pinRef,
@@ -165,7 +183,7 @@ CK_RV PinCache::StoreTries(const CardIdentity& card, unsigned char pinRef, bool 
 CK_RV PinCache::StoreInitialized(const CardIdentity& card, unsigned char pinRef,
                                  bool isInitialized) {
     return OnEntry(card, pinRef, true, [&](const Hold&, SPinCacheEntry& entry) {
-        entry.pinInitialized = isInitialized;
+        entry.pinInitialized = isInitialized ? kIsInitialized : kIsFirst;
         return CKR_OK;
     });
 }
@@ -200,7 +218,7 @@ void PinCache::DeleteAllPins(const CardIdentity& card) {
         const int offset = block + i * kEntryLength;
         SPinCacheEntry entry = table.Read<SPinCacheEntry>(offset);
         Forget(entry);
-        table.Write(offset, entry);
+        Write(table, offset, entry);
     }
 }
 

@@ -19,12 +19,14 @@ constexpr CK_ULONG kUnknownTries = ~CK_ULONG{0};
 struct PinState {
     CK_ULONG triesLeft = kUnknownTries;
     bool lastVerifyOk = false;
-    bool isRelogNeeded = false;  // must be presented again before its next use
-    bool isInitialized = false;  // no longer the one that the card came with
+    bool isRelogNeeded = false; // must be presented again before its next use
+    // No longer the one that the card came with. Nothing when nobody has stored that since the card
+    // was inserted, or since the system took away the table: the card knows.
+    std::optional<bool> isInitialized;
     std::uint64_t freshness = 0; // counts its values
 };
 
-// Any thread may use it. PINs go by the references that the card has for them, from 1 on.
+// For one thread at a time. PINs go by the references that the card has for them, from 1 on.
 //
 // Writing answers CKR_GENERAL_ERROR when the system gives no memory to share, and CKR_HOST_MEMORY
 // when there is no room: for a card's 17th PIN, or for one of more than kLongestPin bytes.
@@ -35,8 +37,7 @@ public:
 
     PinCache();
 
-    // Nothing for a PIN that nobody has written about, or after the system has taken away the
-    // table: what the card knows, too, is to be read there again.
+    // Nothing for a PIN that nobody has written about.
     std::optional<PinState> Get(const CardIdentity& card, unsigned char pinRef);
 
     // Empty when there is none.

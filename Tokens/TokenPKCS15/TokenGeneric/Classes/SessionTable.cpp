@@ -54,8 +54,10 @@ void SessionTable::LockOtherSessions() {
 }
 
 bool SessionTable::TakeSessionLock() {
+    if (m_table.Peek(kLocked) == 0)
+        return false;
     ProcessTable::Hold table = m_table.Take();
-    if (!table || table.Read<unsigned char>(table.own + kLocked) == 0)
+    if (table.own < 0 || table.Read<unsigned char>(table.own + kLocked) == 0)
         return false;
     table.Write(table.own + kLocked, false);
     return true;
@@ -63,7 +65,7 @@ bool SessionTable::TakeSessionLock() {
 
 void SessionTable::UpdateSharedReaderList(const SCU::StringList& readers) {
     ProcessTable::Hold table = m_table.Take();
-    if (!table)
+    if (table.own < 0)
         return;
     const auto isThere = [&](const std::string& name) {
         return std::any_of(readers.begin(), readers.end(),
@@ -92,7 +94,7 @@ bool SessionTable::IsFirstToReportBreak(const std::string& reader) {
     if (!table)
         return true;
     const std::string name = Stored(reader);
-    const int own = FindReader(table, table.own, name);
+    const int own = table.own < 0 ? -1 : FindReader(table, table.own, name);
     if (own >= 0 && table.Read<unsigned char>(own) == 0) {
         table.Write(own, true);
         return false;

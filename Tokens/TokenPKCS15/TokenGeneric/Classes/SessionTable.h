@@ -6,7 +6,7 @@
 
 #include <string>
 
-// Any thread may use it. Without memory to share nothing is told.
+// For one thread at a time. Without memory to share nothing is told.
 class SessionTable {
 public:
     SessionTable();

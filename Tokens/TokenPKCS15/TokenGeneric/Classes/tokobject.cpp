@@ -15,9 +15,8 @@ void CTokObject::computeObjectChecksum(const VC::ByteVectorBase& encoding) {
 
 bool CTokObject::operator==(const SObjRefEntry& entry) const {
     const VC::ByteVector& path = m_fileRef.path;
-    return entry.objectClass == m_class && (entry.isModifiable == 1) == m_isModifiable &&
-           (entry.isPrivate == 1) == m_isPrivate &&
-           (entry.isWriteProtected == 1) == m_isWriteProtected &&
+    return entry.objectClass == m_class && entry.isModifiable == m_isModifiable &&
+           entry.isPrivate == m_isPrivate && entry.isWriteProtected == m_isWriteProtected &&
            entry.pathLength == static_cast<std::uint64_t>(path.size()) &&
            entry.pathLength <= sizeof entry.path &&
            std::equal(path.begin(), path.end(), entry.path) && entry.checksum == m_checksum;

@@ -23,6 +23,17 @@ SharedTable::SharedTable(const char* name, int length) : m_name(name), m_length(
     }
 }
 
+SharedTable::~SharedTable() {
+    if (!m_memory.IsOpen())
+        return;
+    try {
+        const SCU::Lock lock(*m_lock);
+        m_memory.Disconnect();
+    } catch (const VC::CardFrameworkException&) {
+        // The memory is left without the lock.
+    }
+}
+
 SharedTable::Hold SharedTable::Take(bool mayMake) try {
     Hold hold;
     if (!m_lock)
@@ -31,11 +42,23 @@ SharedTable::Hold SharedTable::Take(bool mayMake) try {
     hold.m_hasJoined = !m_memory.IsOpen() || m_memory.Renew();
     if (!m_memory.IsOpen() && (mayMake || SCU::SharedMemory::IsExist(m_name)))
         m_memory.Connect(m_name, m_length);
+    if (hold.m_hasJoined && m_memory.IsOpen())
+        ++m_joinings;
     if (m_memory.GetLength() >= m_length)
         hold.m_memory = &m_memory;
     return hold;
 } catch (const VC::CardFrameworkException&) {
     return {};
+}
+
+int SharedTable::Joining() const {
+    return SYS_shm_is_current(m_memory.GetHandle()) != 0 ? m_joinings : 0;
+}
+
+std::optional<unsigned char> SharedTable::Peek(int offset) const {
+    if (Joining() == 0 || offset < 0 || offset >= m_memory.GetLength())
+        return std::nullopt;
+    return *m_memory.GetBuffer(offset);
 }
 
 // ---- Processes ----
@@ -51,7 +74,8 @@ ProcessTable::~ProcessTable() {
         hold.Clear(m_own, m_recordLength);
 }
 
-bool ProcessTable::Register(SharedTable::Hold& hold) {
+void ProcessTable::Register(SharedTable::Hold& hold) {
+    m_own = -1;
     for (int record = 0; record < kRecords; ++record) {
         const int offset = record * m_recordLength;
         if (SYS_shm_claim(hold.Memory(), offset, m_recordLength) != 0)
@@ -59,17 +83,17 @@ bool ProcessTable::Register(SharedTable::Hold& hold) {
         hold.Clear(offset, m_recordLength);
         hold.Write(offset, static_cast<std::uint64_t>(getpid()));
         m_own = offset;
-        return true;
+        return;
     }
-    m_own = -1;
-    return false;
 }
 
 ProcessTable::Hold ProcessTable::Take() {
     Hold hold;
     static_cast<SharedTable::Hold&>(hold) = m_table.Take();
-    if (!hold || ((hold.HasJoined() || m_own < 0) && !Register(hold)))
-        return {};
+    if (!hold)
+        return hold;
+    if (hold.HasJoined() || m_own < 0)
+        Register(hold);
     hold.own = m_own;
     for (int record = 0; record < kRecords; ++record) {
         const int offset = record * m_recordLength;
@@ -81,4 +105,8 @@ ProcessTable::Hold ProcessTable::Take() {
             hold.Clear(offset, m_recordLength);
     }
     return hold;
+}
+
+std::optional<unsigned char> ProcessTable::Peek(int field) const {
+    return m_own >= 0 ? m_table.Peek(m_own + field) : std::nullopt;
 }

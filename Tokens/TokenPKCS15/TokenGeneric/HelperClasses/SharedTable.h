@@ -10,7 +10,8 @@
 #include <optional>
 #include <vector>
 
-// Any thread may use a table. It is there while a process has it, and starts as zeros.
+// A table is there while a process has it, and starts as zeros. Each object is for one thread at a
+// time; any number of them may stand for the same table.
 class SharedTable {
 public:
     // A table under the lock that all tables have in common. Whoever has one must not take another
@@ -51,11 +52,22 @@ public:
 
     // Touches nothing yet.
     SharedTable(const char* name, int length);
+    ~SharedTable();
+    SharedTable(const SharedTable&) = delete;
+    SharedTable& operator=(const SharedTable&) = delete;
 
     // False when the system refuses the lock or the memory.
     Hold Take() { return Take(true); }
     // The same for who has nothing to do when nobody has made the table.
     Hold TakeIfThere() { return Take(false); }
+
+    // The next two do without the lock, for what is asked at every call.
+    //
+    // Another number each time that this process joins the table, and 0 while it has none or the
+    // system has taken that away.
+    int Joining() const;
+    // One byte of the table that this process has joined; nothing while Joining is 0.
+    std::optional<unsigned char> Peek(int offset) const;
 
 private:
     Hold Take(bool mayMake);
@@ -64,6 +76,7 @@ private:
     const int m_length;
     std::optional<SCU::Synchronize> m_lock;
     SCU::SharedMemory m_memory;
+    int m_joinings = 0;
 };
 
 // A table with a record for each process, which begins with the process's number.
@@ -75,16 +88,19 @@ public:
     ~ProcessTable(); // leaves the record to others
 
     struct Hold : SharedTable::Hold {
-        int own = 0;             // the offset of this process's record
+        int own = -1;            // the offset of this process's record, or -1 without one
         std::vector<int> others; // those of the other living processes
     };
 
     // The records of processes that ended without leaving are cleared. A new record has zeros
-    // behind the number. False as above, and when too many processes have one.
+    // behind the number; there is none when too many processes have one. False as above.
     Hold Take();
 
+    // A byte of this process's record, without the lock; nothing while it has none.
+    std::optional<unsigned char> Peek(int field) const;
+
 private:
-    bool Register(SharedTable::Hold& hold);
+    void Register(SharedTable::Hold& hold);
 
     const int m_recordLength;
     SharedTable m_table;

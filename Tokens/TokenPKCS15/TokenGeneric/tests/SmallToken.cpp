@@ -453,7 +453,7 @@ CK_RV SmallToken::NoteFirstPin(bool isInitialized) {
 CK_RV SmallToken::GetFirstPinFlag(unsigned char& mustBeChanged) {
     const auto known =
         CTokFactory::getInstance().getTokAdmin().pinCache().Get(identity(), kUserPin);
-    mustBeChanged = known && !known->isInitialized;
+    mustBeChanged = known && known->isInitialized == false;
     return CKR_OK;
 }
 
