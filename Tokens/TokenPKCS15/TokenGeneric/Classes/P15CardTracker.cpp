@@ -60,7 +60,7 @@ CP15CardTracker::CP15CardTracker() : m_supportedCards(SupportedCards()) {}
 void CP15CardTracker::start() {
     // What happens while the readers are listed is reported behind the list.
     const std::lock_guard hold(m_lock);
-    CCardTracker::start(false);
+    CCardTracker::start(true);
     ListReaders();
 }
 
@@ -125,9 +125,8 @@ void CP15CardTracker::GetReaderState(const std::string& reader, PCSCStatus& stat
     status.dwState = state;
 
     const auto now = std::chrono::steady_clock::now();
-    const bool isFirst = record.refreshed == std::chrono::steady_clock::time_point();
-    refresh = !isFirst && now - record.refreshed >= kPeriod;
-    if (isFirst || refresh)
+    refresh = now - record.refreshed >= kPeriod;
+    if (refresh)
         record.refreshed = now;
 }
 
@@ -175,11 +174,13 @@ void CP15CardTracker::onReaderInsertion(const std::string& reader, SCARD_READERS
     if (IsExcluded(reader))
         return;
     const std::lock_guard hold(m_lock);
-    const bool isKnown = std::any_of(m_records.begin(), m_records.end(), [&](const Record& record) {
+    const auto known = std::find_if(m_records.begin(), m_records.end(), [&](const Record& record) {
         return record.status.strReader == reader;
     });
-    if (!isKnown)
+    if (known == m_records.end())
         m_records.push_back({StatusOf(reader, state)});
+    else
+        known->status = StatusOf(reader, state);
 }
 
 void CP15CardTracker::onReaderRemoval(const std::string& reader) {

@@ -35,8 +35,9 @@ public:
     void GetCardStatus(const std::string& reader, PCSCStatus& status) const;
     // The same, with SCARD_STATE_ATRMATCH when the card is one that the module supports.
     void LocateCard(const std::string& reader, PCSCStatus& status) const;
-    // The same with a state of the card, SCARD_ABSENT to SCARD_SPECIFIC. Once a second it asks the
-    // caller to see for himself whether his connection to the card is still good.
+    // The same with a state of the card, SCARD_ABSENT to SCARD_SPECIFIC. When the reader
+    // has come, and then once a second, it asks the caller to see for himself whether his
+    // connection to the card is still good.
     void GetReaderState(const std::string& reader, PCSCStatus& status, bool& refresh);
 
     // The reader whose card the running call uses; empty between the calls.

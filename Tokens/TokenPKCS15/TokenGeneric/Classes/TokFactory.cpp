@@ -76,6 +76,7 @@ CK_RV CTokFactory::Initialize(CK_VERSION* version) {
 
 CK_RV CTokFactory::Finalize() {
     m_slots.clear();
+    SCU::SCUFactory::EnableAllReaders(); // whoever starts again has suspended nothing
     m_managers.reset();
     return TOK_RESULT(CKR_OK);
 }
@@ -168,6 +169,9 @@ CK_RV CTokFactory::Close(CK_SLOT_ID slot) {
 CK_RV CTokFactory::GetDeviceStatus(CK_SLOT_ID slot, DEVICE_STATUS* status) {
     if (status == nullptr)
         return TOK_RESULT(CKR_ARGUMENTS_BAD);
+    // A program that has its slot may never ask for the list again.
+    if (const auto found = m_slots.find(slot); m_managers && found != m_slots.end())
+        FollowReader(std::string(found->second->getStatus().strReader));
     return OnToken(slot, [&](CTokInterface& token) {
         m_managers->objects.checkApplicationUpToDate();
         return getTokAdmin().GetDeviceStatus(token, *status);

@@ -129,9 +129,10 @@ public:
     const CardIdentity& identity();
 
     // Keeps other programs away from the card for several calls: from the next transaction on until
-    // there were as many unlocks.
+    // there were as many unlocks, or the card or the token goes.
     void lockCard() { ++m_lockCount; }
     void unlockCard();
+    void endCardLock();
 
     // ---- Users ----
 

@@ -48,6 +48,9 @@ public:
         WriteFile(m_settings / "p11mux/PKCS11_v2.01_-_PKCS15_Module/conf",
                   "Name: " SMALL_TOKEN_LIBRARY "\nType: card\nState: 1\n" + lines);
     }
+    void Exclude(const std::string& reader) const {
+        WriteFile(m_settings / "ExcludedReaders/conf", reader + ": 1\n");
+    }
 
 private:
     const TempDir m_settings;
