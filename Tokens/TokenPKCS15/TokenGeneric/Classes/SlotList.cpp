@@ -127,8 +127,10 @@ void CTokFactory::FindApplications(CTokInterface& token) try {
         token.setIsTokenRecognized(false);
         return;
     }
-    if (!token.OpenSession(nullptr))
+    if (!token.OpenSession(nullptr)) {
+        token.setIsTokenRecognized(false);
         return;
+    }
     std::list<SCU::AID> applets;
     token.GetSupportedApplets(applets);
     for (const SCU::AID& applet : applets) {

@@ -103,6 +103,13 @@ CK_RV CTokFactory::OnWritableToken(CK_SLOT_ID slot, Work work) {
     });
 }
 
+// A program that has its slot may never ask for the list again.
+void CTokFactory::FollowSlot(CK_SLOT_ID slot) {
+    const auto found = m_slots.find(slot);
+    if (found != m_slots.end())
+        FollowReader(std::string(found->second->getStatus().strReader));
+}
+
 // When another process has asked everybody to do so.
 void CTokFactory::ReadCardsAnew() {
     if (!m_sessions.TakeSessionLock())
@@ -129,6 +136,7 @@ void CTokFactory::SetCardConnectionBroken(CTokInterface& token) {
 CK_RV CTokFactory::GetSlotInfo(CK_SLOT_ID slot, CK_SLOT_INFO* info, CK_BYTE* applicationName) {
     if (info == nullptr || applicationName == nullptr)
         return TOK_RESULT(CKR_ARGUMENTS_BAD);
+    FollowSlot(slot);
     return OnToken(slot, [&](CTokInterface& token) {
         return m_managers->info.GetSlotInfo(token, *info, applicationName);
     });
@@ -169,9 +177,7 @@ CK_RV CTokFactory::Close(CK_SLOT_ID slot) {
 CK_RV CTokFactory::GetDeviceStatus(CK_SLOT_ID slot, DEVICE_STATUS* status) {
     if (status == nullptr)
         return TOK_RESULT(CKR_ARGUMENTS_BAD);
-    // A program that has its slot may never ask for the list again.
-    if (const auto found = m_slots.find(slot); m_managers && found != m_slots.end())
-        FollowReader(std::string(found->second->getStatus().strReader));
+    FollowSlot(slot);
     return OnToken(slot, [&](CTokInterface& token) {
         m_managers->objects.checkApplicationUpToDate();
         return getTokAdmin().GetDeviceStatus(token, *status);

@@ -112,6 +112,7 @@ private:
     CK_RV OnToken(CK_SLOT_ID slot, Work work);
     template <typename Work>
     CK_RV OnWritableToken(CK_SLOT_ID slot, Work work);
+    void FollowSlot(CK_SLOT_ID slot);
     void ReadCardsAnew();
     CK_RV Suspend(CTokInterface& token);
     CK_RV Resume(CTokInterface& token);

@@ -104,6 +104,7 @@ bool CTokInterface::isAtLeastOneUserLogged() const {
 void CTokInterface::Logout() {
     m_isExternalLogin = true;
     m_logged.clear();
+    setUserLoggedStatus(false);
 }
 
 // ---- Abilities ----

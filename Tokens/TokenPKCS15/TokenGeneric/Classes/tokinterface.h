@@ -173,7 +173,9 @@ public:
 
     // ---- For the kind of card: the session ----
 
-    virtual bool OpenSession(CTokInterface* sharedWith) = 0; // null: with a card object of its own
+    // With a card object of its own, or another token's. False when the card isn't of this kind.
+    // Throws SCARD_E_SHARING_VIOLATION while another program keeps the card to itself.
+    virtual bool OpenSession(CTokInterface* sharedWith) = 0;
     virtual bool CloseSession() = 0; // not the connection, while other slots share it
     virtual CK_RV RestoreSession() = 0;
     virtual bool IsSessionOpen() = 0;

@@ -272,9 +272,9 @@ TEST_F(ModuleTest, NeverGivesAPinToAnotherCard) {
 TEST_F(ModuleTest, LeavesOutExcludedReaders) {
     TearDown();
     m_installation.Exclude(PcscService::kReader);
-    m_installation.Exclude(PcscService::kPluggedReader);
     Start();
     EXPECT_EQ(Slots(), std::vector<CK_SLOT_ID>{0});
+    m_installation.Exclude(PcscService::kPluggedReader);
     m_service.PlugReader();
     std::this_thread::sleep_for(300ms);
     EXPECT_EQ(Slots(), std::vector<CK_SLOT_ID>{0});
@@ -285,8 +285,7 @@ TEST_F(ModuleTest, LeavesOutExcludedReaders) {
 TEST_F(ModuleTest, KeepsOthersAwayWhileLocked) {
     m_installation.Configure("Applications: 2\n");
     Slots();
-    const auto isKept = [] {
-        const OthersConnection other(SCARD_SHARE_SHARED);
+    const auto isKept = [](const OthersConnection& other) {
         const unsigned char command[] = {0, 0xA4, 0, 0};
         unsigned char answer[300];
         DWORD length = sizeof answer;
@@ -315,13 +314,14 @@ TEST_F(ModuleTest, KeepsOthersAwayWhileLocked) {
         SCOPED_TRACE(c.name);
         Slots();
         EXPECT_EQ(Set(TOKPARAM_LOCK, 1), CKR_OK);
-        EXPECT_FALSE(isKept());
+        const OthersConnection other(SCARD_SHARE_SHARED);
+        EXPECT_FALSE(isKept(other));
         EXPECT_EQ(LogIn(1), CKR_OK);
-        EXPECT_TRUE(isKept());
+        EXPECT_TRUE(isKept(other));
         EXPECT_EQ(LogIn(0), CKR_OK);
-        EXPECT_TRUE(isKept());
+        EXPECT_TRUE(isKept(other));
         c.end();
-        EXPECT_FALSE(isKept());
+        EXPECT_FALSE(isKept(OthersConnection(SCARD_SHARE_SHARED)));
     }
 }
 

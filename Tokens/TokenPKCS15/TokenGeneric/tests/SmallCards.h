@@ -49,7 +49,7 @@ public:
                   "Name: " SMALL_TOKEN_LIBRARY "\nType: card\nState: 1\n" + lines);
     }
     void Exclude(const std::string& reader) const {
-        WriteFile(m_settings / "ExcludedReaders/conf", reader + ": 1\n");
+        WriteFile(m_settings / "ExcludedReaders", reader + ": 1\n");
     }
 
 private:

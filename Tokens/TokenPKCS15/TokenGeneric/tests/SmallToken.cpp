@@ -2,6 +2,7 @@
 
 #include "CoreLib/CardFrameworkException.h"
 #include "Platform/config_file.h"
+#include "SmartCardUtility/SRC/Readers/SCardCommException.h"
 #include "TokenPKCS15/TokenGeneric/Classes/P15CardTracker.h"
 
 #include <algorithm>
@@ -33,6 +34,11 @@ CK_RV Answer(const ResponseApdu& response, CK_ULONG& triesLeft) {
         return CKR_DEVICE_ERROR;
     triesLeft = status == 0x6983 ? 0 : status & 0xF;
     return triesLeft == 0 ? CKR_PIN_LOCKED : CKR_PIN_INCORRECT;
+}
+
+int CountApplications() {
+    const VC::ConfigHandle settings(SYS_ConfigOpen("p11mux/PKCS11_v2.01_-_PKCS15_Module"));
+    return VC::ConfigInt(settings.get(), "Applications", 1);
 }
 
 ByteVector LabelOf(const AttributeList& attributes, const ByteVectorBase& otherwise) {
@@ -266,6 +272,10 @@ bool SmallToken::OpenSession(CTokInterface* sharedWith) try {
         getSCU()->Open(getStatus().strReader, 0, 0, 0, true, false);
     m_isOpen = getSCU()->IsOpen(false);
     return m_isOpen;
+} catch (const SCU::SCardCommException& e) {
+    if (e.GetReturnCode() == SCARD_E_SHARING_VIOLATION)
+        throw;
+    return false;
 } catch (const VC::CardFrameworkException&) {
     return false;
 }
@@ -317,9 +327,7 @@ void SmallToken::GetSupportedApplets(std::list<SCU::AID>& applets) {
 }
 
 CK_RV SmallToken::GetSupportedApplications(const SCU::AID& applet, ApplicationList& list) {
-    const VC::ConfigHandle settings(SYS_ConfigOpen("p11mux/PKCS11_v2.01_-_PKCS15_Module"));
-    const int count = VC::ConfigInt(settings.get(), "Applications", 1);
-    for (int i = 1; i <= count; ++i) {
+    for (int i = 1; i <= CountApplications(); ++i) {
         list.push_back(std::make_unique<CApplicationInfo>());
         list.back()->aid = applet;
         list.back()->aid.Append(static_cast<unsigned char>(i));
@@ -346,7 +354,9 @@ CK_RV SmallToken::GetSlotInfo(CK_SLOT_INFO& info, std::string& applicationName) 
     std::copy_n(reader.begin(), std::min(reader.size(), sizeof info.slotDescription),
                 info.slotDescription);
     info.flags = CKF_REMOVABLE_DEVICE | CKF_HW_SLOT | (m_isOpen ? CKF_TOKEN_PRESENT : 0);
-    applicationName = getIsVirtualSlot() ? "App" : "";
+    applicationName = CountApplications() > 1 && !getAID().empty()
+                          ? "App " + std::to_string(getAID()[getAID().size() - 1])
+                          : "";
     return CKR_OK;
 }
 
