@@ -10,6 +10,7 @@
 #include <chrono>
 #include <filesystem>
 #include <functional>
+#include <future>
 #include <set>
 #include <thread>
 
@@ -285,13 +286,6 @@ TEST_F(ModuleTest, LeavesOutExcludedReaders) {
 TEST_F(ModuleTest, KeepsOthersAwayWhileLocked) {
     m_installation.Configure("Applications: 2\n");
     Slots();
-    const auto isKept = [](const OthersConnection& other) {
-        const unsigned char command[] = {0, 0xA4, 0, 0};
-        unsigned char answer[300];
-        DWORD length = sizeof answer;
-        return SCardTransmit(other.card, SCARD_PCI_T1, command, sizeof command, nullptr, answer,
-                             &length) == LONG{SCARD_E_SHARING_VIOLATION};
-    };
     const struct {
         const char* name;
         std::function<void()> end;
@@ -315,13 +309,15 @@ TEST_F(ModuleTest, KeepsOthersAwayWhileLocked) {
         Slots();
         EXPECT_EQ(Set(TOKPARAM_LOCK, 1), CKR_OK);
         const OthersConnection other(SCARD_SHARE_SHARED);
-        EXPECT_FALSE(isKept(other));
         EXPECT_EQ(LogIn(1), CKR_OK);
-        EXPECT_TRUE(isKept(other));
+        const std::future<void> wait = std::async(std::launch::async, [&] {
+            if (SCardBeginTransaction(other.card) == 0)
+                SCardEndTransaction(other.card, SCARD_LEAVE_CARD);
+        });
         EXPECT_EQ(LogIn(0), CKR_OK);
-        EXPECT_TRUE(isKept(other));
+        EXPECT_EQ(wait.wait_for(200ms), std::future_status::timeout);
         c.end();
-        EXPECT_FALSE(isKept(OthersConnection(SCARD_SHARE_SHARED)));
+        EXPECT_EQ(wait.wait_for(5s), std::future_status::ready);
     }
 }
 
