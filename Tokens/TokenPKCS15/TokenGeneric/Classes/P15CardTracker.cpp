@@ -2,7 +2,7 @@
 
 #include "CardTracker/ReaderList.h"
 #include "CardTracker/SCard.h"
-#include "DialogBridge/Dialogs/DialogFunctions.h"
+#include "DialogBridge/Dialogs/PrompterWindow.h"
 #include "Platform/config_file.h"
 #include "SmartCardUtility/SRC/CardUnit/SCUKestrelV2Internal.h"
 #include "SmartCardUtility/SRC/Readers/CardNames.h"
@@ -130,9 +130,10 @@ void CP15CardTracker::GetReaderState(const std::string& reader, PCSCStatus& stat
         record.refreshed = now;
 }
 
-void CP15CardTracker::setReaderInUse(const std::string& reader) {
-    const std::lock_guard hold(m_lock);
+void CP15CardTracker::setReaderInUse(const std::string& reader, VC::OwnDialogs* dialogs) {
+    const std::lock_guard hold(m_useLock);
     m_readerInUse = reader;
+    m_dialogs = dialogs;
 }
 
 // ---- Events ----
@@ -163,11 +164,9 @@ void CP15CardTracker::onCardRemoval(const std::string& reader, SCARD_READERSTATE
     gone.dwState = SCARD_STATE_EMPTY;
     SCU::SCUFactory::CheckDeleteContext(gone);
 
-    std::unique_lock hold(m_lock);
-    const bool isInUse = m_readerInUse == reader;
-    hold.unlock();
-    if (isInUse)
-        CancelDialogUnix();
+    const std::lock_guard hold(m_useLock);
+    if (m_dialogs != nullptr && m_readerInUse == reader)
+        m_dialogs->Cancel();
 }
 
 void CP15CardTracker::onReaderInsertion(const std::string& reader, SCARD_READERSTATE state) {

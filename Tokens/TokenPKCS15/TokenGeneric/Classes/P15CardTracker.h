@@ -9,6 +9,10 @@
 #include <string>
 #include <vector>
 
+namespace VC {
+class OwnDialogs;
+}
+
 // How the PC/SC service counts what happens in a reader: another number for each card.
 inline std::uint32_t InsertionOf(const SCU::PCSCWrapper::PCSCStatus& status) {
     return static_cast<std::uint32_t>(status.dwState) >> 16;
@@ -40,8 +44,8 @@ public:
     // connection to the card is still good.
     void GetReaderState(const std::string& reader, PCSCStatus& status, bool& refresh);
 
-    // The reader whose card the running call uses; empty between the calls.
-    void setReaderInUse(const std::string& reader);
+    // The reader whose card the running call uses, and the call's dialogs; null between the calls.
+    void setReaderInUse(const std::string& reader, VC::OwnDialogs* dialogs);
 
 private:
     struct Record {
@@ -62,7 +66,9 @@ private:
     const SCU::StringList m_supportedCards;
     mutable std::mutex m_lock; // nobody waits for anything else while holding it
     std::vector<Record> m_records;
+    std::mutex m_useLock; // kept while the dialogs are closed, which may take a second
     std::string m_readerInUse;
+    VC::OwnDialogs* m_dialogs = nullptr;
 };
 
 // From TOK_Initialize to TOK_Finalize.

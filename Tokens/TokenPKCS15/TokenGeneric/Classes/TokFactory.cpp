@@ -1,5 +1,6 @@
 #include "TokenPKCS15/TokenGeneric/Classes/TokFactory.h"
 
+#include "DialogBridge/Dialogs/PrompterWindow.h"
 #include "Platform/config_file.h"
 #include "SmartCardUtility/SRC/Readers/SCUFactory.h"
 #include "TokenPKCS15/TokenGeneric/Classes/P15CardTracker.h"
@@ -12,13 +13,19 @@
 
 namespace {
 
-// While it lives, the removal of the reader's card ends the dialogs of the call.
+// While it lives, the removal of the reader's card ends the dialogs of the call, also those that
+// are yet to come.
 class ReaderInUse {
 public:
-    explicit ReaderInUse(const std::string& reader) { g_cardTracker->setReaderInUse(reader); }
-    ~ReaderInUse() { g_cardTracker->setReaderInUse(""); }
+    explicit ReaderInUse(const std::string& reader) {
+        g_cardTracker->setReaderInUse(reader, &m_dialogs);
+    }
+    ~ReaderInUse() { g_cardTracker->setReaderInUse("", nullptr); }
     ReaderInUse(const ReaderInUse&) = delete;
     ReaderInUse& operator=(const ReaderInUse&) = delete;
+
+private:
+    VC::OwnDialogs m_dialogs;
 };
 
 // Bytes of a program. Null is none.

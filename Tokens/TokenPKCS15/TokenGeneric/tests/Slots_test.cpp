@@ -4,8 +4,6 @@
 #include "TokenModule/token_module.h"
 #include "TokenPKCS15/TokenGeneric/Classes/Parameters.h"
 
-#include <sys/stat.h>
-
 #include <atomic>
 #include <chrono>
 #include <filesystem>
@@ -268,6 +266,19 @@ TEST_F(ModuleTest, NeverGivesAPinToAnotherCard) {
     EXPECT_NE(LogIn(), CKR_OK);
     for (const std::string& command : m_inserted->Log())
         EXPECT_NE(command.substr(0, 4), "0020") << command;
+}
+
+TEST_F(ModuleTest, ClosesTheDialogOfACardThatIsPulled) {
+    const std::string window = m_installation.AddPrompter();
+    Slots();
+    std::future<CK_RV> login = std::async(std::launch::async, [this] {
+        return Call<decltype(TOK_Login)>("Login", CK_SLOT_ID{0}, CK_USER_TYPE{CKU_USER}, nullptr,
+                                         CK_ULONG{0});
+    });
+    EXPECT_TRUE(Becomes([&] { return std::filesystem::exists(window); }));
+    Pull();
+    EXPECT_EQ(login.wait_for(2s), std::future_status::ready);
+    EXPECT_NE(login.get(), CKR_OK);
 }
 
 TEST_F(ModuleTest, LeavesOutExcludedReaders) {

@@ -1,6 +1,7 @@
 #include "SmallToken.h"
 
 #include "CoreLib/CardFrameworkException.h"
+#include "DialogBridge/Dialogs/DialogFunctions.h"
 #include "Platform/config_file.h"
 #include "SmartCardUtility/SRC/Readers/SCardCommException.h"
 #include "TokenPKCS15/TokenGeneric/Classes/P15CardTracker.h"
@@ -389,6 +390,14 @@ CK_RV SmallToken::UpdateLabel(const unsigned char (&)[32]) {
 // ---- PINs ----
 
 CK_RV SmallToken::VerifyPin(const ByteVectorBase& pin, unsigned char pinRef, CK_ULONG& triesLeft) {
+    if (pin.empty()) {
+        char entered[74] = {};
+        if (SoftPinEntryForUnix(L"", L"", L"", L"", entered, 4, 8, "") != 1)
+            return CKR_FUNCTION_CANCELED;
+        ByteVector typed(0);
+        typed.SetByteBuffer(entered, static_cast<long>(std::strlen(entered)));
+        return VerifyPin(typed, pinRef, triesLeft);
+    }
     ResponseApdu response;
     getSCU()->Verify(pinRef, pin, response);
     return Answer(response, triesLeft);
