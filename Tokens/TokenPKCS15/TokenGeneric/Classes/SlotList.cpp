@@ -88,7 +88,7 @@ bool CTokFactory::IsConnectionBroken(const std::string& reader) {
     });
 }
 
-void CTokFactory::UpdateReader(const std::string& reader) {
+void CTokFactory::UpdateReader(const std::string& reader) try {
     if (TokensOf(reader).empty()) {
         std::unique_ptr<CTokInterface> token = NewToken();
         CTokInterface::PCSCStatus status;
@@ -101,6 +101,8 @@ void CTokFactory::UpdateReader(const std::string& reader) {
         if (token->getIsVirtualSlot() && !HasCard(*token))
             Remove(*token);
     }
+} catch (const SCU::SCardCommException&) {
+    // The reader has gone since they were listed.
 }
 
 // ---- Applications ----

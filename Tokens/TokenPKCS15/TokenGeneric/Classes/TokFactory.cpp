@@ -239,6 +239,7 @@ CK_RV CTokFactory::SetParam(CK_SLOT_ID slot, CK_ULONG id, CK_ULONG length, const
 }
 
 CK_RV CTokFactory::Suspend(CTokInterface& token) {
+    token.endCardLock();
     token.ProcessCardRemoveEvent();
     token.ClearLocalCache();
     m_sessions.LockOtherSessions();
