@@ -12,6 +12,7 @@
 #include "TokenPKCS15/TokenGeneric/Classes/PinCache.h"
 
 #include <algorithm>
+#include <utility>
 
 CP15CardTracker* g_cardTracker = nullptr;
 
@@ -81,7 +82,7 @@ void CP15CardTracker::ListReaders() {
     m_records.clear();
     for (std::size_t i = 0; i < readers.size(); ++i) {
         if (!IsExcluded(readers[i]))
-            m_records.push_back({StatusOf(readers[i], readers.readerStates()[i])});
+            m_records.push_back({StatusOf(readers[i], readers.readerStates()[i]), false});
     }
 }
 
@@ -117,17 +118,12 @@ void CP15CardTracker::LocateCard(const std::string& reader, PCSCStatus& status) 
 }
 
 void CP15CardTracker::GetReaderState(const std::string& reader, PCSCStatus& status, bool& refresh) {
-    constexpr std::chrono::seconds kPeriod(1);
     const std::lock_guard hold(m_lock);
     auto& record = const_cast<Record&>(Find(reader));
     const unsigned long state = CardStateOf(record.status.dwState, status.dwState);
     status = record.status;
     status.dwState = state;
-
-    const auto now = std::chrono::steady_clock::now();
-    refresh = now - record.refreshed >= kPeriod;
-    if (refresh)
-        record.refreshed = now;
+    refresh = std::exchange(record.hasJustCome, false);
 }
 
 void CP15CardTracker::setReaderInUse(const std::string& reader, VC::OwnDialogs* dialogs) {
@@ -177,7 +173,7 @@ void CP15CardTracker::onReaderInsertion(const std::string& reader, SCARD_READERS
         return record.status.strReader == reader;
     });
     if (known == m_records.end())
-        m_records.push_back({StatusOf(reader, state)});
+        m_records.push_back({StatusOf(reader, state), true});
     else
         known->status = StatusOf(reader, state);
 }

@@ -4,7 +4,6 @@
 #include "CardTracker/CardTracker.h"
 #include "SmartCardUtility/SRC/Readers/PCSCWrapper.h"
 
-#include <chrono>
 #include <mutex>
 #include <string>
 #include <vector>
@@ -39,9 +38,9 @@ public:
     void GetCardStatus(const std::string& reader, PCSCStatus& status) const;
     // The same, with SCARD_STATE_ATRMATCH when the card is one that the module supports.
     void LocateCard(const std::string& reader, PCSCStatus& status) const;
-    // The same with a state of the card, SCARD_ABSENT to SCARD_SPECIFIC. When the reader
-    // has come, and then once a second, it asks the caller to see for himself whether his
-    // connection to the card is still good.
+    // The same with a state of the card, SCARD_ABSENT to SCARD_SPECIFIC. Once after the reader has
+    // come anew it asks the caller to see for himself whether his connection to the card is still
+    // good: that question waits while another program keeps the card.
     void GetReaderState(const std::string& reader, PCSCStatus& status, bool& refresh);
 
     // The reader whose card the running call uses, and the call's dialogs; null between the calls.
@@ -50,7 +49,7 @@ public:
 private:
     struct Record {
         PCSCStatus status;
-        std::chrono::steady_clock::time_point refreshed{};
+        bool hasJustCome = false; // since the start
     };
 
     void onCardInsertion(const std::string& reader, SCARD_READERSTATE state) override;

@@ -244,6 +244,20 @@ TEST_F(ModuleTest, FindsACardWhenAnotherProgramGivesItBack) {
     EXPECT_EQ(LogIn(), CKR_OK);
 }
 
+TEST_F(ModuleTest, DoesntWaitForThoseWhoUseItsCard) {
+    Slots();
+    std::future<void> calls;
+    const OthersConnection other(SCARD_SHARE_SHARED);
+    ASSERT_EQ(SCardBeginTransaction(other.card), 0);
+    calls = std::async(std::launch::async, [this] {
+        EXPECT_EQ(Slots(CK_TRUE), std::vector<CK_SLOT_ID>{0});
+        EXPECT_TRUE(Status().bTokenPresent);
+        TearDown();
+        Start();
+    });
+    EXPECT_EQ(calls.wait_for(2s), std::future_status::ready);
+}
+
 TEST_F(ModuleTest, LooksAtOthersCardsOnce) {
     const InsertedCard foreign(std::make_shared<ForeignCard>(), PcscService::kSecondReader);
     EXPECT_TRUE(Becomes([&] { return Slots(CK_TRUE).size() == 2; }));
