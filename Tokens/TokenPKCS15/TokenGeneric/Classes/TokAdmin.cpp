@@ -78,8 +78,9 @@ void CTokAdmin::ProcessEvent(CTokInterface& token, const PCSCStatus& status, boo
     const bool isThere = HasUsableCard(status.dwState);
     const bool hasMoved = CardMoved(before.dwState, status.dwState);
     const bool isOther = isBroken || hasMoved;
-    const CardIdentity known = wasThere ? token.identity() : CardIdentity();
-    if (wasThere && (!isThere || isOther)) {
+    const bool hasGone = wasThere && (!isThere || isOther);
+    const CardIdentity known = hasGone ? token.identity() : CardIdentity();
+    if (hasGone) {
         m_pinCache.DeleteAllPins(known);
         token.remembered() = {};
         if (!isThere || hasMoved)

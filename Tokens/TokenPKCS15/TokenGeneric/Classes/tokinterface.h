@@ -132,7 +132,7 @@ public:
     // there were as many unlocks, or the card or the token goes.
     void lockCard() { ++m_lockCount; }
     void unlockCard();
-    void endCardLock();
+    void endCardLock(); // however many locks there were
 
     // ---- Users ----
 
