@@ -9,11 +9,13 @@
 #include <unistd.h>
 
 #include <cerrno>
+#include <chrono>
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
 #include <sstream>
 #include <stdexcept>
+#include <thread>
 
 namespace test {
 
@@ -71,6 +73,17 @@ std::vector<std::string> SharedMemoryFiles() {
             files.push_back(file);
     }
     return files;
+}
+
+bool Becomes(const std::function<bool()>& condition) {
+    using std::chrono::steady_clock;
+    const auto end = steady_clock::now() + std::chrono::seconds(30);
+    while (!condition()) {
+        if (steady_clock::now() > end)
+            return false;
+        std::this_thread::sleep_for(std::chrono::milliseconds(5));
+    }
+    return true;
 }
 
 std::string SignatureOf(const std::string& text, const std::string& privateKey) {

@@ -29,6 +29,9 @@ void WriteFile(const std::string& path, const std::string& content);
 // The files behind the shared memory that this process has attached and that others still find.
 std::vector<std::string> SharedMemoryFiles();
 
+// Waits until it is true; false when it hasn't become true in half a minute.
+bool Becomes(const std::function<bool()>& condition);
+
 // The RSA signature of a text, with SHA-1 as configuration files use it, made by the openssl
 // command with the private key in that file: lower-case hexadecimal digits. Throws
 // std::runtime_error when the command fails.

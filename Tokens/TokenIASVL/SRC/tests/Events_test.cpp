@@ -1,11 +1,11 @@
 // Cards and readers that come and go while programs use the module.
 #include "CardProgram.h"
 #include "Handshake.h"
+#include "OthersConnection.h"
 #include "PaceHandshake.h"
 #include "TokenModule/token_module.h"
 
 #include <sys/stat.h>
-#include <winscard.h>
 
 #include <atomic>
 #include <chrono>
@@ -15,9 +15,11 @@
 #include <set>
 #include <thread>
 
+using test::Becomes;
 using test::CardProgramTest;
 using test::ChildProcess;
 using test::IasCard;
+using test::OthersConnection;
 using test::PcscService;
 using test::Session;
 
@@ -28,14 +30,6 @@ namespace {
 using Clock = std::chrono::steady_clock;
 
 constexpr CK_MECHANISM kRsa = {CKM_SHA256_RSA_PKCS, nullptr, 0};
-
-// False when it hasn't become true in time.
-bool Becomes(const std::function<bool()>& condition) {
-    for (const auto end = Clock::now() + 30s; !condition(); std::this_thread::sleep_for(5ms))
-        if (Clock::now() > end)
-            return false;
-    return true;
-}
 
 std::ptrdiff_t CountFiles(const char* directory) {
     const std::filesystem::directory_iterator files(directory);
@@ -60,25 +54,6 @@ public:
 
 private:
     const std::chrono::milliseconds m_pause;
-};
-
-struct OthersConnection {
-    explicit OthersConnection(DWORD shareMode) {
-        DWORD protocol;
-        EXPECT_EQ(SCardEstablishContext(SCARD_SCOPE_USER, nullptr, nullptr, &context), 0);
-        EXPECT_EQ(SCardConnect(context, PcscService::kReader, shareMode, SCARD_PROTOCOL_ANY, &card,
-                               &protocol),
-                  0);
-    }
-    ~OthersConnection() {
-        SCardDisconnect(card, SCARD_LEAVE_CARD);
-        SCardReleaseContext(context);
-    }
-    OthersConnection(const OthersConnection&) = delete;
-    OthersConnection& operator=(const OthersConnection&) = delete;
-
-    SCARDCONTEXT context = 0;
-    SCARDHANDLE card = 0;
 };
 
 class EventsTest : public CardProgramTest {

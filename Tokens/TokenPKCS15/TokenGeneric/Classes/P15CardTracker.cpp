@@ -2,7 +2,7 @@
 
 #include "CardTracker/ReaderList.h"
 #include "CardTracker/SCard.h"
-#include "DialogBridge/Dialogs/DialogFunctions.h"
+#include "DialogBridge/Dialogs/PrompterWindow.h"
 #include "Platform/config_file.h"
 #include "SmartCardUtility/SRC/CardUnit/SCUKestrelV2Internal.h"
 #include "SmartCardUtility/SRC/Readers/CardNames.h"
@@ -12,6 +12,7 @@
 #include "TokenPKCS15/TokenGeneric/Classes/PinCache.h"
 
 #include <algorithm>
+#include <utility>
 
 CP15CardTracker* g_cardTracker = nullptr;
 
@@ -60,7 +61,7 @@ CP15CardTracker::CP15CardTracker() : m_supportedCards(SupportedCards()) {}
 void CP15CardTracker::start() {
     // What happens while the readers are listed is reported behind the list.
     const std::lock_guard hold(m_lock);
-    CCardTracker::start(false);
+    CCardTracker::start(true);
     ListReaders();
 }
 
@@ -81,7 +82,7 @@ void CP15CardTracker::ListReaders() {
     m_records.clear();
     for (std::size_t i = 0; i < readers.size(); ++i) {
         if (!IsExcluded(readers[i]))
-            m_records.push_back({StatusOf(readers[i], readers.readerStates()[i])});
+            m_records.push_back({StatusOf(readers[i], readers.readerStates()[i]), false});
     }
 }
 
@@ -117,23 +118,18 @@ void CP15CardTracker::LocateCard(const std::string& reader, PCSCStatus& status) 
 }
 
 void CP15CardTracker::GetReaderState(const std::string& reader, PCSCStatus& status, bool& refresh) {
-    constexpr std::chrono::seconds kPeriod(1);
     const std::lock_guard hold(m_lock);
     auto& record = const_cast<Record&>(Find(reader));
     const unsigned long state = CardStateOf(record.status.dwState, status.dwState);
     status = record.status;
     status.dwState = state;
-
-    const auto now = std::chrono::steady_clock::now();
-    const bool isFirst = record.refreshed == std::chrono::steady_clock::time_point();
-    refresh = !isFirst && now - record.refreshed >= kPeriod;
-    if (isFirst || refresh)
-        record.refreshed = now;
+    refresh = std::exchange(record.hasJustCome, false);
 }
 
-void CP15CardTracker::setReaderInUse(const std::string& reader) {
-    const std::lock_guard hold(m_lock);
+void CP15CardTracker::setReaderInUse(const std::string& reader, VC::OwnDialogs* dialogs) {
+    const std::lock_guard hold(m_useLock);
     m_readerInUse = reader;
+    m_dialogs = dialogs;
 }
 
 // ---- Events ----
@@ -164,22 +160,22 @@ void CP15CardTracker::onCardRemoval(const std::string& reader, SCARD_READERSTATE
     gone.dwState = SCARD_STATE_EMPTY;
     SCU::SCUFactory::CheckDeleteContext(gone);
 
-    std::unique_lock hold(m_lock);
-    const bool isInUse = m_readerInUse == reader;
-    hold.unlock();
-    if (isInUse)
-        CancelDialogUnix();
+    const std::lock_guard hold(m_useLock);
+    if (m_dialogs != nullptr && m_readerInUse == reader)
+        m_dialogs->Cancel();
 }
 
 void CP15CardTracker::onReaderInsertion(const std::string& reader, SCARD_READERSTATE state) {
     if (IsExcluded(reader))
         return;
     const std::lock_guard hold(m_lock);
-    const bool isKnown = std::any_of(m_records.begin(), m_records.end(), [&](const Record& record) {
+    const auto known = std::find_if(m_records.begin(), m_records.end(), [&](const Record& record) {
         return record.status.strReader == reader;
     });
-    if (!isKnown)
-        m_records.push_back({StatusOf(reader, state)});
+    if (known == m_records.end())
+        m_records.push_back({StatusOf(reader, state), true});
+    else
+        known->status = StatusOf(reader, state);
 }
 
 void CP15CardTracker::onReaderRemoval(const std::string& reader) {

@@ -4,10 +4,13 @@
 #include "CardTracker/CardTracker.h"
 #include "SmartCardUtility/SRC/Readers/PCSCWrapper.h"
 
-#include <chrono>
 #include <mutex>
 #include <string>
 #include <vector>
+
+namespace VC {
+class OwnDialogs;
+}
 
 // How the PC/SC service counts what happens in a reader: another number for each card.
 inline std::uint32_t InsertionOf(const SCU::PCSCWrapper::PCSCStatus& status) {
@@ -35,17 +38,18 @@ public:
     void GetCardStatus(const std::string& reader, PCSCStatus& status) const;
     // The same, with SCARD_STATE_ATRMATCH when the card is one that the module supports.
     void LocateCard(const std::string& reader, PCSCStatus& status) const;
-    // The same with a state of the card, SCARD_ABSENT to SCARD_SPECIFIC. Once a second it asks the
-    // caller to see for himself whether his connection to the card is still good.
+    // The same with a state of the card, SCARD_ABSENT to SCARD_SPECIFIC. Once after the reader has
+    // come anew it asks the caller to see for himself whether his connection to the card is still
+    // good: that question waits while another program keeps the card.
     void GetReaderState(const std::string& reader, PCSCStatus& status, bool& refresh);
 
-    // The reader whose card the running call uses; empty between the calls.
-    void setReaderInUse(const std::string& reader);
+    // The reader whose card the running call uses, and the call's dialogs; null between the calls.
+    void setReaderInUse(const std::string& reader, VC::OwnDialogs* dialogs);
 
 private:
     struct Record {
         PCSCStatus status;
-        std::chrono::steady_clock::time_point refreshed{};
+        bool hasJustCome = false; // since the start
     };
 
     void onCardInsertion(const std::string& reader, SCARD_READERSTATE state) override;
@@ -61,7 +65,9 @@ private:
     const SCU::StringList m_supportedCards;
     mutable std::mutex m_lock; // nobody waits for anything else while holding it
     std::vector<Record> m_records;
+    std::mutex m_useLock; // kept while the dialogs are closed, which may take a second
     std::string m_readerInUse;
+    VC::OwnDialogs* m_dialogs = nullptr;
 };
 
 // From TOK_Initialize to TOK_Finalize.

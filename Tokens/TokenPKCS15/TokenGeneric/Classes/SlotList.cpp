@@ -19,6 +19,10 @@ bool HasCard(const CTokInterface& token) {
     return HasUsableCard(token.getStatus().dwState);
 }
 
+const SCU::AID& NameOf(const CApplicationInfo& application, const SCU::AID& applet) {
+    return application.aid.empty() ? applet : application.aid;
+}
+
 } // namespace
 
 CK_RV CTokFactory::GetSlotList(CK_BBOOL tokenPresent, CK_SLOT_ID* list, CK_ULONG* count) {
@@ -59,47 +63,46 @@ void CTokFactory::UpdateSlots() {
         if (!readers.ContainsString(ReaderOf(*slot->second)))
             m_slots.erase(slot);
     }
-    CheckConnections();
-    for (const std::string& reader : readers) {
-        getTokAdmin().processCardEvents(reader);
+    for (const std::string& reader : readers)
         UpdateReader(reader);
-    }
 }
 
-// Another process, or the system's sleep, may have ended them.
-void CTokFactory::CheckConnections() {
-    std::vector<std::string> broken;
-    for (const auto& [id, token] : m_slots) {
-        if (token->IsSessionOpen() && !token->IsCardConnectionValid())
-            broken.push_back(ReaderOf(*token));
-    }
-    broken.erase(std::unique(broken.begin(), broken.end()), broken.end());
-    for (const std::string& reader : broken) {
+// Takes in what has happened to the reader and its card. Its slots stay, unless another card has
+// come.
+void CTokFactory::FollowReader(const std::string& reader) {
+    getTokAdmin().processCardEvents(reader);
+    if (IsConnectionBroken(reader)) {
         TOK_TRACE("Detected a broken connection on reader:'%s'", reader.c_str());
         getTokAdmin().processBrokenCard(reader);
     }
+    const std::vector<CTokInterface*> tokens = TokensOf(reader);
+    if (!tokens.empty() && HasCard(*tokens.front()))
+        IdentifyCard(*tokens.front());
 }
 
-void CTokFactory::UpdateReader(const std::string& reader) {
-    std::vector<CTokInterface*> tokens = TokensOf(reader);
-    if (tokens.empty()) {
+// Another process, the system's sleep or a new PC/SC service may have ended it.
+bool CTokFactory::IsConnectionBroken(const std::string& reader) {
+    const std::vector<CTokInterface*> tokens = TokensOf(reader);
+    return std::any_of(tokens.begin(), tokens.end(), [](CTokInterface* token) {
+        return token->IsSessionOpen() && !token->IsCardConnectionValid();
+    });
+}
+
+void CTokFactory::UpdateReader(const std::string& reader) try {
+    if (TokensOf(reader).empty()) {
         std::unique_ptr<CTokInterface> token = NewToken();
         CTokInterface::PCSCStatus status;
         g_cardTracker->GetCardStatus(reader, status);
         token->setStatus(status);
-        tokens = {Add(std::move(token))};
-        if (tokens.front() == nullptr)
-            return; // there are too many
+        Add(std::move(token));
     }
-    CTokInterface& first = *tokens.front();
-    if (!HasCard(first)) {
-        for (std::size_t i = 1; i < tokens.size(); ++i)
-            Remove(*tokens[i]);
-        return;
+    FollowReader(reader);
+    for (const CTokInterface* token : TokensOf(reader)) {
+        if (token->getIsVirtualSlot() && !HasCard(*token))
+            Remove(*token);
     }
-    const bool isUnknown = first.getIsNew() || !first.isApplicationInitialized();
-    if (isUnknown && first.getIsTokenRecognized() && SCU::SCUFactory::AreReadersEnabled())
-        FindApplications(first);
+} catch (const SCU::SCardCommException&) {
+    // The reader has gone since they were listed.
 }
 
 // ---- Applications ----
@@ -114,14 +117,22 @@ bool CTokFactory::IsSupported(CTokInterface& token) {
     return (status.dwState & SCARD_STATE_ATRMATCH) != 0;
 }
 
-// Looks again with the next list when the card can't be had now, as another program keeps it.
+void CTokFactory::IdentifyCard(CTokInterface& token) {
+    const bool isUnknown = token.getIsNew() || !token.isApplicationInitialized();
+    if (isUnknown && token.getIsTokenRecognized() && SCU::SCUFactory::AreReadersEnabled())
+        FindApplications(token);
+}
+
+// Looks again the next time when the card can't be had now, as another program keeps it.
 void CTokFactory::FindApplications(CTokInterface& token) try {
     if (!IsSupported(token)) {
         token.setIsTokenRecognized(false);
         return;
     }
-    if (!token.OpenSession(nullptr))
+    if (!token.OpenSession(nullptr)) {
+        token.setIsTokenRecognized(false);
         return;
+    }
     std::list<SCU::AID> applets;
     token.GetSupportedApplets(applets);
     for (const SCU::AID& applet : applets) {
@@ -129,7 +140,10 @@ void CTokFactory::FindApplications(CTokInterface& token) try {
         token.setApplet(applet);
         if (token.GetSupportedApplications(applet, applications) != CKR_OK || applications.empty())
             continue;
-        token.setIsVirtualSlot(false);
+        if (HasApplications(token, applet, applications)) {
+            token.setIsNew(false);
+            return;
+        }
         if (!TakeApplication(token, applet, *applications.front()))
             continue;
         applications.pop_front();
@@ -142,12 +156,24 @@ void CTokFactory::FindApplications(CTokInterface& token) try {
     TOK_ERROR(e.GetDebugMessage(), 0);
 }
 
+// Whether the reader's slots have taken in the card already. Users may be logged in there.
+bool CTokFactory::HasApplications(const CTokInterface& first, const SCU::AID& applet,
+                                  const ApplicationList& applications) {
+    const std::vector<CTokInterface*> tokens = TokensOf(ReaderOf(first));
+    return std::equal(tokens.begin(), tokens.end(), applications.begin(), applications.end(),
+                      [&](const CTokInterface* token, const auto& application) {
+                          return token->isApplicationInitialized() &&
+                                 token->getAID() == NameOf(*application, applet);
+                      });
+}
+
 bool CTokFactory::TakeApplication(CTokInterface& token, const SCU::AID& applet,
                                   const CApplicationInfo& application) {
-    token.setAID(application.aid.empty() ? applet : application.aid);
+    token.setAID(NameOf(application, applet));
     token.setApplicationInfo(application);
     if (token.InitializeApplication() != CKR_OK)
         return false;
+    token.identity(); // by which a card that comes in its place is told from it
     token.setIsTokenRecognized(true);
     token.setIsNew(false);
     return true;

@@ -19,7 +19,7 @@ CK_RV CTokAdmin::Open(CTokInterface& token) {
     rv = RepairSession(token);
     if (rv != CKR_OK || token.IsSessionOpen())
         return TOK_RESULT(rv);
-    return TOK_RESULT(token.OpenSession(nullptr) ? CKR_OK : CKR_FUNCTION_FAILED);
+    return TOK_RESULT(token.OpenSession(OwnerOfCard(token)) ? CKR_OK : CKR_FUNCTION_FAILED);
 }
 
 CK_RV CTokAdmin::Close(CTokInterface& token) {
@@ -61,7 +61,10 @@ bool IsPlugged(const PCSCStatus& status) {
 
 } // namespace
 
-CTokInterface* CTokAdmin::FirstOfReader(const CTokInterface& token) {
+// A second card object would wait for the transactions of the first.
+CTokInterface* CTokAdmin::OwnerOfCard(const CTokInterface& token) {
+    if (!token.getIsVirtualSlot())
+        return nullptr;
     for (const auto& [id, other] : m_slots) {
         if (!other->getIsVirtualSlot() &&
             other->getStatus().strReader == token.getStatus().strReader)
@@ -74,19 +77,26 @@ void CTokAdmin::ProcessEvent(CTokInterface& token, const PCSCStatus& status, boo
     const PCSCStatus before = token.getStatus();
     const bool wasThere = HasUsableCard(before.dwState);
     const bool isThere = HasUsableCard(status.dwState);
-    const bool isOther = isBroken || InsertionOf(before) != InsertionOf(status);
-    if (wasThere && (!isThere || isOther)) {
-        m_pinCache.DeleteAllPins(token.identity());
+    const bool hasMoved = CardMoved(before.dwState, status.dwState);
+    const bool isOther = isBroken || hasMoved;
+    const bool hasGone = wasThere && (!isThere || isOther);
+    const CardIdentity known = hasGone ? token.identity() : CardIdentity();
+    if (hasGone) {
+        m_pinCache.DeleteAllPins(known);
         token.remembered() = {};
+        if (!isThere || hasMoved)
+            token.endCardLock();
         token.ProcessCardRemoveEvent();
         token.setLastEvent(CKF_EVENT_CARD_REMOVAL);
     }
     token.setStatus(status);
     if (isThere && (!wasThere || isOther)) {
-        CTokInterface* const first = token.getIsVirtualSlot() ? FirstOfReader(token) : nullptr;
         token.setIsTokenRecognized(true);
-        token.setIsNew(true);
-        token.ProcessCardInsertEvent(first);
+        token.ProcessCardInsertEvent(OwnerOfCard(token));
+        // The card that was there all the time isn't searched again: its user may have logged in
+        // by then.
+        token.setIsNew(hasMoved || known.IsEmpty() ||
+                       known.application != token.identity().application);
         if (!wasThere)
             token.setLastEvent(CKF_EVENT_CARD_INSERTION);
     }
@@ -111,7 +121,6 @@ void CTokAdmin::TakeEvents(const std::string& reader, bool isBroken) {
 }
 
 CK_RV CTokAdmin::GetDeviceStatus(CTokInterface& token, DEVICE_STATUS& status) {
-    processCardEvents(token.getStatus().strReader);
     status = {};
     status.LastEvent = token.getLastEvent();
     token.setLastEvent(0);

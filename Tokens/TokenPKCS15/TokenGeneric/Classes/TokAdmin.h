@@ -21,6 +21,7 @@ public:
 
     CK_RV Open(CTokInterface& token);
     CK_RV Close(CTokInterface& token);
+    // Of what the token has taken in.
     CK_RV GetDeviceStatus(CTokInterface& token, DEVICE_STATUS& status);
 
     // ---- PINs ----
@@ -62,7 +63,7 @@ public:
 private:
     void TakeEvents(const std::string& reader, bool isBroken);
     void ProcessEvent(CTokInterface& token, const CTokInterface::PCSCStatus& status, bool isBroken);
-    CTokInterface* FirstOfReader(const CTokInterface& token);
+    CTokInterface* OwnerOfCard(const CTokInterface& token);
     void NoteFailure(CTokInterface& token, unsigned char pinRef, CK_RV rv, CK_ULONG tries);
     void ForgetDoubtfulPin(CTokInterface& token, CK_USER_TYPE user,
                            const VC::ByteVectorBase* refused, unsigned char pinRef);

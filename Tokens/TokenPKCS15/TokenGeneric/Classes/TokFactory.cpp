@@ -1,5 +1,6 @@
 #include "TokenPKCS15/TokenGeneric/Classes/TokFactory.h"
 
+#include "DialogBridge/Dialogs/PrompterWindow.h"
 #include "Platform/config_file.h"
 #include "SmartCardUtility/SRC/Readers/SCUFactory.h"
 #include "TokenPKCS15/TokenGeneric/Classes/P15CardTracker.h"
@@ -12,13 +13,19 @@
 
 namespace {
 
-// While it lives, the removal of the reader's card ends the dialogs of the call.
+// While it lives, the removal of the reader's card ends the dialogs of the call, also those that
+// are yet to come.
 class ReaderInUse {
 public:
-    explicit ReaderInUse(const std::string& reader) { g_cardTracker->setReaderInUse(reader); }
-    ~ReaderInUse() { g_cardTracker->setReaderInUse(""); }
+    explicit ReaderInUse(const std::string& reader) {
+        g_cardTracker->setReaderInUse(reader, &m_dialogs);
+    }
+    ~ReaderInUse() { g_cardTracker->setReaderInUse("", nullptr); }
     ReaderInUse(const ReaderInUse&) = delete;
     ReaderInUse& operator=(const ReaderInUse&) = delete;
+
+private:
+    VC::OwnDialogs m_dialogs;
 };
 
 // Bytes of a program. Null is none.
@@ -76,6 +83,7 @@ CK_RV CTokFactory::Initialize(CK_VERSION* version) {
 
 CK_RV CTokFactory::Finalize() {
     m_slots.clear();
+    SCU::SCUFactory::EnableAllReaders(); // whoever starts again has suspended nothing
     m_managers.reset();
     return TOK_RESULT(CKR_OK);
 }
@@ -100,6 +108,13 @@ CK_RV CTokFactory::OnWritableToken(CK_SLOT_ID slot, Work work) {
     return OnToken(slot, [&](CTokInterface& token) {
         return token.getIsWriteProtected() ? TOK_RESULT(CKR_TOKEN_WRITE_PROTECTED) : work(token);
     });
+}
+
+// A program that has its slot may never ask for the list again.
+void CTokFactory::FollowSlot(CK_SLOT_ID slot) {
+    const auto found = m_slots.find(slot);
+    if (found != m_slots.end())
+        FollowReader(std::string(found->second->getStatus().strReader));
 }
 
 // When another process has asked everybody to do so.
@@ -128,6 +143,7 @@ void CTokFactory::SetCardConnectionBroken(CTokInterface& token) {
 CK_RV CTokFactory::GetSlotInfo(CK_SLOT_ID slot, CK_SLOT_INFO* info, CK_BYTE* applicationName) {
     if (info == nullptr || applicationName == nullptr)
         return TOK_RESULT(CKR_ARGUMENTS_BAD);
+    FollowSlot(slot);
     return OnToken(slot, [&](CTokInterface& token) {
         return m_managers->info.GetSlotInfo(token, *info, applicationName);
     });
@@ -168,6 +184,7 @@ CK_RV CTokFactory::Close(CK_SLOT_ID slot) {
 CK_RV CTokFactory::GetDeviceStatus(CK_SLOT_ID slot, DEVICE_STATUS* status) {
     if (status == nullptr)
         return TOK_RESULT(CKR_ARGUMENTS_BAD);
+    FollowSlot(slot);
     return OnToken(slot, [&](CTokInterface& token) {
         m_managers->objects.checkApplicationUpToDate();
         return getTokAdmin().GetDeviceStatus(token, *status);
@@ -222,6 +239,7 @@ CK_RV CTokFactory::SetParam(CK_SLOT_ID slot, CK_ULONG id, CK_ULONG length, const
 }
 
 CK_RV CTokFactory::Suspend(CTokInterface& token) {
+    token.endCardLock();
     token.ProcessCardRemoveEvent();
     token.ClearLocalCache();
     m_sessions.LockOtherSessions();

@@ -23,7 +23,8 @@
 // CKR_HOST_MEMORY. They may throw what the card unit throws.
 class CTokFactory {
 public:
-    static constexpr CK_SLOT_ID kSlots = 16;
+    // The PKCS#11 library takes no more from a module.
+    static constexpr CK_SLOT_ID kSlots = 15;
 
     CTokFactory();
     virtual ~CTokFactory();
@@ -111,16 +112,21 @@ private:
     CK_RV OnToken(CK_SLOT_ID slot, Work work);
     template <typename Work>
     CK_RV OnWritableToken(CK_SLOT_ID slot, Work work);
+    void FollowSlot(CK_SLOT_ID slot);
     void ReadCardsAnew();
     CK_RV Suspend(CTokInterface& token);
     CK_RV Resume(CTokInterface& token);
 
     // The list of slots.
     void UpdateSlots();
-    void CheckConnections();
+    void FollowReader(const std::string& reader);
+    bool IsConnectionBroken(const std::string& reader);
     void UpdateReader(const std::string& reader);
+    void IdentifyCard(CTokInterface& token);
     bool IsSupported(CTokInterface& token);
     void FindApplications(CTokInterface& token);
+    bool HasApplications(const CTokInterface& first, const SCU::AID& applet,
+                         const ApplicationList& applications);
     bool TakeApplication(CTokInterface& token, const SCU::AID& applet,
                          const CApplicationInfo& application);
     void AddApplications(CTokInterface& first, const SCU::AID& applet, ApplicationList others);

@@ -20,7 +20,9 @@ CK_ULONG NewDeviceId() {
 
 CTokInterface::CTokInterface() : m_deviceId(NewDeviceId()), m_scu(std::make_shared<CardObject>()) {}
 
-CTokInterface::~CTokInterface() = default;
+CTokInterface::~CTokInterface() {
+    endCardLock(); // other slots may keep the card
+}
 
 // ---- The card ----
 
@@ -55,9 +57,14 @@ const CardIdentity& CTokInterface::identity() {
 }
 
 void CTokInterface::unlockCard() {
-    m_lockCount = std::max(m_lockCount - 1, 0);
-    if (m_lockCount != 0)
-        return;
+    if (m_lockCount > 1)
+        --m_lockCount;
+    else
+        endCardLock();
+}
+
+void CTokInterface::endCardLock() {
+    m_lockCount = 0;
     // The card may have gone since.
     if (const std::shared_ptr<CardObject> card = m_lockedCard.lock())
         EndTransaction(*card);
@@ -97,6 +104,7 @@ bool CTokInterface::isAtLeastOneUserLogged() const {
 void CTokInterface::Logout() {
     m_isExternalLogin = true;
     m_logged.clear();
+    setUserLoggedStatus(false);
 }
 
 // ---- Abilities ----

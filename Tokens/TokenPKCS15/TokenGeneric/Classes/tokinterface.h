@@ -129,9 +129,10 @@ public:
     const CardIdentity& identity();
 
     // Keeps other programs away from the card for several calls: from the next transaction on until
-    // there were as many unlocks.
+    // there were as many unlocks, or the card or the token goes.
     void lockCard() { ++m_lockCount; }
     void unlockCard();
+    void endCardLock(); // however many locks there were
 
     // ---- Users ----
 
@@ -173,7 +174,9 @@ public:
 
     // ---- For the kind of card: the session ----
 
-    virtual bool OpenSession(CTokInterface* sharedWith) = 0; // null: with a card object of its own
+    // With a card object of its own, or another token's. False when the card isn't of this kind.
+    // Throws SCARD_E_SHARING_VIOLATION while another program keeps the card to itself.
+    virtual bool OpenSession(CTokInterface* sharedWith) = 0;
     virtual bool CloseSession() = 0; // not the connection, while other slots share it
     virtual CK_RV RestoreSession() = 0;
     virtual bool IsSessionOpen() = 0;

@@ -5,6 +5,8 @@
 #include "PcscService.h"
 #include "p11mux/tests/Program.h"
 
+#include <sys/stat.h>
+
 #include <algorithm>
 #include <memory>
 #include <string>
@@ -48,6 +50,18 @@ public:
     void Configure(const std::string& lines) const {
         WriteFile(m_settings / "p11mux/PKCS11_v2.01_-_PKCS15_Module/conf",
                   "Name: " SMALL_TOKEN_LIBRARY "\nType: card\nState: 1\n" + lines);
+    }
+    void Exclude(const std::string& reader) const {
+        WriteFile(m_settings / "ExcludedReaders", reader + ": 1\n");
+    }
+    // A program for the dialogs, which creates a file when it opens a window and stays open.
+    std::string AddPrompter() const {
+        const std::string prompter = m_settings / "bin/PinPrompter";
+        const std::string window = m_settings / "window";
+        WriteFile(m_settings / "libconf", "usr: " + m_settings.Path() + "\n");
+        WriteFile(prompter, "#!/bin/sh\ntouch " + window + "\nexec sleep 100\n");
+        chmod(prompter.c_str(), 0755);
+        return window;
     }
 
 private:

@@ -1,7 +1,9 @@
 #include "SmallToken.h"
 
 #include "CoreLib/CardFrameworkException.h"
+#include "DialogBridge/Dialogs/DialogFunctions.h"
 #include "Platform/config_file.h"
+#include "SmartCardUtility/SRC/Readers/SCardCommException.h"
 #include "TokenPKCS15/TokenGeneric/Classes/P15CardTracker.h"
 
 #include <algorithm>
@@ -276,6 +278,10 @@ bool SmallToken::OpenSession(CTokInterface* sharedWith) try {
         getSCU()->Open(getStatus().strReader, 0, 0, 0, true, false);
     m_isOpen = getSCU()->IsOpen(false);
     return m_isOpen;
+} catch (const SCU::SCardCommException& e) {
+    if (e.GetReturnCode() == SCARD_E_SHARING_VIOLATION)
+        throw;
+    return false;
 } catch (const VC::CardFrameworkException&) {
     return false;
 }
@@ -362,7 +368,9 @@ CK_RV SmallToken::GetSlotInfo(CK_SLOT_INFO& info, std::string& applicationName) 
     std::copy_n(reader.begin(), std::min(reader.size(), sizeof info.slotDescription),
                 info.slotDescription);
     info.flags = CKF_REMOVABLE_DEVICE | CKF_HW_SLOT | (m_isOpen ? CKF_TOKEN_PRESENT : 0);
-    applicationName = getIsVirtualSlot() ? "App" : "";
+    applicationName = Setting("Applications", 1) > 1 && !getAID().empty()
+                          ? "App " + std::to_string(getAID()[getAID().size() - 1])
+                          : "";
     return CKR_OK;
 }
 
@@ -395,8 +403,14 @@ CK_RV SmallToken::UpdateLabel(const unsigned char (&)[32]) {
 // ---- PINs ----
 
 CK_RV SmallToken::VerifyPin(const ByteVectorBase& pin, unsigned char pinRef, CK_ULONG& triesLeft) {
-    if (pin.empty())
-        return CKR_FUNCTION_CANCELED;
+    if (pin.empty()) {
+        char entered[74] = {};
+        if (SoftPinEntryForUnix(L"", L"", L"", L"", entered, 4, 8, "") != 1)
+            return CKR_FUNCTION_CANCELED;
+        ByteVector typed(0);
+        typed.SetByteBuffer(entered, static_cast<long>(std::strlen(entered)));
+        return VerifyPin(typed, pinRef, triesLeft);
+    }
     ResponseApdu response;
     getSCU()->Verify(pinRef, pin, response);
     return Answer(response, triesLeft);

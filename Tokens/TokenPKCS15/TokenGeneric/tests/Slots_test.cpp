@@ -1,0 +1,370 @@
+// Cards and readers that come and go while programs use the module.
+#include "OthersConnection.h"
+#include "SmallCards.h"
+#include "TokenModule/token_module.h"
+#include "TokenPKCS15/TokenGeneric/Classes/Parameters.h"
+
+#include <atomic>
+#include <chrono>
+#include <filesystem>
+#include <functional>
+#include <future>
+#include <set>
+#include <thread>
+
+using namespace test;
+using namespace std::chrono_literals;
+
+namespace {
+
+using Clock = std::chrono::steady_clock;
+
+constexpr CK_MECHANISM kRsa = {CKM_SHA256_RSA_PKCS, nullptr, 0};
+
+// Another program's card, however it answers.
+class ForeignCard : public FileCard {
+public:
+    ForeignCard() : FileCard("3b0441424344") {}
+};
+
+class SlotsTest : public SmallCardTest {
+protected:
+    void Insert() { m_inserted = std::make_unique<InsertedCard>(m_card); }
+    void Pull() { m_inserted.reset(); }
+
+    bool HasToken(CK_SLOT_ID slot = 1) const {
+        CK_SLOT_INFO info = {};
+        return m_library->C_GetSlotInfo(slot, &info) == CKR_OK &&
+               (info.flags & CKF_TOKEN_PRESENT) != 0;
+    }
+    // Where something has happened up to now.
+    std::vector<CK_SLOT_ID> Events() const {
+        std::vector<CK_SLOT_ID> slots;
+        for (CK_SLOT_ID slot = 0;
+             m_library->C_WaitForSlotEvent(CKF_DONT_BLOCK, &slot, nullptr) == CKR_OK;)
+            slots.push_back(slot);
+        return slots;
+    }
+    void Use(CK_SLOT_ID slot = 1) const {
+        const Session session(m_library, slot);
+        session.LogIn("1234");
+        EXPECT_FALSE(session.Sign(kRsa, session.Find(CKO_PRIVATE_KEY, "signing"), {1}).empty());
+        m_library->C_CloseSession(session);
+    }
+};
+
+// The module without the library above it: its own slot numbers and events.
+class ModuleTest : public SlotsTest {
+protected:
+    void SetUp() override { Start(); }
+    void TearDown() override {
+        EXPECT_EQ(Call<decltype(TOK_Finalize)>("Finalize", nullptr), CKR_OK);
+    }
+
+    void Start() const {
+        CK_VERSION version;
+        EXPECT_EQ(Call<decltype(TOK_Initialize)>("Initialize", &version), CKR_OK);
+    }
+    template <typename Function, typename... Arguments>
+    CK_RV Call(const std::string& name, Arguments... arguments) const {
+        return m_module.Find<Function>(("TOK_" + name).c_str())(arguments...);
+    }
+    std::vector<CK_SLOT_ID> Slots(CK_BBOOL withToken = CK_FALSE) const {
+        std::vector<CK_SLOT_ID> slots(15);
+        CK_ULONG count = slots.size();
+        EXPECT_EQ(Call<decltype(TOK_GetSlotList)>("GetSlotList", withToken, slots.data(), &count),
+                  CKR_OK);
+        slots.resize(count);
+        return slots;
+    }
+    DEVICE_STATUS Status(CK_SLOT_ID slot = 0) const {
+        DEVICE_STATUS status = {};
+        EXPECT_EQ(Call<decltype(TOK_GetDeviceStatus)>("GetDeviceStatus", slot, &status), CKR_OK);
+        return status;
+    }
+    CK_RV Set(CK_ULONG parameter, CK_SLOT_ID slot = 0) const {
+        return Call<decltype(TOK_SetParam)>("SetParam", slot, parameter, CK_ULONG{0}, nullptr);
+    }
+    CK_RV LogIn(CK_SLOT_ID slot = 0) const {
+        unsigned char pin[] = {'1', '2', '3', '4'};
+        return Call<decltype(TOK_Login)>("Login", slot, CK_USER_TYPE{CKU_USER}, pin, CK_ULONG{4});
+    }
+
+    const LoadedLibrary m_module{SMALL_TOKEN_LIBRARY};
+};
+
+} // namespace
+
+// ---- What programs see ----
+
+TEST_F(SlotsTest, TellsOfEachCardOnce) {
+    m_library.Start();
+    m_library.Slots();
+    Events();
+    const std::vector<CK_SLOT_ID> one{1};
+    Pull();
+    EXPECT_TRUE(Becomes([&] { return !HasToken(); }));
+    EXPECT_EQ(Events(), one);
+    Insert();
+    EXPECT_TRUE(Becomes([&] { return HasToken(); }));
+    EXPECT_EQ(Events(), one);
+    Pull();
+    m_card = SmallCard("1112131415161718");
+    Insert(); // so quickly that the program doesn't look meanwhile
+    std::vector<CK_SLOT_ID> events;
+    EXPECT_TRUE(Becomes([&] { return !(events = Events()).empty(); }));
+    EXPECT_EQ(events, one);
+    EXPECT_TRUE(HasToken());
+    EXPECT_EQ(Events(), std::vector<CK_SLOT_ID>{});
+    m_service.PlugReader();
+    EXPECT_TRUE(Becomes([&] { return !(events = Events()).empty(); }));
+    EXPECT_EQ(events, std::vector<CK_SLOT_ID>{3});
+    m_service.UnplugReader();
+    EXPECT_TRUE(Becomes([&] { return !(events = Events()).empty(); }));
+    // Twice when the reader goes between the library's list and its question to the slot.
+    EXPECT_EQ(std::set<CK_SLOT_ID>(events.begin(), events.end()), std::set<CK_SLOT_ID>{3});
+    EXPECT_EQ(Events(), std::vector<CK_SLOT_ID>{});
+}
+
+TEST_F(SlotsTest, NeedsNoSecondList) {
+    const struct {
+        const char* name;
+        std::function<void()> happens;
+    } cases[] = {
+        {"first card", [this] { Insert(); }},
+        {"same card",
+         [this] {
+             Pull();
+             Insert();
+         }},
+        {"other card",
+         [this] {
+             Pull();
+             m_card = SmallCard("1112131415161718");
+             Insert();
+         }},
+        {"service",
+         [this] {
+             m_service.Stop();
+             m_service.Start();
+         }},
+    };
+    Pull();
+    m_library.Start();
+    m_library.Slots();
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        c.happens();
+        std::this_thread::sleep_for(300ms); // that the program has noticed an old card's end
+        EXPECT_TRUE(Becomes([&] { return HasToken(); }));
+        Use();
+    }
+}
+
+TEST_F(SlotsTest, EndsAtAnyMoment) {
+    std::atomic<bool> isOver{false};
+    std::thread user([&] {
+        while (!isOver) {
+            Pull();
+            Insert();
+        }
+    });
+    Clock::duration longest{};
+    for (int round = 0; round < 30; ++round) {
+        m_library.Start();
+        if (round % 3 != 0) {
+            m_library.Slots();
+            CK_SESSION_HANDLE session;
+            m_library->C_OpenSession(1, CKF_SERIAL_SESSION, nullptr, nullptr, &session);
+        }
+        const auto start = Clock::now();
+        EXPECT_EQ(m_library->C_Finalize(nullptr), CKR_OK);
+        longest = std::max(longest, Clock::now() - start);
+    }
+    isOver = true;
+    user.join();
+    EXPECT_LT(longest, 2s);
+}
+
+// ---- Applications ----
+
+TEST_F(SlotsTest, EachApplicationHasASlot) {
+    m_installation.Configure("Applications: 3\n");
+    m_library.Start();
+    EXPECT_EQ(m_library.Slots().size(), 4U);
+    for (int round = 0; round < 3; ++round) {
+        for (const CK_SLOT_ID slot : {1, 2, 3}) {
+            SCOPED_TRACE(std::to_string(round) + "/" + std::to_string(slot));
+            EXPECT_TRUE(Becomes([&] { return HasToken(slot); }));
+            Use(slot);
+        }
+        Pull();
+        if (round == 1) {
+            EXPECT_TRUE(Becomes([&] { return m_library.Slots().size() == 2; }));
+        }
+        Insert();
+        if (round == 1) {
+            EXPECT_TRUE(Becomes([&] { return m_library.Slots().size() == 4; }));
+        }
+        std::this_thread::sleep_for(300ms);
+    }
+}
+
+TEST_F(SlotsTest, TakesAsManyApplicationsAsThereIsRoomFor) {
+    m_installation.Configure("Applications: 20\n");
+    m_library.Start();
+    const std::vector<CK_SLOT_ID> slots = m_library.Slots();
+    EXPECT_EQ(slots.size(), 15U);
+    Use(15);
+}
+
+TEST_F(ModuleTest, ListsDontDisturbUsers) {
+    m_installation.Configure("Applications: 2\n");
+    EXPECT_EQ(Slots(), (std::vector<CK_SLOT_ID>{0, 1, 2}));
+    Pull();
+    Insert();
+    EXPECT_TRUE(Becomes([&] { return Status(1).LastEvent != 0; }));
+    EXPECT_TRUE(Status(1).bTokenPresent);
+    EXPECT_EQ(LogIn(1), CKR_OK);
+    m_inserted->ClearLog();
+    EXPECT_EQ(Slots(), (std::vector<CK_SLOT_ID>{0, 1, 2}));
+    EXPECT_TRUE(Status(1).bUserLogged);
+    EXPECT_EQ(m_inserted->Log(), std::vector<std::string>{});
+}
+
+// ---- Cards of others ----
+
+TEST_F(ModuleTest, FindsACardWhenAnotherProgramGivesItBack) {
+    {
+        const OthersConnection other(SCARD_SHARE_EXCLUSIVE);
+        EXPECT_EQ(Slots(), (std::vector<CK_SLOT_ID>{0, 1}));
+        EXPECT_FALSE(Status().bTokenPresent);
+    }
+    EXPECT_TRUE(Status().bTokenPresent);
+    EXPECT_EQ(LogIn(), CKR_OK);
+}
+
+TEST_F(ModuleTest, DoesntWaitForThoseWhoUseItsCard) {
+    Slots();
+    std::future<void> calls;
+    const OthersConnection other(SCARD_SHARE_SHARED);
+    ASSERT_EQ(SCardBeginTransaction(other.card), 0);
+    calls = std::async(std::launch::async, [this] {
+        EXPECT_EQ(Slots(CK_TRUE), std::vector<CK_SLOT_ID>{0});
+        EXPECT_TRUE(Status().bTokenPresent);
+        TearDown();
+        Start();
+    });
+    EXPECT_EQ(calls.wait_for(2s), std::future_status::ready);
+}
+
+TEST_F(ModuleTest, LooksAtOthersCardsOnce) {
+    const InsertedCard foreign(std::make_shared<ForeignCard>(), PcscService::kSecondReader);
+    EXPECT_TRUE(Becomes([&] { return Slots(CK_TRUE).size() == 2; }));
+    EXPECT_FALSE(Status(1).bTokenPresent);
+    const auto commands = foreign.Log().size();
+    for (int i = 0; i < 3; ++i) {
+        Slots();
+        EXPECT_FALSE(Status(1).bTokenPresent);
+        EXPECT_NE(LogIn(1), CKR_OK);
+    }
+    EXPECT_EQ(foreign.Log().size(), commands);
+    EXPECT_EQ(LogIn(0), CKR_OK);
+}
+
+TEST_F(ModuleTest, NeverGivesAPinToAnotherCard) {
+    Slots();
+    Pull();
+    Insert();
+    EXPECT_EQ(LogIn(), CKR_OK) << "the same one";
+    Pull();
+    m_card = SmallCard("1112131415161718", "9999");
+    Insert();
+    EXPECT_NE(LogIn(), CKR_OK);
+    for (const std::string& command : m_inserted->Log())
+        EXPECT_NE(command.substr(0, 4), "0020") << command;
+}
+
+TEST_F(ModuleTest, ClosesTheDialogOfACardThatIsPulled) {
+    const std::string window = m_installation.AddPrompter();
+    Slots();
+    std::future<CK_RV> login = std::async(std::launch::async, [this] {
+        return Call<decltype(TOK_Login)>("Login", CK_SLOT_ID{0}, CK_USER_TYPE{CKU_USER}, nullptr,
+                                         CK_ULONG{0});
+    });
+    EXPECT_TRUE(Becomes([&] { return std::filesystem::exists(window); }));
+    Pull();
+    EXPECT_EQ(login.wait_for(2s), std::future_status::ready);
+    EXPECT_NE(login.get(), CKR_OK);
+}
+
+TEST_F(ModuleTest, LeavesOutExcludedReaders) {
+    TearDown();
+    m_installation.Exclude(PcscService::kReader);
+    Start();
+    EXPECT_EQ(Slots(), std::vector<CK_SLOT_ID>{0});
+    m_installation.Exclude(PcscService::kPluggedReader);
+    m_service.PlugReader();
+    std::this_thread::sleep_for(300ms);
+    EXPECT_EQ(Slots(), std::vector<CK_SLOT_ID>{0});
+}
+
+// ---- Locks ----
+
+TEST_F(ModuleTest, KeepsOthersAwayWhileLocked) {
+    m_installation.Configure("Applications: 2\n");
+    Slots();
+    const struct {
+        const char* name;
+        std::function<void()> end;
+    } cases[] = {
+        {"unlocked", [&] { EXPECT_EQ(Set(TOKPARAM_UNLOCK, 1), CKR_OK); }},
+        {"other card",
+         [&] {
+             Pull();
+             Insert();
+             EXPECT_TRUE(Becomes([&] { return Status(1).LastEvent != 0; }));
+             EXPECT_EQ(LogIn(1), CKR_OK);
+         }},
+        {"end",
+         [&] {
+             TearDown();
+             Start();
+         }},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        Slots();
+        EXPECT_EQ(Set(TOKPARAM_LOCK, 1), CKR_OK);
+        const OthersConnection other(SCARD_SHARE_SHARED);
+        EXPECT_EQ(LogIn(1), CKR_OK);
+        const std::future<void> wait = std::async(std::launch::async, [&] {
+            if (SCardBeginTransaction(other.card) == 0)
+                SCardEndTransaction(other.card, SCARD_LEAVE_CARD);
+        });
+        EXPECT_EQ(LogIn(0), CKR_OK);
+        EXPECT_EQ(wait.wait_for(200ms), std::future_status::timeout);
+        c.end();
+        EXPECT_EQ(wait.wait_for(5s), std::future_status::ready);
+    }
+}
+
+TEST_F(ModuleTest, SuspendsAndResumes) {
+    Slots();
+    for (const bool isStartedAnew : {false, true}) {
+        EXPECT_EQ(LogIn(), CKR_OK);
+        EXPECT_EQ(Set(TOKPARAM_SUSPEND), CKR_OK);
+        const DEVICE_STATUS status = Status();
+        EXPECT_FALSE(status.bTokenPresent || status.bUserLogged);
+        EXPECT_NE(LogIn(), CKR_OK);
+        if (isStartedAnew) {
+            TearDown();
+            Start();
+            Slots();
+        } else {
+            EXPECT_EQ(Set(TOKPARAM_RESUME), CKR_OK);
+        }
+        EXPECT_TRUE(Status().bTokenPresent);
+        EXPECT_EQ(LogIn(), CKR_OK);
+    }
+}
