@@ -3,6 +3,7 @@
 #include "CardTracker/CardRemovalTracker.h"
 #include "DialogBridge/Biometry/BioDialog.h"
 #include "DialogBridge/Biometry/SensorCapture.h"
+#include "TokenPKCS15/TokenGeneric/Classes/TokTransaction.h"
 #include "TokenPKCS15/TokenGeneric/HelperClasses/TokLog.h"
 
 #include <algorithm>
@@ -162,6 +163,7 @@ CK_RV IdentifyByFinger(CTokInterface& token, ByteVector& finger) {
     token.GetBioData(fingers);
     int chosen = DefaultFinger(fingers);
     ByteVector sample(0);
+    CTokPause pause(token);
     {
         const auto& card = token.getSCU();
         VC::SensorCapture capture(units.front(), kAnyLength,
@@ -173,6 +175,8 @@ CK_RV IdentifyByFinger(CTokInterface& token, ByteVector& finger) {
         if (rv != CKR_OK)
             return TOK_RESULT(rv);
     }
+    if (!pause.End())
+        return TOK_RESULT(CKR_DEVICE_REMOVED);
     const unsigned char reference = token.GetBioFingerReference(chosen);
     if (reference == 0)
         return TOK_RESULT(CKR_GENERAL_ERROR);

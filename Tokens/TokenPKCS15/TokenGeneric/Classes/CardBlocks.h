@@ -18,6 +18,7 @@ struct CardIdentity {
     Hash reader{};
     Hash application{};
     std::uint32_t insertion = 0; // as the PC/SC service counts what happens in a reader
+    Hash card{};                 // whatever the application
 
     bool IsEmpty() const { return reader == Hash{}; } // of no card
     bool operator==(const CardIdentity& other) const {

@@ -20,9 +20,15 @@ namespace {
 
 using PCSCStatus = CP15CardTracker::PCSCStatus;
 
+// Without a choice in the settings: all whose kind is known.
 SCU::StringList SupportedCards() {
     SCU::StringList names;
     SCU::SCUKestrelV2Internal::GetSupportedSmartCardList_(names);
+    if (names.GetCount() == 0) {
+        for (const SCU::CardType& type :
+             SCU::ReadCardTypes().value_or(std::vector<SCU::CardType>()))
+            names.AddString(type.name);
+    }
     return names;
 }
 

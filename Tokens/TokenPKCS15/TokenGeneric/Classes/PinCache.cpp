@@ -81,9 +81,17 @@ bool Encipher(const Hold& table, const VC::ByteVectorBase& pin, PinBlock& block)
     return SYS_shm_encrypt(table.Memory(), block.bytes, sizeof block.bytes) == 0;
 }
 
+// PINs without the highest bit in their reference are the same for all applications of a card.
+constexpr unsigned char kOfApplication = 0x80;
+CardIdentity OwnerOf(unsigned char pinRef, CardIdentity card) {
+    if ((pinRef & kOfApplication) == 0)
+        card.application = card.card;
+    return card;
+}
+
 std::optional<SPinCacheEntry> ReadEntry(const Hold& table, const CardIdentity& card,
                                         unsigned char pinRef) {
-    const int block = table && pinRef != 0 ? kBlocks.Find(table, card) : -1;
+    const int block = table && pinRef != 0 ? kBlocks.Find(table, OwnerOf(pinRef, card)) : -1;
     const int offset = block >= 0 ? FindEntry(table, block, pinRef) : -1;
     return offset >= 0 ? std::optional(table.Read<SPinCacheEntry>(offset)) : std::nullopt;
 }
@@ -110,7 +118,9 @@ CK_RV PinCache::OnEntry(const CardIdentity& card, unsigned char pinRef, bool may
     if (!table || card.IsEmpty() || pinRef == 0)
         return CKR_GENERAL_ERROR;
     bool isNew = false;
-    const int block = mayTake ? kBlocks.FindOrTake(table, card, &isNew) : kBlocks.Find(table, card);
+    const CardIdentity owner = OwnerOf(pinRef, card);
+    const int block =
+        mayTake ? kBlocks.FindOrTake(table, owner, &isNew) : kBlocks.Find(table, owner);
     if (block < 0)
         return mayTake ? CKR_HOST_MEMORY : CKR_GENERAL_ERROR;
     if (isNew)
@@ -213,12 +223,15 @@ void PinCache::DeletePin(const CardIdentity& card, unsigned char pinRef) {
 
 void PinCache::DeleteAllPins(const CardIdentity& card) {
     Hold table = m_table.TakeIfThere();
-    const int block = table ? kBlocks.Find(table, card) : -1;
-    for (int i = 0; block >= 0 && i < kEntries; ++i) {
-        const int offset = block + i * kEntryLength;
-        SPinCacheEntry entry = table.Read<SPinCacheEntry>(offset);
-        Forget(entry);
-        Write(table, offset, entry);
+    for (const int kind : {0, int{kOfApplication}}) {
+        const int block =
+            table ? kBlocks.Find(table, OwnerOf(static_cast<unsigned char>(kind), card)) : -1;
+        for (int i = 0; block >= 0 && i < kEntries; ++i) {
+            const int offset = block + i * kEntryLength;
+            SPinCacheEntry entry = table.Read<SPinCacheEntry>(offset);
+            Forget(entry);
+            Write(table, offset, entry);
+        }
     }
 }
 

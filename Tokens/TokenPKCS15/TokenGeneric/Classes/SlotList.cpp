@@ -19,8 +19,10 @@ bool HasCard(const CTokInterface& token) {
     return HasUsableCard(token.getStatus().dwState);
 }
 
-const SCU::AID& NameOf(const CApplicationInfo& application, const SCU::AID& applet) {
-    return application.aid.empty() ? applet : application.aid;
+// Tells the applications of a card apart.
+SCU::AID NameOf(const CApplicationInfo& application, const SCU::AID& applet) {
+    return application.aid.empty() ? SCU::AID(VC::ByteVector(applet) += application.path)
+                                   : application.aid;
 }
 
 } // namespace
@@ -138,7 +140,10 @@ void CTokFactory::FindApplications(CTokInterface& token) try {
     for (const SCU::AID& applet : applets) {
         ApplicationList applications;
         token.setApplet(applet);
-        if (token.GetSupportedApplications(applet, applications) != CKR_OK || applications.empty())
+        const CK_RV rv = token.GetSupportedApplications(applet, applications);
+        if (rv == CKR_TOKEN_NOT_PRESENT)
+            return;
+        if (rv != CKR_OK || applications.empty())
             continue;
         if (HasApplications(token, applet, applications)) {
             token.setIsNew(false);

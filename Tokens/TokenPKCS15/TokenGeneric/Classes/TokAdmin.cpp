@@ -1,6 +1,7 @@
 #include "TokenPKCS15/TokenGeneric/Classes/TokAdmin.h"
 
 #include "CardTracker/CardState.h"
+#include "SmartCardUtility/SRC/Readers/SCUFactory.h"
 #include "SmartCardUtility/SRC/Readers/SCardCommException.h"
 #include "TokenPKCS15/TokenGeneric/Classes/P15CardTracker.h"
 #include "TokenPKCS15/TokenGeneric/Classes/TokTransaction.h"
@@ -10,16 +11,15 @@
 // ---- Sessions ----
 
 CK_RV CTokAdmin::Open(CTokInterface& token) {
-    CK_RV rv = CheckCard(token);
+    // Close has given up the card.
+    if (!token.IsSessionOpen() && token.getIsTokenRecognized() &&
+        HasUsableCard(token.getStatus().dwState) && SCU::SCUFactory::AreReadersEnabled())
+        token.OpenSession(OwnerOfCard(token));
+    const CK_RV rv = CheckCard(token);
     if (rv != CKR_OK)
         return TOK_RESULT(rv);
     const CTokTransaction transaction(token);
-    if (!transaction)
-        return TOK_RESULT(CKR_TOKEN_NOT_PRESENT);
-    rv = RepairSession(token);
-    if (rv != CKR_OK || token.IsSessionOpen())
-        return TOK_RESULT(rv);
-    return TOK_RESULT(token.OpenSession(OwnerOfCard(token)) ? CKR_OK : CKR_FUNCTION_FAILED);
+    return TOK_RESULT(transaction ? RepairSession(token) : CKR_TOKEN_NOT_PRESENT);
 }
 
 CK_RV CTokAdmin::Close(CTokInterface& token) {
@@ -73,51 +73,83 @@ CTokInterface* CTokAdmin::OwnerOfCard(const CTokInterface& token) {
     return nullptr;
 }
 
-void CTokAdmin::ProcessEvent(CTokInterface& token, const PCSCStatus& status, bool isBroken) {
-    const PCSCStatus before = token.getStatus();
-    const bool wasThere = HasUsableCard(before.dwState);
-    const bool isThere = HasUsableCard(status.dwState);
-    const bool hasMoved = CardMoved(before.dwState, status.dwState);
-    const bool isOther = isBroken || hasMoved;
-    const bool hasGone = wasThere && (!isThere || isOther);
-    const CardIdentity known = hasGone ? token.identity() : CardIdentity();
-    if (hasGone) {
-        m_pinCache.DeleteAllPins(known);
-        token.remembered() = {};
-        if (!isThere || hasMoved)
-            token.endCardLock();
-        token.ProcessCardRemoveEvent();
-        token.setLastEvent(CKF_EVENT_CARD_REMOVAL);
-    }
-    token.setStatus(status);
-    if (isThere && (!wasThere || isOther)) {
-        token.setIsTokenRecognized(true);
-        token.ProcessCardInsertEvent(OwnerOfCard(token));
-        // The card that was there all the time isn't searched again: its user may have logged in
-        // by then.
-        token.setIsNew(hasMoved || known.IsEmpty() ||
-                       known.application != token.identity().application);
-        if (!wasThere)
-            token.setLastEvent(CKF_EVENT_CARD_INSERTION);
-    }
-    if (IsPlugged(before) != IsPlugged(status))
-        token.setLastEvent(IsPlugged(status) ? CKF_EVENT_READER_PLUG : CKF_EVENT_READER_UNPLUG);
+// What has happened to a token's card since the token took it in.
+struct CTokAdmin::Event {
+    Event(CTokInterface& slot, const PCSCStatus& status, bool isBroken);
+
+    CTokInterface& token;
+    const bool wasThere;
+    const bool wasPlugged;
+    const bool hasMoved;
+    const bool hasGone;
+    const bool hasCome;
+    CardIdentity known{}; // that has gone
+};
+
+CTokAdmin::Event::Event(CTokInterface& slot, const PCSCStatus& status, bool isBroken)
+    : token(slot), wasThere(HasUsableCard(slot.getStatus().dwState)),
+      wasPlugged(IsPlugged(slot.getStatus())),
+      hasMoved(!HasUsableCard(status.dwState) ||
+               CardMoved(slot.getStatus().dwState, status.dwState)),
+      hasGone(wasThere && (hasMoved || isBroken)),
+      hasCome(HasUsableCard(status.dwState) && (!wasThere || hasMoved || isBroken)) {}
+
+void CTokAdmin::ProcessRemoval(Event& event) {
+    CTokInterface& token = event.token;
+    event.known = token.identity();
+    m_pinCache.DeleteAllPins(event.known);
+    token.remembered() = {};
+    if (event.hasMoved)
+        token.endCardLock();
+    token.ProcessCardRemoveEvent();
+    token.setLastEvent(CKF_EVENT_CARD_REMOVAL);
 }
 
+void CTokAdmin::ProcessInsertion(const Event& event) {
+    CTokInterface& token = event.token;
+    token.setIsTokenRecognized(true);
+    token.ProcessCardInsertEvent(OwnerOfCard(token));
+    // The card that was there all the time isn't searched again: its user may have logged in by
+    // then.
+    token.setIsNew(event.hasMoved || event.known.IsEmpty() ||
+                   event.known.application != token.identity().application);
+    if (!event.wasThere)
+        token.setLastEvent(CKF_EVENT_CARD_INSERTION);
+}
+
+// All slots of a reader give up the card before the first one takes in the next: it would wait for
+// their transactions.
 void CTokAdmin::TakeEvents(const std::string& reader, bool isBroken) {
     const PCSCStatus status = StatusOf(reader);
+    std::vector<Event> events;
     // The reader's first slot has the card object that the others share.
     for (const bool isVirtual : {false, true}) {
         for (const auto& [id, token] : m_slots) {
-            if (token->getIsVirtualSlot() != isVirtual || token->getStatus().strReader != reader)
-                continue;
+            if (token->getIsVirtualSlot() == isVirtual && token->getStatus().strReader == reader)
+                events.emplace_back(*token, status, isBroken);
+        }
+    }
+    const auto forEach = [&](auto work) {
+        for (Event& event : events) {
             try {
-                ProcessEvent(*token, status, isBroken);
+                work(event);
             } catch (const VC::CardFrameworkException& e) {
                 TOK_ERROR(e.GetDebugMessage(), 0);
             }
         }
-    }
+    };
+    forEach([&](Event& event) {
+        if (event.hasGone)
+            ProcessRemoval(event);
+    });
+    forEach([&](Event& event) { event.token.setStatus(status); });
+    forEach([&](Event& event) {
+        if (event.hasCome)
+            ProcessInsertion(event);
+        if (event.wasPlugged != IsPlugged(status))
+            event.token.setLastEvent(event.wasPlugged ? CKF_EVENT_READER_UNPLUG
+                                                      : CKF_EVENT_READER_PLUG);
+    });
 }
 
 CK_RV CTokAdmin::GetDeviceStatus(CTokInterface& token, DEVICE_STATUS& status) {

@@ -61,8 +61,11 @@ public:
     void processBrokenCard(const std::string& reader) { TakeEvents(reader, true); }
 
 private:
+    struct Event;
+
     void TakeEvents(const std::string& reader, bool isBroken);
-    void ProcessEvent(CTokInterface& token, const CTokInterface::PCSCStatus& status, bool isBroken);
+    void ProcessRemoval(Event& event);
+    void ProcessInsertion(const Event& event);
     CTokInterface* OwnerOfCard(const CTokInterface& token);
     void NoteFailure(CTokInterface& token, unsigned char pinRef, CK_RV rv, CK_ULONG tries);
     void ForgetDoubtfulPin(CTokInterface& token, CK_USER_TYPE user,

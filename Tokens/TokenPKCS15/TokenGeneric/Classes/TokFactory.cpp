@@ -119,12 +119,21 @@ void CTokFactory::FollowSlot(CK_SLOT_ID slot) {
 
 // When another process has asked everybody to do so.
 void CTokFactory::ReadCardsAnew() {
-    if (!m_sessions.TakeSessionLock())
-        return;
+    if (m_sessions.TakeSessionLock())
+        TakeCardsAnew();
+}
+
+void CTokFactory::TakeCardsAnew() {
     SCU::StringList readers;
     g_cardTracker->GetCurrentReaderList(readers);
     for (const std::string& reader : readers)
         getTokAdmin().processBrokenCard(reader);
+}
+
+bool CTokFactory::IsCardShared(const CTokInterface& token) const {
+    return std::any_of(m_slots.begin(), m_slots.end(), [&](const auto& slot) {
+        return slot.second.get() != &token && slot.second->getSCU() == token.getSCU();
+    });
 }
 
 void CTokFactory::SetCardConnectionBroken(CTokInterface& token) {
@@ -225,7 +234,7 @@ CK_RV CTokFactory::SetParam(CK_SLOT_ID slot, CK_ULONG id, CK_ULONG length, const
         case TOKPARAM_SUSPEND:
             return Suspend(token);
         case TOKPARAM_RESUME:
-            return Resume(token);
+            return Resume();
         case TOKPARAM_LOCK:
             token.lockCard();
             return CKR_OK;
@@ -248,9 +257,9 @@ CK_RV CTokFactory::Suspend(CTokInterface& token) {
     return TOK_RESULT(CKR_OK);
 }
 
-CK_RV CTokFactory::Resume(CTokInterface& token) {
+CK_RV CTokFactory::Resume() {
     SCU::SCUFactory::EnableAllReaders();
-    getTokAdmin().processBrokenCard(token.getStatus().strReader);
+    TakeCardsAnew();
     return TOK_RESULT(CKR_OK);
 }
 

@@ -90,6 +90,8 @@ public:
     // After Initialize.
     CTokAdmin& getTokAdmin() { return *m_managers->admin; }
     CTokObjManager& getTokObjectManager() { return m_managers->objects; }
+    // Whether another slot has the token's card object, too.
+    bool IsCardShared(const CTokInterface& token) const;
     // To be called when a connection to a card turns out to be broken: ends what all processes know
     // of that card, unless another one has done that.
     void SetCardConnectionBroken(CTokInterface& token);
@@ -115,7 +117,8 @@ private:
     void FollowSlot(CK_SLOT_ID slot);
     void ReadCardsAnew();
     CK_RV Suspend(CTokInterface& token);
-    CK_RV Resume(CTokInterface& token);
+    CK_RV Resume();
+    void TakeCardsAnew();
 
     // The list of slots.
     void UpdateSlots();

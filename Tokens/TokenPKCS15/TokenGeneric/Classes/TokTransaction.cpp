@@ -6,38 +6,67 @@
 
 #include <winscard.h>
 
-CTokTransaction::CTokTransaction(CTokInterface& token) {
+CTokTransaction::CTokTransaction(CTokInterface& token) : m_token(token) {
     const auto locked = token.m_lockedCard.lock();
-    m_hasBegun = (locked != nullptr && locked == token.getSCU()) || Begin(token);
+    m_hasBegun = (locked != nullptr && locked == token.getSCU()) || Begin();
 }
 
 CTokTransaction::~CTokTransaction() {
-    if (m_card != nullptr)
-        CTokInterface::EndTransaction(*m_card);
+    if (m_card == nullptr)
+        return;
+    --m_token.m_transactions;
+    CTokInterface::EndTransaction(*m_card);
 }
 
-bool CTokTransaction::Begin(CTokInterface& token) {
-    const auto card = token.getSCU();
+bool CTokTransaction::Begin() {
+    const auto card = m_token.getSCU();
     if (card == nullptr || !card->IsOpen(true))
         return false;
     try {
         card->LockCardAccess();
     } catch (const SCU::SCardCommException& e) {
         const long code = e.GetReturnCode();
-        return (code == SCARD_W_REMOVED_CARD || code == SCARD_E_INVALID_VALUE) && BeginAgain(token);
+        return (code == SCARD_W_REMOVED_CARD || code == SCARD_E_INVALID_VALUE) && BeginAgain();
     }
-    if (token.m_lockCount > 0)
-        token.m_lockedCard = card;
-    else
-        m_card = card;
+    if (m_token.m_lockCount > 0) {
+        m_token.m_lockedCard = card;
+        return true;
+    }
+    m_card = card;
+    ++m_token.m_transactions;
     return true;
 }
 
-bool CTokTransaction::BeginAgain(CTokInterface& token) {
-    const CardIdentity before = token.m_identity;
-    token.getSCU()->ClearContextAndCache();
-    CTokFactory::getInstance().getTokAdmin().processBrokenCard(token.getStatus().strReader);
-    const bool isOther = !before.IsEmpty() && token.getSCU() != nullptr &&
-                         token.identity().application != before.application;
-    return !isOther && Begin(token);
+bool CTokTransaction::BeginAgain() {
+    const CardIdentity before = m_token.m_identity;
+    const auto broken = m_token.getSCU();
+    broken->ClearContextAndCache();
+    CTokFactory::getInstance().getTokAdmin().processBrokenCard(m_token.getStatus().strReader);
+    // A token that isn't a slot yet keeps what it has.
+    if (m_token.getSCU() == nullptr || m_token.getSCU() == broken)
+        return false;
+    const bool isOther = !before.IsEmpty() && m_token.identity().application != before.application;
+    return !isOther && Begin();
+}
+
+// ---- Pauses ----
+
+CTokPause::CTokPause(CTokInterface& token) : m_card(token.getSCU()) {
+    if (m_card == nullptr)
+        return;
+    for (; m_count < token.m_transactions; ++m_count)
+        CTokInterface::EndTransaction(*m_card);
+}
+
+CTokPause::~CTokPause() {
+    End();
+}
+
+bool CTokPause::End() try {
+    for (; m_count > 0; --m_count)
+        m_card->LockCardAccess();
+    return true;
+} catch (const VC::CardFrameworkException&) {
+    m_count = 0; // what isn't begun needs no end
+    return false;
 }

@@ -20,9 +20,27 @@ public:
     explicit operator bool() const { return m_hasBegun; }
 
 private:
-    bool Begin(CTokInterface& token);
-    bool BeginAgain(CTokInterface& token);
+    bool Begin();
+    bool BeginAgain();
 
+    CTokInterface& m_token;
     std::shared_ptr<CTokInterface::CardObject> m_card; // to end it in
     bool m_hasBegun = false;
+};
+
+// Lets other programs have the card while the user is asked, in the midst of the token's
+// transactions: even those that only look for cards would wait. Not while the slot is locked.
+class CTokPause {
+public:
+    explicit CTokPause(CTokInterface& token);
+    ~CTokPause(); // ends it
+    CTokPause(const CTokPause&) = delete;
+    CTokPause& operator=(const CTokPause&) = delete;
+
+    // False when the card has gone: what the user has entered was for that one.
+    bool End();
+
+private:
+    const std::shared_ptr<CTokInterface::CardObject> m_card;
+    int m_count = 0;
 };

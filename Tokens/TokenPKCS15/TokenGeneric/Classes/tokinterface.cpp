@@ -48,7 +48,7 @@ const CardIdentity& CTokInterface::identity() {
         const VC::ByteVector serialNumber = m_scu->GetCardSerialNumber();
         m_identity = {CardIdentity::HashOf(m_status.strReader),
                       CardIdentity::HashOf(m_aid.ToString() + "/" + serialNumber.ToString()),
-                      InsertionOf(m_status)};
+                      InsertionOf(m_status), CardIdentity::HashOf(serialNumber.ToString())};
         m_identifiedCard = m_scu;
     } catch (const VC::CardFrameworkException& e) {
         TOK_ERROR(e.GetDebugMessage(), 0);

@@ -39,6 +39,7 @@ public:
     virtual ~CApplicationInfo() = default;
 
     SCU::AID aid;
+    VC::ByteVector path{0}; // below the master file
     SPin userPin;
     SPin soPin;
 };
@@ -174,8 +175,9 @@ public:
 
     // ---- For the kind of card: the session ----
 
-    // With a card object of its own, or another token's. False when the card isn't of this kind.
-    // Throws SCARD_E_SHARING_VIOLATION while another program keeps the card to itself.
+    // With a card object of its own, which renewSCU makes when there is none, or another token's.
+    // False when the card isn't of this kind. Throws SCARD_E_SHARING_VIOLATION while another
+    // program keeps the card to itself.
     virtual bool OpenSession(CTokInterface* sharedWith) = 0;
     virtual bool CloseSession() = 0; // not the connection, while other slots share it
     virtual CK_RV RestoreSession() = 0;
@@ -195,7 +197,8 @@ public:
     virtual void GetSupportedSmartCards(SCU::StringList& names) = 0; // none: any card will do
     virtual void GetSupportedApplets(std::list<SCU::AID>& applets) = 0;
     virtual CK_RV GetSupportedApplications(const SCU::AID& applet, ApplicationList& list) = 0;
-    virtual void setApplicationInfo(const CApplicationInfo& application) = 0; // copies it
+    // Copies it. What was read of an application with another path is forgotten.
+    virtual void setApplicationInfo(const CApplicationInfo& application) = 0;
     virtual CK_RV InitializeApplication() = 0;
 
     virtual CK_RV GetSlotInfo(CK_SLOT_INFO& info, std::string& applicationName) = 0;
@@ -297,6 +300,7 @@ protected:
 
 private:
     friend class CTokTransaction;
+    friend class CTokPause;
 
     static void EndTransaction(CardObject& card);
 
@@ -310,6 +314,7 @@ private:
     std::weak_ptr<CardObject> m_identifiedCard;
     CardIdentity m_identity;
     int m_lockCount = 0;
+    int m_transactions = 0; // that are open, but for that of a lock
     PinPad m_pinPad;
     std::map<CK_USER_TYPE, bool> m_logged;
     Remembered m_remembered;

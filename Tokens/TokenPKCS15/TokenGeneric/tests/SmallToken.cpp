@@ -5,6 +5,7 @@
 #include "Platform/config_file.h"
 #include "SmartCardUtility/SRC/Readers/SCardCommException.h"
 #include "TokenPKCS15/TokenGeneric/Classes/P15CardTracker.h"
+#include "TokenPKCS15/TokenGeneric/Classes/TokTransaction.h"
 
 #include <algorithm>
 #include <cstring>
@@ -288,7 +289,7 @@ bool SmallToken::OpenSession(CTokInterface* sharedWith) try {
 
 bool SmallToken::CloseSession() {
     ClearLocalCache();
-    if (getSCU() != nullptr && getSCU().use_count() == 1)
+    if (getSCU() != nullptr && !CTokFactory::getInstance().IsCardShared(*this))
         getSCU()->Close();
     m_isOpen = false;
     return true;
@@ -405,8 +406,11 @@ CK_RV SmallToken::UpdateLabel(const unsigned char (&)[32]) {
 CK_RV SmallToken::VerifyPin(const ByteVectorBase& pin, unsigned char pinRef, CK_ULONG& triesLeft) {
     if (pin.empty()) {
         char entered[74] = {};
+        CTokPause pause(*this);
         if (SoftPinEntryForUnix(L"", L"", L"", L"", entered, 4, 8, "") != 1)
             return CKR_FUNCTION_CANCELED;
+        if (!pause.End())
+            return CKR_DEVICE_REMOVED;
         ByteVector typed(0);
         typed.SetByteBuffer(entered, static_cast<long>(std::strlen(entered)));
         return VerifyPin(typed, pinRef, triesLeft);

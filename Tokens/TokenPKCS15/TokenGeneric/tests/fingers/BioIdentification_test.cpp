@@ -108,10 +108,13 @@ public:
 class FingerLogin : public testing::Test {
 protected:
     FingerLogin() {
+        CTokFactory::getInstance().Initialize(nullptr); // for what the token remembers
         m_card->SetPin(kLeftIndex + 1, "left ind", "");
         Insert();
         m_token.m_units = {m_sensor};
     }
+
+    ~FingerLogin() override { CTokFactory::Release(); }
 
     void Insert() {
         m_inserted = std::make_unique<InsertedCard>(m_card);
