@@ -285,7 +285,7 @@ TEST_F(ModuleTest, NeverGivesAPinToAnotherCard) {
         EXPECT_NE(command.substr(0, 4), "0020") << command;
 }
 
-TEST_F(ModuleTest, ClosesTheDialogOfACardThatIsPulled) {
+TEST_F(ModuleTest, LetsOthersHaveTheCardUntilItsDialogEnds) {
     const std::string window = m_installation.AddPrompter();
     Slots();
     std::future<CK_RV> login = std::async(std::launch::async, [this] {
@@ -293,6 +293,11 @@ TEST_F(ModuleTest, ClosesTheDialogOfACardThatIsPulled) {
                                          CK_ULONG{0});
     });
     EXPECT_TRUE(Becomes([&] { return std::filesystem::exists(window); }));
+    const auto use = std::async(std::launch::async, [] {
+        const OthersConnection other(SCARD_SHARE_SHARED);
+        EXPECT_EQ(SCardBeginTransaction(other.card), 0);
+    });
+    EXPECT_EQ(use.wait_for(2s), std::future_status::ready);
     Pull();
     EXPECT_EQ(login.wait_for(2s), std::future_status::ready);
     EXPECT_NE(login.get(), CKR_OK);
@@ -326,6 +331,7 @@ TEST_F(ModuleTest, KeepsOthersAwayWhileLocked) {
              EXPECT_TRUE(Becomes([&] { return Status(1).LastEvent != 0; }));
              EXPECT_EQ(LogIn(1), CKR_OK);
          }},
+        {"read anew", [&] { EXPECT_EQ(Set(TOKPARAM_RESUME, 0), CKR_OK); }},
         {"end",
          [&] {
              TearDown();
@@ -349,6 +355,15 @@ TEST_F(ModuleTest, KeepsOthersAwayWhileLocked) {
     }
 }
 
+TEST_F(ModuleTest, OpensAgainWhatWasClosed) {
+    Slots();
+    for (int i = 0; i < 2; ++i) {
+        EXPECT_EQ(Call<decltype(TOK_Open)>("Open", CK_SLOT_ID{0}), CKR_OK);
+        EXPECT_EQ(LogIn(), CKR_OK);
+        EXPECT_EQ(Call<decltype(TOK_Close)>("Close", CK_SLOT_ID{0}), CKR_OK);
+    }
+}
+
 TEST_F(ModuleTest, SuspendsAndResumes) {
     Slots();
     for (const bool isStartedAnew : {false, true}) {
@@ -362,7 +377,7 @@ TEST_F(ModuleTest, SuspendsAndResumes) {
             Start();
             Slots();
         } else {
-            EXPECT_EQ(Set(TOKPARAM_RESUME), CKR_OK);
+            EXPECT_EQ(Set(TOKPARAM_RESUME, 1), CKR_OK) << "in whatever slot";
         }
         EXPECT_TRUE(Status().bTokenPresent);
         EXPECT_EQ(LogIn(), CKR_OK);
