@@ -67,6 +67,12 @@ private:
     void ProcessRemoval(Event& event);
     void ProcessInsertion(const Event& event);
     CTokInterface* OwnerOfCard(const CTokInterface& token);
+    CK_RV Verify(CTokInterface& token, CK_USER_TYPE user, const VC::ByteVectorBase& pin);
+    CK_RV Empty(CTokInterface& token, const VC::ByteVectorBase& soPin,
+                const unsigned char (&label)[32]);
+    CK_RV Unblock(CTokInterface& token, const VC::ByteVectorBase& pin);
+    CK_RV Change(CTokInterface& token, CK_USER_TYPE user, const VC::ByteVectorBase& oldPin,
+                 const VC::ByteVectorBase& newPin);
     void NoteFailure(CTokInterface& token, unsigned char pinRef, CK_RV rv, CK_ULONG tries);
     void ForgetDoubtfulPin(CTokInterface& token, CK_USER_TYPE user,
                            const VC::ByteVectorBase* refused, unsigned char pinRef);

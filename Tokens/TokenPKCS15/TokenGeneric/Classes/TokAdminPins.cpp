@@ -63,6 +63,18 @@ VC::ByteVector DefaultPin(CTokInterface& token) {
                           static_cast<long>(min), 0);
 }
 
+// With the card for itself, and its session as it should be.
+template <typename Work>
+CK_RV WithCard(CTokInterface& token, CK_RV checked, Work work) {
+    if (checked != CKR_OK)
+        return TOK_RESULT(checked);
+    const CTokTransaction transaction(token);
+    if (!transaction)
+        return TOK_RESULT(CKR_TOKEN_NOT_PRESENT);
+    const CK_RV rv = RepairSession(token);
+    return TOK_RESULT(rv == CKR_OK ? work() : rv);
+}
+
 } // namespace
 
 // ---- What is remembered ----
@@ -101,37 +113,29 @@ void CTokAdmin::NoteFailure(CTokInterface& token, unsigned char pinRef, CK_RV rv
 // ---- Login ----
 
 CK_RV CTokAdmin::Login(CTokInterface& token, CK_USER_TYPE user, const VC::ByteVectorBase& pin) {
-    CK_RV rv = CheckPresence(token);
-    if (rv != CKR_OK)
-        return TOK_RESULT(rv);
-    const CTokTransaction transaction(token);
-    if (!transaction)
-        return TOK_RESULT(CKR_TOKEN_NOT_PRESENT);
-    rv = RepairSession(token);
-    if (rv == CKR_OK && user == CKU_USER)
-        rv = CheckFirstPin(token);
-    if (rv != CKR_OK)
-        return TOK_RESULT(rv);
+    return WithCard(token, CheckPresence(token), [&] { return Verify(token, user, pin); });
+}
 
+CK_RV CTokAdmin::Verify(CTokInterface& token, CK_USER_TYPE user, const VC::ByteVectorBase& pin) {
+    CK_RV rv = user == CKU_USER ? CheckFirstPin(token) : CKR_OK;
+    if (rv != CKR_OK)
+        return rv;
     const unsigned char pinRef = token.GetPinID(user);
     if (!IsPinReference(pinRef))
-        return TOK_RESULT(CKR_GENERAL_ERROR);
+        return CKR_GENERAL_ERROR;
     CK_ULONG tries = kUnknownTries;
     rv = GetPinTryLeft(token, pinRef, tries);
     if (rv != CKR_OK || tries == 0)
-        return TOK_RESULT(rv != CKR_OK ? rv : CKR_PIN_LOCKED);
+        return rv != CKR_OK ? rv : CKR_PIN_LOCKED;
     if (pin.empty() && user == CKU_USER && token.UseBiometric())
         return BioIdentify(token, pinRef, tries);
 
-    rv = token.VerifyPin(pin, pinRef, tries);
-    if (rv != CKR_OK) {
-        NoteFailure(token, pinRef, rv, tries);
-        return TOK_RESULT(rv);
-    }
+    rv = VerifyAndNote(token, pin, pinRef);
+    if (rv != CKR_OK)
+        return rv;
     token.setIsLoggedElement(user == CKU_SO ? CKU_SO : CKU_USER, true);
-    m_pinCache.StoreTries(token.identity(), pinRef, true, tries);
     Remember(token, user, pin, pinRef);
-    return TOK_RESULT(CKR_OK);
+    return CKR_OK;
 }
 
 // The first login of a user whose PIN was set by the security officer.
@@ -220,51 +224,48 @@ CK_RV CTokAdmin::BioIdentify(CTokInterface& token, unsigned char pinRef, CK_ULON
     if (rv != CKR_OK) {
         if (IsRefusal(rv))
             m_pinCache.DeletePin(token.identity(), pinRef);
-        return TOK_RESULT(rv);
+        return rv;
     }
     token.setIsLoggedElement(CKU_USER, true);
     m_pinCache.StoreTries(token.identity(), pinRef, true, tries);
     Remember(token, CKU_USER, finger, pinRef);
-    return TOK_RESULT(CKR_OK);
+    return CKR_OK;
 }
 
 // ---- New PINs ----
 
 CK_RV CTokAdmin::InitToken(CTokInterface& token, const VC::ByteVectorBase& soPin,
                            const unsigned char (&label)[32]) {
-    CK_RV rv = CheckCard(token);
-    if (rv == CKR_OK && soPin.empty())
-        rv = CKR_PIN_INVALID;
-    if (rv != CKR_OK)
-        return TOK_RESULT(rv);
-    const CTokTransaction transaction(token);
-    if (!transaction)
-        return TOK_RESULT(CKR_TOKEN_NOT_PRESENT);
-    rv = RepairSession(token);
-    if (rv != CKR_OK || !token.IsSessionOpen())
-        return TOK_RESULT(rv != CKR_OK ? rv : CKR_SESSION_HANDLE_INVALID);
-    if (token.getIsWriteProtected())
-        return TOK_RESULT(CKR_TOKEN_WRITE_PROTECTED);
+    const CK_RV rv = CheckCard(token);
+    return WithCard(token, rv == CKR_OK && soPin.empty() ? CKR_PIN_INVALID : rv,
+                    [&] { return Empty(token, soPin, label); });
+}
 
+CK_RV CTokAdmin::Empty(CTokInterface& token, const VC::ByteVectorBase& soPin,
+                       const unsigned char (&label)[32]) {
+    if (!token.IsSessionOpen())
+        return CKR_SESSION_HANDLE_INVALID;
+    if (token.getIsWriteProtected())
+        return CKR_TOKEN_WRITE_PROTECTED;
     const unsigned char soRef = token.GetPinID(CKU_SO);
     const unsigned char userRef = token.GetPinID(CKU_USER);
     const VC::ByteVector userPin = DefaultPin(token);
     if (!IsPinReference(soRef) || !IsPinReference(userRef) || userPin.empty()) {
         TOK_ERROR("The card has no such PINs, or the settings have no PIN for the user.", 0);
-        return TOK_RESULT(CKR_FUNCTION_FAILED);
+        return CKR_FUNCTION_FAILED;
     }
-    rv = VerifyAndNote(token, soPin, soRef);
+    CK_RV rv = VerifyAndNote(token, soPin, soRef);
     if (rv == CKR_OK)
         rv = token.UpdateLabel(label);
     if (rv == CKR_OK)
         rv = GiveUserPin(token, soPin, userPin, userRef);
     if (rv != CKR_OK)
-        return TOK_RESULT(rv);
+        return rv;
     token.remembered().isFirstPinChecked = false;
     token.remembered().soPin.clear();
     const UserForOneStep user(token);
     rv = token.SetFirstPinFlag(0);
-    return TOK_RESULT(rv == CKR_OK ? token.DestroyAllObjects() : rv);
+    return rv == CKR_OK ? token.DestroyAllObjects() : rv;
 }
 
 CK_RV CTokAdmin::VerifyAndNote(CTokInterface& token, const VC::ByteVectorBase& pin,
@@ -295,62 +296,54 @@ CK_RV CTokAdmin::GiveUserPin(CTokInterface& token, const VC::ByteVectorBase& soP
 }
 
 CK_RV CTokAdmin::InitPIN(CTokInterface& token, const VC::ByteVectorBase& pin) {
-    CK_RV rv = CheckCard(token);
-    if (rv != CKR_OK)
-        return TOK_RESULT(rv);
-    const CTokTransaction transaction(token);
-    if (!transaction)
-        return TOK_RESULT(CKR_TOKEN_NOT_PRESENT);
-    rv = RepairSession(token);
-    if (rv != CKR_OK)
-        return TOK_RESULT(rv);
+    return WithCard(token, CheckCard(token), [&] { return Unblock(token, pin); });
+}
+
+CK_RV CTokAdmin::Unblock(CTokInterface& token, const VC::ByteVectorBase& pin) {
     const unsigned char soRef = token.GetPinID(CKU_SO);
     const unsigned char userRef = token.GetPinID(CKU_USER);
     if (!IsPinReference(soRef) || !IsPinReference(userRef))
-        return TOK_RESULT(CKR_GENERAL_ERROR);
+        return CKR_GENERAL_ERROR;
     const VC::ByteVector soPin = SoPin(token, soRef);
     // He may have entered it on the reader, and can do so again, together with the new one.
     const bool canEnter =
         pin.empty() && token.getIsLoggedElement(CKU_SO) && token.IsAuthPathProtected(0, false);
     if (soPin.empty() && !canEnter)
-        return TOK_RESULT(CKR_USER_NOT_LOGGED_IN);
+        return CKR_USER_NOT_LOGGED_IN;
 
     CK_ULONG tries = kUnknownTries;
-    rv = token.UnblockPin(soPin, pin, userRef, tries);
+    const CK_RV rv = token.UnblockPin(soPin, pin, userRef, tries);
     if (rv != CKR_OK) {
         NoteFailure(token, soRef, rv, tries);
         if (WasSent(rv)) // the failure may have come behind the change
             m_pinCache.DeletePin(token.identity(), userRef);
-        return TOK_RESULT(rv);
+        return rv;
     }
     token.remembered().isFirstPinChecked = true;
     NoteNewPin(token, CKU_USER, pin, userRef);
     tries = kUnknownTries;
     token.GetPinTryLeft(userRef, tries);
     m_pinCache.StoreTries(token.identity(), userRef, true, tries);
-    return TOK_RESULT(CKR_OK);
+    return CKR_OK;
 }
 
 CK_RV CTokAdmin::SetPIN(CTokInterface& token, CK_USER_TYPE user, const VC::ByteVectorBase& oldPin,
                         const VC::ByteVectorBase& newPin) {
-    CK_RV rv = CheckCard(token);
-    if (rv == CKR_OK && oldPin.empty() && !newPin.empty())
-        rv = CKR_ARGUMENTS_BAD; // a reader asks for both
-    if (rv != CKR_OK)
-        return TOK_RESULT(rv);
-    const CTokTransaction transaction(token);
-    if (!transaction)
-        return TOK_RESULT(CKR_TOKEN_NOT_PRESENT);
-    rv = RepairSession(token);
-    if (rv != CKR_OK)
-        return TOK_RESULT(rv);
+    const CK_RV rv = CheckCard(token);
+    const bool isHalf = oldPin.empty() && !newPin.empty(); // a reader asks for both
+    return WithCard(token, rv == CKR_OK && isHalf ? CKR_ARGUMENTS_BAD : rv,
+                    [&] { return Change(token, user, oldPin, newPin); });
+}
+
+CK_RV CTokAdmin::Change(CTokInterface& token, CK_USER_TYPE user, const VC::ByteVectorBase& oldPin,
+                        const VC::ByteVectorBase& newPin) {
     const unsigned char pinRef = token.GetPinID(user);
     if (!IsPinReference(pinRef)) {
         TOK_ERROR("Unable to retrieve the PinID", 0);
-        return TOK_RESULT(CKR_FUNCTION_FAILED);
+        return CKR_FUNCTION_FAILED;
     }
     CK_ULONG tries = kUnknownTries;
-    rv = token.ChangePin(oldPin, newPin, pinRef, tries);
+    const CK_RV rv = token.ChangePin(oldPin, newPin, pinRef, tries);
     if (rv == CKR_OK)
         NoteNewPin(token, user, newPin, pinRef);
     else
@@ -359,7 +352,7 @@ CK_RV CTokAdmin::SetPIN(CTokInterface& token, CK_USER_TYPE user, const VC::ByteV
         ForgetDoubtfulPin(token, user, IsRefusal(rv) ? &oldPin : nullptr, pinRef);
     if (WasSent(rv))
         m_pinCache.StoreTries(token.identity(), pinRef, false, tries);
-    return TOK_RESULT(rv);
+    return rv;
 }
 
 // After a change that failed. When the card has refused the old PIN, that says nothing about the
