@@ -232,6 +232,7 @@ CK_RV TOK_GetMechanismList(CK_SLOT_ID slot, CK_MECHANISM_TYPE* list, CK_ULONG* c
         },
         [=](CTokFactory& factory) { return factory.GetMechanismList(slot, list, count); },
         [&](TraceLines& out, CK_RV rv) {
+            out.Line("slotID", slot);
             if (count == nullptr) {
                 out.At("pMechanismList", list, "EMPTY").Line("pulCount", "NULL_PTR");
                 return;
@@ -562,7 +563,8 @@ CK_RV TOK_SeedRandom(CK_SLOT_ID slot, CK_BYTE* seed, CK_ULONG length) {
     return Traced(
         "TOK_SeedRandom",
         [&](TraceLines& in) {
-            in.Line("slotID", slot).At("pSeed", seed, TokText::get_secret(seed, length));
+            in.Line("slotID", slot)
+                .At("pSeed           = ", seed, TokText::get_secret(seed, length));
             in.Line("ulSeedLen", length);
         },
         Refuse(slot));

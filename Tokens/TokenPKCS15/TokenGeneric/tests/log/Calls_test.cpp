@@ -1,14 +1,17 @@
 // The exported functions as they are: their names, their log, and calls at odd times.
+#include "CardKeys.h"
+#include "OpenSsl.h"
 #include "SmallCards.h"
 #include "TestLog.h"
 #include "TokenModule/token_module.h"
 
-#include <dlfcn.h>
-#include <sys/wait.h>
+#include <unistd.h>
 
 #include <atomic>
+#include <cstdlib>
 #include <filesystem>
 #include <thread>
+#include <vector>
 
 using namespace test;
 
@@ -49,37 +52,174 @@ protected:
     std::unique_ptr<TestLog> m_log;
 };
 
-TEST_F(CallTest, Dump) {
+// Everything null or 0.
+template <typename... Parameters>
+CK_RV CallWithNothing(CK_RV (*function)(Parameters...)) {
+    return function(Parameters{}...);
+}
+
+TEST_F(CallTest, HasOnlyTheNamesOfTheInterface) {
+    for (const char* name : {"TOK_Encrypt", "TOK_CheckToken", "TOK_GetLastError", "TOK_DeriveKey"})
+        EXPECT_EQ(Find<void>(name), nullptr) << name;
+    for (const char* name : {"_Z11TOK_EncryptmPhmS_Pm", "_Z14TOK_CheckTokenm",
+                             "_Z16TOK_GetLastErrorPmPhS_", "CancelDialogUnix", "VxCardListCards"})
+        EXPECT_NE(Find<void>(name), nullptr) << name;
+    // Neither classes nor what the dialogs' libraries have of their own.
+    EXPECT_NE(std::system("nm -D --defined-only " SMALL_TOKEN_LIBRARY
+                          " | grep -E ' (_ZN|_ZTV|_ZTI|cc_|g_)'"),
+              0);
+}
+
+TEST_F(CallTest, ShowsCallsWithoutTheirSecrets) {
     const CK_SLOT_ID slot = Start();
-    CK_BYTE b[600] = "1234"; CK_ULONG n = sizeof b, o=3; CK_SLOT_INFO si; CK_TOKEN_INFO ti; CK_MECHANISM_INFO mi; DEVICE_STATUS ds{};
-    CK_BBOOL yes = 1; CK_ULONG h = 0; CK_OBJECT_CLASS c = CKO_PRIVATE_KEY;
-    CK_MECHANISM m = {CKM_RSA_PKCS, nullptr, 0};
-    CK_MECHANISM m2 = {CKM_RSA_PKCS_PSS, b, 4};
-    CK_ATTRIBUTE a[] = {{CKA_CLASS, &c, 8}, {CKA_VALUE, b, 20}, {CKA_PRIVATE_EXPONENT, b, 20}, {0x999, b, 2}, {CKA_LABEL, b, 4}, {CKA_START_DATE, b, 8}, {CKA_MODULUS, nullptr, 0}};
-    TOK(GetSlotInfo)(slot, &si, b); TOK(GetTokenInfo)(slot, &ti, b);
-    TOK(Open)(slot); TOK(GetDeviceStatus)(slot, &ds); TOK(GetDeviceError)(slot, &n);
-    n = 9; CK_ULONG types[9]; TOK(GetMechanismList)(slot, types, &n); TOK(GetMechanismInfo)(slot, CKM_RSA_PKCS, &mi);
-    n = 8; TOK(GetParam)(slot, 99, &n, b); TOK(SetParam)(slot, 99, 4, b);
-    CK_BYTE pin[] = "1234";
-    TOK(InitPIN)(slot, pin, 4); TOK(SetPIN)(slot, 2, pin, 4, pin, 3);
-    TOK(Login)(slot, CKU_USER, pin, 4);
-    TOK(FindObject)(slot, &h, &c, &yes); TOK(FindObject)(slot, &o, nullptr, nullptr);
-    n = 0; CK_ATTRIBUTE r[20]; TOK(ReadObject)(slot, h, r, &n, 20);
-    n = 0; TOK(ReadObject)(slot, h, r, &n, 1);
-    CK_BYTE l[300]; CK_ATTRIBUTE r2[] = {{CKA_LABEL, l, 300}, {CKA_ID, l, 1}}; n = 1; TOK(ReadObject)(slot, h, r2, &n, 1);
-    TOK(WriteObject)(slot, &(o = 77), a, std::size(a)); TOK(DestroyObject)(slot, 77);
-    TOK(SignInit)(slot, &m, h, nullptr, 0); n = sizeof b; CK_BYTE s[600]; TOK(Sign)(slot, pin, 4, s, &n);
-    TOK(SignRecoverInit)(slot, &m2, h, a, 1); TOK(VerifyInit)(slot, &m2, h, a, 1); TOK(VerifyRecoverInit)(slot, &m2, h, a, 1);
-    TOK(EncryptInit)(slot, &m2, h, a, 1); TOK(DecryptInit)(slot, &m, h, a, 1); TOK(DigestInit)(slot, &m2);
-    n = 5; TOK(SignRecover)(slot, pin, 4, s, &n); TOK(Verify)(slot, pin, 4, s, n); TOK(VerifyRecover)(slot, pin, 4, s, &n);
-    TOK(Digest)(slot, pin, 4, s, &n); n = 600; TOK(Decrypt)(slot, s, 256, b, &n, 1);
-    TOK(GenerateKey)(slot, &m, 5); TOK(GenerateKeyPair)(slot, &m, 5, 6); TOK(SeedRandom)(slot, b, 6); TOK(GenerateRandom)(slot, b, 7);
-    Find<CK_RV(CK_SLOT_ID, CK_BYTE*, CK_ULONG, CK_BYTE*, CK_ULONG*)>("_Z11TOK_EncryptmPhmS_Pm")(slot, pin, 4, s, &n);
-    Find<CK_RV(CK_SLOT_ID)>("_Z14TOK_CheckTokenm")(slot);
-    Find<CK_RV(CK_ULONG*, CK_BYTE*, CK_ULONG*)>("_Z16TOK_GetLastErrorPmPhS_")(&n, b, &o);
-    CK_BYTE label[33] = "01234567890123456789012345678901"; TOK(InitToken)(slot, pin, 4, label);
-    TOK(Logout)(slot); TOK(Close)(slot); TOK(Finalize)(nullptr);
-    WriteFile("/tmp/traces_dump.log", m_log->Text());
+    const auto bytes = [](std::string& text) { return reinterpret_cast<CK_BYTE*>(text.data()); };
+    std::string pin = "1234", wrongPin = "91827364", data = "what was enciphered",
+                seed = "a seed!!", setting = "a setting", number = "key number",
+                content = "object's value";
+    EXPECT_EQ(TOK(Login)(slot, CKU_USER, bytes(wrongPin), 8), CKR_PIN_INCORRECT);
+    EXPECT_EQ(TOK(Login)(slot, CKU_USER, bytes(pin), 4), CKR_OK);
+    EXPECT_EQ(TOK(SeedRandom)(slot, bytes(seed), seed.size()), CKR_MECHANISM_INVALID);
+    TOK(SetParam)(slot, 99, setting.size(), bytes(setting));
+    CK_ATTRIBUTE attributes[] = {{CKA_VALUE, content.data(), content.size()},
+                                 {CKA_PRIVATE_EXPONENT, number.data(), number.size()}};
+    CK_OBJECT_HANDLE object = 77;
+    EXPECT_EQ(TOK(WriteObject)(slot, &object, attributes, 2), CKR_OBJECT_HANDLE_INVALID);
+
+    CK_OBJECT_CLASS objectClass = CKO_PRIVATE_KEY;
+    EXPECT_EQ(TOK(FindObject)(slot, &object, &objectClass, nullptr), CKR_OK);
+    const Handle<EVP_PKEY_CTX> context(EVP_PKEY_CTX_new(TestRsaKey().get(), nullptr),
+                                       EVP_PKEY_CTX_free);
+    Bytes block(256), plain(256);
+    std::size_t blockLength = block.size();
+    CK_ULONG length = plain.size();
+    EVP_PKEY_encrypt_init(context.get());
+    EXPECT_EQ(EVP_PKEY_encrypt(context.get(), block.data(), &blockLength, bytes(data), data.size()),
+              1);
+    CK_MECHANISM mechanism = {CKM_RSA_PKCS, nullptr, 0};
+    EXPECT_EQ(TOK(DecryptInit)(slot, &mechanism, object, nullptr, 0), CKR_OK);
+    EXPECT_EQ(TOK(Decrypt)(slot, block.data(), block.size(), plain.data(), &length, CK_TRUE),
+              CKR_OK);
+    EXPECT_EQ(std::string(plain.begin(), plain.begin() + length), data);
+
+    const std::string log = m_log->Text();
+    for (const char* shown :
+         {"*\n?TOK_Login@*]\n{-->\n   slotID           = 0\n   userType         = CKU_USER\n"
+          "   pPin             = 0x* (\\*\\*\\*)\n   ulPinLen         = 8\n}\n*",
+          "*\n{<--\n   NO OUTPUT\n}\n ## RV = 0x000000A0 (CKR_PIN_INCORRECT - Incorrect PIN.)\n*"
+          "   Total commands execution time:*",
+          "*CKA_VALUE             = (sensitive) (14)\n"
+          "       CKA_PRIVATE_EXPONENT  = (sensitive)\n   }*",
+          "*\n{<--\n   pData            = 0x* (19 bytes)\n   pulDataLen       = 0x* (19)\n*"})
+        EXPECT_TRUE(Matches(log, shown));
+    for (const std::string& secret : {wrongPin, data, seed, setting, number, content})
+        EXPECT_FALSE(Shows(log, secret, 8)) << secret;
+}
+
+TEST_F(CallTest, ShowsNothingThatACallHasNotWritten) {
+    const CK_SLOT_ID slot = Start();
+    CK_OBJECT_HANDLE object = 0;
+    ASSERT_EQ(TOK(FindObject)(slot, &object, nullptr, nullptr), CKR_OK);
+    // The addresses lead nowhere, and the object has more attributes than the list.
+    std::vector<CK_ATTRIBUTE> list(8, {0, &object + 0x100000000, 0});
+    CK_ULONG count = 0;
+    EXPECT_EQ(TOK(ReadObject)(slot, object, list.data(), &count, list.size()), CKR_OK);
+    list.resize(1);
+    list.shrink_to_fit();
+    count = 0;
+    EXPECT_EQ(TOK(ReadObject)(slot, object, list.data(), &count, 1), CKR_BUFFER_TOO_SMALL);
+    CK_BYTE small[1];
+    count = 5000;
+    EXPECT_EQ(TOK(Digest)(slot, small, 1, small, &count), CKR_MECHANISM_INVALID);
+}
+
+TEST_F(CallTest, TakesNullPointers) {
+    for (const bool isStarted : {false, true}) {
+        if (isStarted)
+            Start();
+#define CALL(name) CallWithNothing(TOK(name))
+        for (const CK_RV rv :
+             {CALL(GetSlotList), CALL(GetSlotInfo), CALL(GetTokenInfo), CALL(GetDeviceStatus),
+              CALL(GetDeviceError), CALL(GetMechanismList), CALL(GetMechanismInfo), CALL(GetParam),
+              CALL(InitToken), CALL(FindObject), CALL(ReadObject), CALL(WriteObject),
+              CALL(SignInit), CALL(DecryptInit), CALL(Sign), CALL(Decrypt), CALL(GenerateKeyPair)})
+            EXPECT_EQ(rv, CKR_ARGUMENTS_BAD);
+        for (const CK_RV rv :
+             {CALL(SignRecoverInit), CALL(VerifyInit), CALL(VerifyRecoverInit), CALL(EncryptInit),
+              CALL(DigestInit), CALL(SignRecover), CALL(Verify), CALL(VerifyRecover), CALL(Digest),
+              CALL(GenerateKey), CALL(SeedRandom), CALL(GenerateRandom)})
+            EXPECT_EQ(rv, isStarted ? CKR_MECHANISM_INVALID : CKR_HOST_MEMORY);
+    }
+}
+
+TEST_F(CallTest, AsksTheUserAtEachCallWhetherItMayLog) {
+    const CK_SLOT_ID slot = Start();
+    const std::string before = m_log->Text();
+    LogConfigurator::SetUserConsent(true, false, true);
+    EXPECT_EQ(TOK(Open)(slot), CKR_OK);
+    EXPECT_EQ(m_log->Text(), before);
+    LogConfigurator::SetUserConsent(true, true, true);
+    EXPECT_EQ(TOK(Open)(slot), CKR_OK);
+    EXPECT_NE(m_log->Text().find("TOK_Open", before.size()), std::string::npos);
+}
+
+TEST_F(CallTest, StartsAndEndsAgain) {
+    Start();
+    const CK_SLOT_ID slot = Start();
+    EXPECT_EQ(TOK(Open)(slot), CKR_OK);
+    EXPECT_EQ(TOK(Finalize)(nullptr), CKR_OK);
+    EXPECT_EQ(TOK(Open)(slot), CKR_HOST_MEMORY);
+    EXPECT_EQ(TOK(Finalize)(nullptr), CKR_OK);
+    EXPECT_EQ(TOK(Open)(Start()), CKR_OK);
+}
+
+TEST_F(CallTest, EndsWhileOtherThreadsCall) {
+    std::atomic<bool> isOver{false};
+    std::vector<std::thread> threads;
+    for (int i = 0; i < 3; ++i)
+        threads.emplace_back([&] {
+            while (!isOver) {
+                CK_ULONG count = 0;
+                CK_TOKEN_INFO info;
+                CK_BYTE name[512] = {};
+                TOK(GetSlotList)(CK_TRUE, nullptr, &count);
+                TOK(GetTokenInfo)(0, &info, name);
+            }
+        });
+    for (int i = 0; i < 20; ++i) {
+        EXPECT_EQ(TOK(Initialize)(nullptr), CKR_OK);
+        std::thread other([&] { EXPECT_EQ(TOK(Finalize)(nullptr), CKR_OK); });
+        EXPECT_EQ(TOK(Finalize)(nullptr), CKR_OK);
+        other.join();
+    }
+    isOver = true;
+    for (std::thread& thread : threads)
+        thread.join();
+}
+
+TEST_F(CallTest, BeginsAnewInAForkedChild) {
+    const CK_SLOT_ID slot = Start();
+    std::atomic<bool> isOver{false};
+    std::thread caller([&] {
+        CK_TOKEN_INFO info;
+        CK_BYTE name[512] = {};
+        while (!isOver)
+            TOK(GetTokenInfo)(slot, &info, name);
+    });
+    for (int i = 0; i < 10; ++i) {
+        ChildProcess child([&](const ChildProcess::Parent&) {
+            alarm(20);
+            if (TOK(Open)(slot) != CKR_HOST_MEMORY)
+                return 1;
+            if (i % 2 != 0)
+                return TOK(Finalize)(nullptr) == CKR_OK ? 0 : 2;
+            const CK_SLOT_ID own = Start();
+            return TOK(Open)(own) == CKR_OK && TOK(Finalize)(nullptr) == CKR_OK ? 0 : 3;
+        });
+        EXPECT_EQ(child.Join(), 0) << i;
+    }
+    isOver = true;
+    caller.join();
+    EXPECT_EQ(TOK(Open)(slot), CKR_OK);
 }
 
 } // namespace
