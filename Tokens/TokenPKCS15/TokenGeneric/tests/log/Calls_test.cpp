@@ -4,12 +4,14 @@
 #include "SmallCards.h"
 #include "TestLog.h"
 #include "TokenModule/token_module.h"
+#include "TokenPKCS15/TokenGeneric/Classes/Parameters.h"
 
 #include <unistd.h>
 
 #include <atomic>
 #include <cstdlib>
 #include <filesystem>
+#include <memory>
 #include <thread>
 #include <vector>
 
@@ -197,29 +199,44 @@ TEST_F(CallTest, EndsWhileOtherThreadsCall) {
 }
 
 TEST_F(CallTest, BeginsAnewInAForkedChild) {
-    const CK_SLOT_ID slot = Start();
-    std::atomic<bool> isOver{false};
-    std::thread caller([&] {
-        CK_TOKEN_INFO info;
-        CK_BYTE name[512] = {};
-        while (!isOver)
-            TOK(GetTokenInfo)(slot, &info, name);
+    ChildProcess other([&](const ChildProcess::Parent& parent) {
+        const CK_SLOT_ID slot = Start();
+        TOK(SetParam)(slot, TOKPARAM_LOCK, 0, nullptr);
+        parent.Report('l');
+        parent.Wait();
+        TOK(SetParam)(slot, TOKPARAM_UNLOCK, 0, nullptr);
+        return TOK(Finalize)(nullptr) == CKR_OK ? 0 : 1;
     });
-    for (int i = 0; i < 10; ++i) {
-        ChildProcess child([&](const ChildProcess::Parent&) {
-            alarm(20);
-            if (TOK(Open)(slot) != CKR_HOST_MEMORY)
-                return 1;
-            if (i % 2 != 0)
-                return TOK(Finalize)(nullptr) == CKR_OK ? 0 : 2;
-            const CK_SLOT_ID own = Start();
-            return TOK(Open)(own) == CKR_OK && TOK(Finalize)(nullptr) == CKR_OK ? 0 : 3;
-        });
-        EXPECT_EQ(child.Join(), 0) << i;
-    }
-    isOver = true;
+    ASSERT_EQ(other.Next(), 'l');
+    EXPECT_EQ(TOK(Initialize)(nullptr), CKR_OK);
+    // This call waits for the card while the children are made.
+    std::thread caller([&] {
+        CK_ULONG count = 0;
+        EXPECT_EQ(TOK(GetSlotList)(CK_TRUE, nullptr, &count), CKR_OK);
+        CK_BYTE pin[] = "1234";
+        EXPECT_EQ(TOK(Login)(0, CKU_USER, pin, 4), CKR_OK);
+    });
+    while (m_log->Text().find("TOK_Login") == std::string::npos)
+        usleep(10000);
+    ChildProcess ending([&](const ChildProcess::Parent&) {
+        alarm(20);
+        return TOK(Open)(0) == CKR_HOST_MEMORY && TOK(Finalize)(nullptr) == CKR_OK ? 0 : 1;
+    });
+    EXPECT_EQ(ending.Join(), 0);
+    ChildProcess starting([&](const ChildProcess::Parent& parent) {
+        alarm(20);
+        const CK_RV rv = TOK(Initialize)(nullptr);
+        parent.Report('i');
+        parent.Wait();
+        const bool isOpen = rv == CKR_OK && TOK(Open)(Start()) == CKR_OK;
+        return isOpen && TOK(Finalize)(nullptr) == CKR_OK ? 0 : 1;
+    });
+    EXPECT_EQ(starting.Next(), 'i');
+    other.Tell();
     caller.join();
-    EXPECT_EQ(TOK(Open)(slot), CKR_OK);
+    starting.Tell();
+    EXPECT_EQ(starting.Join(), 0);
+    EXPECT_EQ(other.Join(), 0);
 }
 
 } // namespace
