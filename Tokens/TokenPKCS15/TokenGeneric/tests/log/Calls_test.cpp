@@ -218,6 +218,7 @@ TEST_F(CallTest, BeginsAnewInAForkedChild) {
     });
     while (m_log->Text().find("TOK_Login") == std::string::npos)
         usleep(10000);
+    usleep(100000); // a fork while the thread still allocates stops the sanitizer's allocator
     ChildProcess ending([&](const ChildProcess::Parent&) {
         alarm(20);
         return TOK(Open)(0) == CKR_HOST_MEMORY && TOK(Finalize)(nullptr) == CKR_OK ? 0 : 1;
