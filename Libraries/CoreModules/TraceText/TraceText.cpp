@@ -165,13 +165,14 @@ std::string DescribeNumber(trace::Kind kind, CK_ULONG number) {
 
 std::string DescribeDate(const CK_ATTRIBUTE& attribute) {
     const auto date = Read<CK_DATE>(attribute);
-    if (!date)
-        return "NULL_PTR";
-    return FormatText("%.2s%.2s%.4s (%ul)", date->day, date->month, date->year,
-                      static_cast<unsigned>(attribute.ulValueLen));
+    return date ? FormatText("%.2s%.2s%.4s", date->day, date->month, date->year) : "NULL_PTR";
 }
 
 std::string DescribeValue(trace::Kind kind, const CK_ATTRIBUTE& attribute) {
+    if (!HasValue(attribute))
+        return "NULL_PTR";
+    if (kind == trace::Kind::Date)
+        return DescribeDate(attribute);
     const auto* const text = static_cast<const char*>(attribute.pValue);
     if (kind == trace::Kind::Boolean)
         return *text != 0 ? "TRUE" : "FALSE";
@@ -352,19 +353,22 @@ std::string TraceText::get_template(const CK_ATTRIBUTE* attributes, CK_ULONG cou
         if (known == nullptr)
             continue;
         text += FormatText("%-21s = ", known->name);
-        if (known->kind == trace::Kind::Date) {
-            text += DescribeDate(attribute) + "\n";
-            continue;
-        }
-        if (!HasValue(attribute))
-            text += "NULL_PTR";
-        else if (is_secret(attributes, count, i))
+        if (HasValue(attribute) && is_secret(attributes, count, i))
             text += kHidden;
         else
             text += DescribeValue(known->kind, attribute);
-        text += FormatText(" (%ld)\n", attribute.ulValueLen);
+        if (known->kind != trace::Kind::Date)
+            text += FormatText(" (%ld)", attribute.ulValueLen);
+        else if (Read<CK_DATE>(attribute))
+            text += FormatText(" (%ul)", static_cast<unsigned>(attribute.ulValueLen));
+        text += "\n";
     }
     return (text + "   }").substr(0, kLongestText);
+}
+
+std::string TraceText::get_attribute_value(const CK_ATTRIBUTE& attribute) {
+    const trace::Attribute* const known = trace::FindAttribute(attribute.type);
+    return DescribeValue(known != nullptr ? known->kind : trace::Kind::Bytes, attribute);
 }
 
 std::string TraceText::get_mechanism_list(const CK_MECHANISM_TYPE* list, CK_ULONG count) {

@@ -27,6 +27,9 @@ struct TraceText {
     static std::string get_mechanism(const CK_MECHANISM* mechanism);
     static std::string get_template(const CK_ATTRIBUTE* attributes, CK_ULONG count);
 
+    // Of one attribute, whether it is secret or not. "NULL_PTR" for none.
+    static std::string get_attribute_value(const CK_ATTRIBUTE& attribute);
+
     // Lists, separated by commas.
     static std::string get_mechanism_list(const CK_MECHANISM_TYPE* list, CK_ULONG count);
     static std::string get_object_list(const CK_OBJECT_HANDLE* handles, CK_ULONG count);

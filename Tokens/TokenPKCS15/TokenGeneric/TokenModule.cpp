@@ -9,9 +9,8 @@
 #include "SmartCardUtility/SRC/SharedState/ContextStore.h"
 #include "TokenPKCS15/TokenGeneric/Classes/P15CardTracker.h"
 
-#include <unistd.h>
+#include <pthread.h>
 
-#include <exception>
 #include <memory>
 #include <new>
 #include <utility>
@@ -19,29 +18,22 @@
 namespace {
 
 CTokCriticalSection csTokenThreadLocker;
-pid_t g_process = 0; // for which the rest was made
+std::mutex g_lifeLocker; // for Start and End, taken before the other one
 
-// A forked child has neither its parent's threads nor what they hold.
+// A forked child has neither its parent's threads nor what they hold: what these were working on
+// can't even be destroyed, and stays where leak checkers find it.
+struct {
+    IVexLogger* log;
+    CP15CardTracker* tracker;
+} g_ofParent;
+
 void LeaveToParent() {
-    if (std::exchange(g_process, getpid()) == getpid())
-        return;
     new (&csTokenThreadLocker) CTokCriticalSection;
-    g_pLoggerTokenPKCS15 = nullptr;
-    g_cardTracker = nullptr;
+    new (&g_lifeLocker) std::mutex;
+    g_ofParent = {g_pLoggerTokenPKCS15.exchange(nullptr), std::exchange(g_cardTracker, nullptr)};
 }
 
-void StartLog() {
-    CVexLoggerFactory::DestroyVexLogger(std::exchange(g_pLoggerTokenPKCS15, nullptr));
-    g_pLoggerTokenPKCS15 = CVexLoggerFactory::CreateVexLogger("LOG", "TokenPKCS15");
-}
-
-void StartTracker() {
-    if (g_cardTracker != nullptr)
-        return;
-    auto tracker = std::make_unique<CP15CardTracker>();
-    tracker->start();
-    g_cardTracker = tracker.release();
-}
+[[maybe_unused]] const int g_forkHandler = pthread_atfork(nullptr, nullptr, LeaveToParent);
 
 // The windows that are still open, and what the process shares with others. All is made again when
 // it is needed.
@@ -58,38 +50,44 @@ __attribute__((destructor)) void EndAtUnload() {
 
 } // namespace
 
-TokenModule::Turn::Turn() {
-    LeaveToParent();
-    m_lock = std::unique_lock(csTokenThreadLocker);
+TokenModule::Turn::Turn() : m_lock(csTokenThreadLocker) {}
+
+void TokenModule::DecideLogging() {
+    IVexLogger* const log = g_pLoggerTokenPKCS15;
+    bIsLogEnabled = log != nullptr && log->IsActivated();
 }
 
-bool TokenModule::DecideLogging() {
-    bIsLogEnabled = g_pLoggerTokenPKCS15 != nullptr && g_pLoggerTokenPKCS15->IsActivated();
-    return bIsLogEnabled;
+void TokenModule::StartTracker() {
+    if (g_cardTracker != nullptr)
+        return;
+    auto tracker = std::make_unique<CP15CardTracker>();
+    tracker->start();
+    g_cardTracker = tracker.release();
 }
 
-CK_RV TokenModule::Start(CK_VERSION* version) {
+CK_RV TokenModule::Start(const std::function<CK_RV(CTokFactory&)>& work) noexcept {
+    const std::lock_guard life(g_lifeLocker);
     const Turn turn;
-    return Call([&](CTokFactory& factory) {
-        StartLog();
-        DecideLogging();
-        StartTracker();
-        return factory.Initialize(version);
-    });
+    // One that is there stays: the tracker's thread may be writing to it.
+    if (g_pLoggerTokenPKCS15 == nullptr)
+        g_pLoggerTokenPKCS15 = CVexLoggerFactory::CreateVexLogger("LOG", "TokenPKCS15");
+    DecideLogging();
+    return Call(work);
 }
 
-CK_RV TokenModule::End(const std::function<void()>& before) {
-    LeaveToParent();
+CK_RV TokenModule::End(const std::function<void()>& before) noexcept {
+    const std::lock_guard life(g_lifeLocker);
     // Not in a turn: whoever waits for another thread must not hold what that one may want.
     if (g_cardTracker != nullptr)
         g_cardTracker->stop();
     const Turn turn;
+    DecideLogging();
     before();
     const CK_RV rv = Call([](CTokFactory& factory) { return factory.Finalize(); });
     CTokFactory::Release();
     delete std::exchange(g_cardTracker, nullptr);
     EndOtherLibraries();
-    CVexLoggerFactory::DestroyVexLogger(std::exchange(g_pLoggerTokenPKCS15, nullptr));
+    CVexLoggerFactory::DestroyVexLogger(g_pLoggerTokenPKCS15.exchange(nullptr));
     return rv;
 }
 
@@ -97,10 +95,9 @@ CK_RV TokenModule::Failure() noexcept {
     try {
         throw;
     } catch (const SCU::SCardCommException& e) {
-        TOK_ERROR((std::string("*** SCARD EXCEPTION: ") + e.GetDebugMessage()).c_str(),
-                  static_cast<unsigned long>(e.GetReturnCode()));
+        LogText(TOK_HERE, VEX_LOG_ERROR, "*** SCARD EXCEPTION: %s", e.GetDebugMessage());
     } catch (...) {
-        TOK_ERROR("******** UNHANDLED EXCEPTION ********", 0);
+        LogText(TOK_HERE, VEX_LOG_ERROR, "******** UNHANDLED EXCEPTION ********");
     }
     return CKR_GENERAL_ERROR;
 }

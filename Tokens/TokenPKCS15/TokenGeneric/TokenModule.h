@@ -18,16 +18,25 @@ struct TokenModule {
         std::unique_lock<CTokCriticalSection> m_lock;
     };
 
-    // The log, the readers and the factory's managers. May be called again without End: the slots
-    // stay then. Never throws.
-    static CK_RV Start(CK_VERSION* version);
+    // Opens the log, and calls the factory in a turn. May be called again without End. The work
+    // begins with StartTracker, which does nothing when the readers are known.
+    static CK_RV Start(const std::function<CK_RV(CTokFactory&)>& work) noexcept;
+    static void StartTracker();
     // Ends all that runs on threads, and gives everything back. `before` is called in the turn, as
     // long as there is a log.
-    static CK_RV End(const std::function<void()>& before);
+    static CK_RV End(const std::function<void()>& before) noexcept;
 
-    // The next two are called in a turn. The first one decides whether the steps of this call are
-    // logged, the second one calls the factory: what it throws is CKR_GENERAL_ERROR.
-    static bool DecideLogging();
+    // Calls the factory in a turn: what it throws is CKR_GENERAL_ERROR. Whether the steps of the
+    // call are logged is decided before.
+    template <typename Work>
+    static CK_RV Run(Work work) noexcept {
+        const Turn turn;
+        DecideLogging();
+        return Call(work);
+    }
+
+private:
+    static void DecideLogging();
     template <typename Work>
     static CK_RV Call(Work work) noexcept {
         try {
@@ -37,14 +46,5 @@ struct TokenModule {
         }
     }
 
-    // All of that, for one call.
-    template <typename Work>
-    static CK_RV Run(Work work) noexcept {
-        const Turn turn;
-        DecideLogging();
-        return Call(work);
-    }
-
-private:
     static CK_RV Failure() noexcept; // of the exception that is being handled
 };

@@ -4,57 +4,62 @@
 #include "TraceText/TraceText.h"
 
 #include <cstdarg>
+#include <exception>
 #include <string>
 
-IVexLogger* g_pLoggerTokenPKCS15 = nullptr;
+std::atomic<IVexLogger*> g_pLoggerTokenPKCS15{nullptr};
 std::atomic<bool> bIsLogEnabled{false};
 
 const char* CK_RV_TOSTRING(CK_RV rv) {
     return TraceText::GetCryptokiErrorMsg(rv).data(); // a literal
 }
 
-namespace {
-
-void Log(TokPlace place, int priority, const std::string& text) {
-    g_pLoggerTokenPKCS15->vex_log_msg(priority, "[%s@%d(%s())] %s", place.file, place.line,
-                                      place.function, text.c_str());
-}
-
 bool IsLogging() {
     return bIsLogEnabled && g_pLoggerTokenPKCS15 != nullptr;
 }
 
-} // namespace
+void WriteLog(TokPlace place, int priority, const char* text) noexcept try {
+    if (IsLogging())
+        g_pLoggerTokenPKCS15.load()->vex_log_msg(priority, "[%s@%d(%s())] %s", place.file,
+                                                 place.line, place.function, text);
+} catch (const std::exception&) {
+}
+
+void WriteLog(TokPlace place, int priority, const std::string& text) noexcept {
+    WriteLog(place, priority, text.c_str());
+}
 
 CK_RV LogResult(TokPlace place, CK_RV rv) {
     if (!IsLogging())
         return rv;
     if (rv == CKR_OK)
-        Log(place, VEX_LOG_DEBUG, VC::FormatText("rv = 0x%.8lX (CKR_OK)", rv));
+        WriteLog(place, VEX_LOG_DEBUG, VC::FormatText("rv = 0x%.8lX (CKR_OK)", rv));
     else
-        Log(place, VEX_LOG_ERROR, VC::FormatText("rv = 0x%.8lX (%s)", rv, CK_RV_TOSTRING(rv)));
+        WriteLog(place, VEX_LOG_ERROR, VC::FormatText("rv = 0x%.8lX (%s)", rv, CK_RV_TOSTRING(rv)));
     return rv;
 }
 
 bool LogAnswer(TokPlace place, bool answer) {
     if (IsLogging())
-        Log(place, VEX_LOG_DEBUG, VC::FormatText("return : %s", answer ? "true" : "false"));
+        WriteLog(place, VEX_LOG_DEBUG, VC::FormatText("return : %s", answer ? "true" : "false"));
     return answer;
 }
 
 void LogError(TokPlace place, const char* text, unsigned long id) {
     if (!IsLogging())
         return;
-    Log(place, VEX_LOG_ERROR, VC::FormatText("Error: %s", text));
-    Log(place, VEX_LOG_ERROR, VC::FormatText("(err.ID = 0x%08lX)", id));
+    WriteLog(place, VEX_LOG_ERROR, VC::FormatText("Error: %s", text));
+    WriteLog(place, VEX_LOG_ERROR, VC::FormatText("(err.ID = 0x%08lX)", id));
 }
 
-void LogText(TokPlace place, const char* format, ...) {
+void LogText(TokPlace place, int priority, const char* format, ...) noexcept {
     if (!IsLogging())
         return;
     va_list arguments;
     va_start(arguments, format);
-    const std::string text = VC::FormatArguments(format, arguments).value_or("");
+    try {
+        WriteLog(place, priority, VC::FormatArguments(format, arguments).value_or(""));
+    } catch (const std::exception&) { // without memory there is no line
+    }
     va_end(arguments);
-    Log(place, VEX_LOG_DEBUG, text);
 }

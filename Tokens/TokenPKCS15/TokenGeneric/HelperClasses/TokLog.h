@@ -11,9 +11,10 @@
 #include <p11-kit/pkcs11.h>
 
 #include <atomic>
+#include <string>
 
 // From TOK_Initialize to TOK_Finalize. Null without settings for it.
-extern IVexLogger* g_pLoggerTokenPKCS15;
+extern std::atomic<IVexLogger*> g_pLoggerTokenPKCS15;
 
 // Whether the steps of a call are written. Each call decides it when it begins.
 extern std::atomic<bool> bIsLogEnabled;
@@ -37,9 +38,15 @@ struct TokPlace {
 // What went wrong, with a number that says more.
 #define TOK_ERROR(text, id) LogError(TOK_HERE, text, id)
 // In printf's way; the format is a literal.
-#define TOK_TRACE(...) LogText(TOK_HERE, __VA_ARGS__)
+#define TOK_TRACE(...) LogText(TOK_HERE, VEX_LOG_DEBUG, __VA_ARGS__)
+
+bool IsLogging();
+// A line with its place, if the log is on.
+void WriteLog(TokPlace place, int priority, const char* text) noexcept;
+void WriteLog(TokPlace place, int priority, const std::string& text) noexcept;
 
 CK_RV LogResult(TokPlace place, CK_RV rv);
 bool LogAnswer(TokPlace place, bool answer);
 void LogError(TokPlace place, const char* text, unsigned long id);
-void LogText(TokPlace place, const char* format, ...) __attribute__((format(printf, 2, 3)));
+void LogText(TokPlace place, int priority, const char* format, ...) noexcept
+    __attribute__((format(printf, 3, 4)));
