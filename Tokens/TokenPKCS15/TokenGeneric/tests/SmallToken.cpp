@@ -270,7 +270,7 @@ void SmallToken::SynchroniseLocalCache(const std::vector<SObjRefEntry>& entries)
 
 // ---- The session ----
 
-bool SmallToken::OpenSession(CTokInterface* sharedWith) try {
+bool SmallToken::OpenSession(CTokInterface* sharedWith) {
     if (m_isOpen)
         return true;
     if (sharedWith != nullptr)
@@ -279,12 +279,6 @@ bool SmallToken::OpenSession(CTokInterface* sharedWith) try {
         getSCU()->Open(getStatus().strReader, 0, 0, 0, true, false);
     m_isOpen = getSCU()->IsOpen(false);
     return m_isOpen;
-} catch (const SCU::SCardCommException& e) {
-    if (e.GetReturnCode() == SCARD_E_SHARING_VIOLATION)
-        throw;
-    return false;
-} catch (const VC::CardFrameworkException&) {
-    return false;
 }
 
 bool SmallToken::CloseSession() {
