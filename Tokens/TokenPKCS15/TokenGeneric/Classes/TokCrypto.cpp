@@ -53,6 +53,20 @@ CTokObject* FindKey(CTokInterface& token, CK_OBJECT_HANDLE key) {
     return token.GetObjectFromHandle(key);
 }
 
+// With the key and the card for what was prepared.
+template <typename Work>
+CK_RV Perform(CTokInterface& token, const SOperation operation, Work work) {
+    const CTokTransaction transaction(token);
+    const CK_RV rv = CheckSession(token);
+    if (rv != CKR_OK)
+        return rv;
+    if (operation.algorithm == 0)
+        return CKR_OPERATION_NOT_INITIALIZED;
+    // The card's objects may have been read anew since it was prepared.
+    CTokObject* const key = FindKey(token, operation.key);
+    return key == nullptr ? CKR_OBJECT_HANDLE_INVALID : work(*key, operation);
+}
+
 } // namespace
 
 // ---- Preparing ----
@@ -100,17 +114,10 @@ CK_RV CTokCrypto::DecryptInit(CTokInterface& token, const CK_MECHANISM& mechanis
 
 CK_RV CTokCrypto::Sign(CTokInterface& token, const VC::ByteVectorBase& data, CK_BYTE* signature,
                        CK_ULONG* length) {
-    const CTokTransaction transaction(token);
-    const CK_RV rv = CheckSession(token);
-    if (rv != CKR_OK)
-        return TOK_RESULT(rv);
-    // The card's objects may have been read anew since it was prepared.
-    const SOperation operation = token.signing();
-    if (operation.algorithm == 0)
-        return TOK_RESULT(CKR_OPERATION_NOT_INITIALIZED);
-    CTokObject* const key = FindKey(token, operation.key);
-    return TOK_RESULT(key == nullptr ? CKR_OBJECT_HANDLE_INVALID
-                                     : SignWith(token, *key, operation, data, signature, length));
+    return TOK_RESULT(
+        Perform(token, token.signing(), [&](CTokObject& key, const SOperation& operation) {
+            return SignWith(token, key, operation, data, signature, length);
+        }));
 }
 
 CK_RV CTokCrypto::SignWith(CTokInterface& token, CTokObject& key, const SOperation& operation,
@@ -120,16 +127,10 @@ CK_RV CTokCrypto::SignWith(CTokInterface& token, CTokObject& key, const SOperati
 
 CK_RV CTokCrypto::Decrypt(CTokInterface& token, const VC::ByteVectorBase& data, CK_BYTE* plaintext,
                           CK_ULONG* length) {
-    const CTokTransaction transaction(token);
-    const CK_RV rv = CheckSession(token);
-    if (rv != CKR_OK)
-        return TOK_RESULT(rv);
-    const SOperation operation = token.decryption();
-    if (operation.algorithm == 0)
-        return TOK_RESULT(CKR_OPERATION_NOT_INITIALIZED);
-    CTokObject* const key = FindKey(token, operation.key);
-    return TOK_RESULT(key == nullptr ? CKR_OBJECT_HANDLE_INVALID
-                                     : token.Decrypt(*key, operation, data, plaintext, length));
+    return TOK_RESULT(
+        Perform(token, token.decryption(), [&](CTokObject& key, const SOperation& operation) {
+            return token.Decrypt(key, operation, data, plaintext, length);
+        }));
 }
 
 CK_RV CTokCrypto::GenerateKeyPair(CTokInterface& token, CK_OBJECT_HANDLE publicKey,
