@@ -98,11 +98,12 @@ CK_RV CTokAdmin::GetPinTryLeft(CTokInterface& token, unsigned char pinRef, CK_UL
     return TOK_RESULT(CKR_OK);
 }
 
-// What the card didn't judge says nothing about the PIN that is remembered.
+// What the card didn't judge says nothing about the PIN that is remembered. An answer that nobody
+// understands may be a refusal: some cards don't tell the tries.
 void CTokAdmin::NoteFailure(CTokInterface& token, unsigned char pinRef, CK_RV rv, CK_ULONG tries) {
     if (!WasSent(rv))
         return;
-    if (IsRefusal(rv)) {
+    if (IsRefusal(rv) || rv == CKR_DEVICE_ERROR) {
         m_pinCache.DeletePin(token.identity(), pinRef);
         if (pinRef == token.GetPinID(CKU_SO))
             token.remembered().soPin.clear();
@@ -128,7 +129,7 @@ CK_RV CTokAdmin::Verify(CTokInterface& token, CK_USER_TYPE user, const VC::ByteV
     if (rv != CKR_OK || tries == 0)
         return rv != CKR_OK ? rv : CKR_PIN_LOCKED;
     if (pin.empty() && user == CKU_USER && token.UseBiometric())
-        return BioIdentify(token, pinRef, tries);
+        return BioIdentify(token, pinRef);
 
     rv = VerifyAndNote(token, pin, pinRef);
     if (rv != CKR_OK)
@@ -206,9 +207,11 @@ CK_RV CTokAdmin::relog(CTokInterface& token) {
     }
 
     CK_ULONG tries = kUnknownTries;
-    const CK_RV rv = IsFinger(token, pin)
-                         ? token.VerifyBioLib(VC::ByteVectorBase(1, pin), pin[0], tries)
-                         : token.VerifyPin(pin, pinRef, tries);
+    const bool isFinger = IsFinger(token, pin);
+    const CK_RV rv = isFinger ? token.VerifyBioLib(VC::ByteVectorBase(1, pin), pin[0], tries)
+                              : token.VerifyPin(pin, pinRef, tries);
+    if (isFinger) // which has tries of its own
+        tries = kUnknownTries;
     if (rv == CKR_OK)
         m_pinCache.StoreTries(token.identity(), pinRef, true, tries);
     else
@@ -217,17 +220,19 @@ CK_RV CTokAdmin::relog(CTokInterface& token) {
     return TOK_RESULT(rv);
 }
 
-CK_RV CTokAdmin::BioIdentify(CTokInterface& token, unsigned char pinRef, CK_ULONG tries) {
+CK_RV CTokAdmin::BioIdentify(CTokInterface& token, unsigned char pinRef) {
     VC::ByteVector finger(0);
     const CK_RV rv = IdentifyByFinger(token, finger);
-    token.remembered().areFingersBlocked = rv == CKR_PIN_LOCKED;
+    if (rv == CKR_OK || IsRefusal(rv))
+        token.remembered().areFingersBlocked = rv == CKR_PIN_LOCKED;
     if (rv != CKR_OK) {
         if (IsRefusal(rv))
             m_pinCache.DeletePin(token.identity(), pinRef);
         return rv;
     }
     token.setIsLoggedElement(CKU_USER, true);
-    m_pinCache.StoreTries(token.identity(), pinRef, true, tries);
+    // Others may have used the PIN while the dialog was open.
+    m_pinCache.StoreTries(token.identity(), pinRef, true, kUnknownTries);
     Remember(token, CKU_USER, finger, pinRef);
     return CKR_OK;
 }
@@ -315,11 +320,15 @@ CK_RV CTokAdmin::Unblock(CTokInterface& token, const VC::ByteVectorBase& pin) {
     const CK_RV rv = token.UnblockPin(soPin, pin, userRef, tries);
     if (rv != CKR_OK) {
         NoteFailure(token, soRef, rv, tries);
-        if (WasSent(rv)) // the failure may have come behind the change
+        if (WasSent(rv))
+            m_pinCache.IncrementFreshness(token.identity(), soRef); // for others who remember it
+        // It may have failed behind the change, and on the reader even been cancelled there.
+        if (WasSent(rv) || pin.empty())
             m_pinCache.DeletePin(token.identity(), userRef);
         return rv;
     }
     token.remembered().isFirstPinChecked = true;
+    m_pinCache.StoreTries(token.identity(), soRef, true, kUnknownTries); // it has all of them again
     NoteNewPin(token, CKU_USER, pin, userRef);
     tries = kUnknownTries;
     token.GetPinTryLeft(userRef, tries);
@@ -363,6 +372,7 @@ void CTokAdmin::ForgetDoubtfulPin(CTokInterface& token, CK_USER_TYPE user,
         user == CKU_SO ? SoPin(token, pinRef) : m_pinCache.GetPin(token.identity(), pinRef);
     if (refused != nullptr && !(known == *refused))
         return;
+    m_pinCache.IncrementFreshness(token.identity(), pinRef);
     if (user == CKU_SO)
         token.remembered().soPin.clear();
     else
