@@ -74,11 +74,8 @@ private:
     CK_RV Change(CTokInterface& token, CK_USER_TYPE user, const VC::ByteVectorBase& oldPin,
                  const VC::ByteVectorBase& newPin);
     void NoteFailure(CTokInterface& token, unsigned char pinRef, CK_RV rv, CK_ULONG tries);
-    void ForgetDoubtfulPin(CTokInterface& token, CK_USER_TYPE user,
-                           const VC::ByteVectorBase* refused, unsigned char pinRef);
     VC::ByteVector SoPin(CTokInterface& token, unsigned char pinRef);
-    void NoteNewPin(CTokInterface& token, CK_USER_TYPE user, const VC::ByteVectorBase& pin,
-                    unsigned char pinRef);
+    VC::ByteVector TakePin(CTokInterface& token, CK_USER_TYPE user, unsigned char pinRef);
     void Remember(CTokInterface& token, CK_USER_TYPE user, const VC::ByteVectorBase& pin,
                   unsigned char pinRef);
     CK_RV CheckFirstPin(CTokInterface& token);

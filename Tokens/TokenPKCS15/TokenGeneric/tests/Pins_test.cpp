@@ -371,21 +371,26 @@ TEST_F(PinsTest, PinOfAChangeThatFailedIsNotSent) {
     EXPECT_EQ(WrongPins(), 0);
 }
 
-// Answers commands with a PIN as it is told to.
-class RefusingCard : public CardType {
+// Answers commands with a PIN as the test says.
+class OddCard : public CardType {
 public:
-    explicit RefusingCard(std::shared_ptr<CardType> card) : m_card(std::move(card)) {}
+    explicit OddCard(std::shared_ptr<CardType> card) : m_card(std::move(card)) {}
     Bytes Atr() const override { return m_card->Atr(); }
     void Reset() override { m_card->Reset(); }
     Bytes Process(const Bytes& command) override {
         constexpr std::size_t kWithoutData = 5;
         const std::uint16_t status = m_status;
-        if (status == 0 || command[1] != 0x20 || command.size() <= kWithoutData)
-            return m_card->Process(command);
+        if (status == 0 || command[1] != 0x20 || command.size() <= kWithoutData) {
+            const Bytes answer = m_card->Process(command);
+            if (command[1] == 0x24 && m_afterChange)
+                m_afterChange();
+            return answer;
+        }
         return {static_cast<std::uint8_t>(status >> 8), static_cast<std::uint8_t>(status)};
     }
 
     std::atomic<std::uint16_t> m_status{0};
+    std::function<void()> m_afterChange; // before the answer to CHANGE REFERENCE DATA
 
 private:
     const std::shared_ptr<CardType> m_card;
@@ -393,7 +398,7 @@ private:
 
 TEST_F(PinsTest, PinIsNotSentAgainHoweverTheCardRefusesIt) {
     m_inserted.reset();
-    const auto card = std::make_shared<RefusingCard>(m_card);
+    const auto card = std::make_shared<OddCard>(m_card);
     m_inserted = std::make_unique<InsertedCard>(card);
     Start();
     for (const std::uint16_t status :
@@ -408,6 +413,27 @@ TEST_F(PinsTest, PinIsNotSentAgainHoweverTheCardRefusesIt) {
             EXPECT_EQ(SignAfterRelog(), CKR_USER_NOT_LOGGED_IN);
         EXPECT_EQ(WrongPins(), 1);
     }
+}
+
+TEST_F(PinsTest, PinOfAChangeWhoseProcessDiedIsNotSent) {
+    m_inserted.reset();
+    const auto card = std::make_shared<OddCard>(m_card);
+    ChildProcess other([&](const ChildProcess::Parent& parent) {
+        parent.Wait();
+        Start();
+        SetPin(CKU_USER, "1234", "4321");
+        return 0;
+    });
+    card->m_afterChange = [&] { other.Kill(); };
+    m_inserted = std::make_unique<InsertedCard>(card);
+    Start();
+    EXPECT_EQ(LogIn(CKU_USER, "1234"), CKR_OK);
+    EXPECT_EQ(SignAfterRelog(), CKR_OK);
+    other.Tell();
+    EXPECT_EQ(other.Next(), 0);
+    EXPECT_EQ(SignAfterRelog(), CKR_USER_NOT_LOGGED_IN);
+    EXPECT_EQ(WrongPins(), 0);
+    EXPECT_EQ(LogIn(CKU_USER, "4321"), CKR_OK);
 }
 
 // Of those who have logged in with the old one, only the first finds out on the card.
