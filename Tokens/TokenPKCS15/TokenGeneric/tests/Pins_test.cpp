@@ -233,10 +233,9 @@ protected:
     long WrongPins() const { return ::WrongPins(*m_inserted); }
 
     const LoadedLibrary m_module{SMALL_TOKEN_LIBRARY};
+    mutable CK_OBJECT_HANDLE m_key = 0; // that has signed
 
 private:
-    mutable CK_OBJECT_HANDLE m_key = 0;
-
     static CK_BYTE* Text(std::string& text) {
         return text.empty() ? nullptr : reinterpret_cast<CK_BYTE*>(text.data());
     }
@@ -456,6 +455,26 @@ TEST_F(PinsTest, SecurityOfficersPinIsRefusedOnce) {
     other.Tell();
     EXPECT_EQ(other.Join(), 0);
     EXPECT_EQ(WrongPins(), 1);
+}
+
+// The card still knows his PIN.
+TEST_F(PinsTest, KeyDoesNotWorkForWhoHasLoggedOut) {
+    Start();
+    EXPECT_EQ(LogIn(CKU_USER, "1234"), CKR_OK);
+    EXPECT_EQ(SignAfterRelog(), CKR_OK);
+    CK_BYTE data[256] = {1};
+    CK_ULONG length = sizeof data;
+    CK_MECHANISM mechanism = {CKM_RSA_PKCS, nullptr, 0};
+    const auto prepare = [&] {
+        return m_module.Find<decltype(TOK_DecryptInit)>("TOK_DecryptInit")(0, &mechanism, m_key,
+                                                                           nullptr, 0);
+    };
+    EXPECT_EQ(prepare(), CKR_OK);
+    EXPECT_EQ(LogOut(), CKR_OK);
+    EXPECT_EQ(m_module.Find<decltype(TOK_Decrypt)>("TOK_Decrypt")(0, data, sizeof data, data,
+                                                                  &length, CK_TRUE),
+              CKR_USER_NOT_LOGGED_IN);
+    EXPECT_EQ(prepare(), CKR_USER_NOT_LOGGED_IN);
 }
 
 // ---- New tokens ----
