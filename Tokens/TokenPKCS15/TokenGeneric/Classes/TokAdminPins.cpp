@@ -322,8 +322,9 @@ CK_RV CTokAdmin::Unblock(CTokInterface& token, const VC::ByteVectorBase& pin) {
     const CK_RV rv = token.UnblockPin(soPin, pin, userRef, tries);
     if (rv != CKR_OK) {
         NoteFailure(token, soRef, rv, tries);
-        if (WasSent(rv))
-            m_pinCache.IncrementFreshness(token.identity(), soRef); // for others who remember it
+        const bool isRefused = !soPin.empty() && token.remembered().soPin.empty();
+        if (isRefused) // others who remember it must not send it, too
+            m_pinCache.IncrementFreshness(token.identity(), soRef);
         return rv;
     }
     token.remembered().isFirstPinChecked = true;
