@@ -27,8 +27,7 @@ public:
     }
     ~UserForOneStep() {
         m_token.ClearLocalCache();
-        m_token.initIsLoggedArray();
-        m_token.setUserLoggedStatus(false);
+        m_token.Logout();
     }
     UserForOneStep(const UserForOneStep&) = delete;
     UserForOneStep& operator=(const UserForOneStep&) = delete;
@@ -184,7 +183,6 @@ CK_RV CTokAdmin::Logout(CTokInterface& token) {
     rv = RepairSession(token);
     token.Logout();
     token.remembered().soPin.clear();
-    token.setUserLoggedStatus(false);
     return TOK_RESULT(rv);
 }
 

@@ -54,6 +54,21 @@ CK_RV FindKey(CTokInterface& token, CK_OBJECT_HANDLE handle, CTokObject*& key) {
     return key == nullptr ? CKR_OBJECT_HANDLE_INVALID : CheckUser(token, *key);
 }
 
+// With the key and the card for what was prepared.
+template <typename Work>
+CK_RV Perform(CTokInterface& token, const SOperation operation, Work work) {
+    const CTokTransaction transaction(token);
+    CK_RV rv = CheckSession(token);
+    if (rv != CKR_OK)
+        return rv;
+    if (operation.algorithm == 0)
+        return CKR_OPERATION_NOT_INITIALIZED;
+    // The card's objects may have been read anew since it was prepared.
+    CTokObject* key = nullptr;
+    rv = FindKey(token, operation.key, key);
+    return rv == CKR_OK ? work(*key, operation) : rv;
+}
+
 } // namespace
 
 // ---- Preparing ----
@@ -103,18 +118,10 @@ CK_RV CTokCrypto::DecryptInit(CTokInterface& token, const CK_MECHANISM& mechanis
 
 CK_RV CTokCrypto::Sign(CTokInterface& token, const VC::ByteVectorBase& data, CK_BYTE* signature,
                        CK_ULONG* length) {
-    const CTokTransaction transaction(token);
-    CK_RV rv = CheckSession(token);
-    if (rv != CKR_OK)
-        return TOK_RESULT(rv);
-    // The card's objects may have been read anew since it was prepared.
-    const SOperation operation = token.signing();
-    if (operation.algorithm == 0)
-        return TOK_RESULT(CKR_OPERATION_NOT_INITIALIZED);
-    CTokObject* key = nullptr;
-    rv = FindKey(token, operation.key, key);
-    return TOK_RESULT(rv == CKR_OK ? SignWith(token, *key, operation, data, signature, length)
-                                   : rv);
+    return TOK_RESULT(
+        Perform(token, token.signing(), [&](CTokObject& key, const SOperation& operation) {
+            return SignWith(token, key, operation, data, signature, length);
+        }));
 }
 
 CK_RV CTokCrypto::SignWith(CTokInterface& token, CTokObject& key, const SOperation& operation,
@@ -124,16 +131,10 @@ CK_RV CTokCrypto::SignWith(CTokInterface& token, CTokObject& key, const SOperati
 
 CK_RV CTokCrypto::Decrypt(CTokInterface& token, const VC::ByteVectorBase& data, CK_BYTE* plaintext,
                           CK_ULONG* length) {
-    const CTokTransaction transaction(token);
-    CK_RV rv = CheckSession(token);
-    if (rv != CKR_OK)
-        return TOK_RESULT(rv);
-    const SOperation operation = token.decryption();
-    if (operation.algorithm == 0)
-        return TOK_RESULT(CKR_OPERATION_NOT_INITIALIZED);
-    CTokObject* key = nullptr;
-    rv = FindKey(token, operation.key, key);
-    return TOK_RESULT(rv == CKR_OK ? token.Decrypt(*key, operation, data, plaintext, length) : rv);
+    return TOK_RESULT(
+        Perform(token, token.decryption(), [&](CTokObject& key, const SOperation& operation) {
+            return token.Decrypt(key, operation, data, plaintext, length);
+        }));
 }
 
 CK_RV CTokCrypto::GenerateKeyPair(CTokInterface& token, CK_OBJECT_HANDLE publicKey,

@@ -7,12 +7,10 @@
 
 #include <algorithm>
 #include <atomic>
-#include <chrono>
 #include <functional>
 #include <iterator>
 #include <memory>
 #include <string>
-#include <thread>
 #include <vector>
 
 using namespace test;
@@ -49,11 +47,7 @@ void ResetCard(const std::string& reader) {
 // The service tells each process in its own time what happens in the readers.
 template <typename Condition>
 void WaitUntil(Condition condition) {
-    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(10);
-    while (!condition()) {
-        ASSERT_LT(std::chrono::steady_clock::now(), end);
-        std::this_thread::sleep_for(std::chrono::milliseconds(5));
-    }
+    ASSERT_TRUE(Becomes(condition));
 }
 
 // ---- Several processes ----
