@@ -270,7 +270,7 @@ void SmallToken::SynchroniseLocalCache(const std::vector<SObjRefEntry>& entries)
 
 // ---- The session ----
 
-bool SmallToken::OpenSession(CTokInterface* sharedWith) {
+bool SmallToken::OpenSession(CTokInterface* sharedWith) try {
     if (m_isOpen)
         return true;
     if (sharedWith != nullptr)
@@ -279,6 +279,10 @@ bool SmallToken::OpenSession(CTokInterface* sharedWith) {
         getSCU()->Open(getStatus().strReader, 0, 0, 0, true, false);
     m_isOpen = getSCU()->IsOpen(false);
     return m_isOpen;
+} catch (const SCU::SCardCommException&) {
+    throw;
+} catch (const VC::CardFrameworkException&) {
+    return false;
 }
 
 bool SmallToken::CloseSession() {
