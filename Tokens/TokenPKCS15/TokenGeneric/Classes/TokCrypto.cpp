@@ -49,7 +49,7 @@ CK_RV CheckSession(CTokInterface& token) {
 
 // Null also for one that another process has deleted: a new key may be in its place.
 CTokObject* FindKey(CTokInterface& token, CK_OBJECT_HANDLE key) {
-    CTokFactory::getInstance().getTokObjectManager().checkApplicationUpToDate();
+    CTokFactory::getInstance().getTokObjectManager().TakeChanges(token);
     return token.GetObjectFromHandle(key);
 }
 

@@ -387,6 +387,42 @@ TEST_F(ObjectsTest, NothingIsWrittenWhereOtherUsersHaveMovedObjects) {
     EXPECT_EQ(other.Join(), 0);
 }
 
+TEST_F(ObjectsTest, WhatOtherUsersHaveMovedIsThereOnce) {
+    if (geteuid() != 0)
+        GTEST_SKIP() << "only root can become another user";
+    constexpr uid_t nobody = 65534;
+    ASSERT_EQ(chmod(getenv("VC_PATH"), 0755), 0);
+    ChildProcess stranger(
+        [](const ChildProcess::Parent& parent) {
+            parent.Wait();
+            const Module module;
+            return module.LogIn() == CKR_OK && module.Destroy(module.Find()["signing"]) == CKR_OK
+                       ? 0
+                       : 1;
+        },
+        nobody);
+    // Makes the first one look at the card again.
+    ChildProcess friendly([](const ChildProcess::Parent& parent) {
+        parent.Wait();
+        const Module module;
+        CK_OBJECT_HANDLE made = 0;
+        return module.Write(made, "made") == CKR_OK ? 0 : 1;
+    });
+    const Module module;
+    ASSERT_EQ(module.LogIn(), CKR_OK);
+    auto before = module.Find();
+    for (ChildProcess* other : {&stranger, &friendly}) {
+        other->Tell();
+        ASSERT_EQ(other->Join(), 0);
+    }
+    EXPECT_EQ(module.Find().size(), 3U);
+    CK_ATTRIBUTE attributes[51] = {};
+    for (const char* label : {"signing", "note"}) {
+        CK_ULONG count = 0;
+        EXPECT_EQ(module.Read(before[label], attributes, count), CKR_OBJECT_HANDLE_INVALID);
+    }
+}
+
 TEST_F(ObjectsTest, SeesWhatAFailedWriteHasLeft) {
     const auto card = std::make_shared<FailingCard>(m_card);
     Insert(card);
