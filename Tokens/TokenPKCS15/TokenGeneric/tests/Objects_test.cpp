@@ -481,6 +481,21 @@ TEST_F(ObjectsTest, TellsOfTheToken) {
         EXPECT_STREQ(reinterpret_cast<const char*>(name), "F0 4B 45 53 54 52 45 4C 56 32 01 ");
     }
 
+    // Programs ask often.
+    m_installation.Configure("");
+    m_card->SetPin(KestrelCard::kPin, "1234", "12345678");
+    Insert(m_card);
+    module.AwaitNewCard();
+    ASSERT_EQ(module.LogIn(), CKR_OK);
+    for (const bool isFirst : {true, false}) {
+        m_inserted->ClearLog();
+        CK_TOKEN_INFO info = {};
+        CK_BYTE name[49] = {};
+        EXPECT_EQ(module.Call<decltype(TOK_GetTokenInfo)>("TOK_GetTokenInfo", 0, &info, name),
+                  CKR_OK);
+        EXPECT_TRUE(isFirst || m_inserted->Log().empty());
+    }
+
     CK_MECHANISM_TYPE list[3];
     CK_ULONG count = 1;
     constexpr char kList[] = "TOK_GetMechanismList";
