@@ -2,26 +2,10 @@
 
 #include "CardTracker/CardState.h"
 #include "CardTracker/ReaderList.h"
-#include "CardTracker/SCard.h"
 #include "CardTracker/os_error.h"
 
 #include <algorithm>
 #include <cstring>
-
-namespace {
-
-// What is there now; nothing when the service isn't.
-CReaderList FindReaders() {
-    CReaderList readers;
-    if (const long context = SCard::WaitForResourceAndGetContext(0, 0); context != 0) {
-        long ignored;
-        readers.findReaders(context, &ignored);
-        SCard::ReleaseContext(context);
-    }
-    return readers;
-}
-
-} // namespace
 
 // One run of the thread.
 class CCardTracker::Watch {
@@ -198,7 +182,7 @@ void CCardTracker::start(bool notifyOnStart) {
     if (m_thread.IsRunning())
         return;
     m_notifyOnStart = notifyOnStart;
-    const CReaderList known = notifyOnStart ? CReaderList() : FindReaders();
+    const CReaderList known = notifyOnStart ? CReaderList() : CurrentReaders();
     const int error =
         m_thread.Start([this, known](PcscSession& session) { Watch(*this, session, known).Run(); });
     if (error != 0)

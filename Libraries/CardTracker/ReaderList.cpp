@@ -1,6 +1,8 @@
 #include "CardTracker/ReaderList.h"
 
+#include "CardTracker/SCard.h"
 #include "CardTracker/os_error.h"
+#include "Platform/config_file.h"
 
 #include <algorithm>
 
@@ -112,4 +114,22 @@ void CReaderList::RemoveIf(Condition isUnwanted) {
 void CReaderList::PointToNames() {
     for (std::size_t i = 0; i < size(); ++i)
         m_states[i].szReader = m_names[i].c_str();
+}
+
+CReaderList CurrentReaders() {
+    CReaderList readers;
+    const long context = SCard::WaitForResourceAndGetContext(0, 0);
+    if (context == 0)
+        return readers;
+    long ignored;
+    readers.findReaders(context, &ignored);
+    SCard::ReleaseContext(context);
+    return readers;
+}
+
+bool IsExcludedReader(const std::string& reader) {
+    const VC::ConfigHandle readers(SYS_ConfigOpen("ExcludedReaders"));
+    char value[1];
+    int length = sizeof value;
+    return SYS_ConfigSearchString(readers.get(), reader.c_str(), value, &length) == 0;
 }

@@ -50,3 +50,9 @@ private:
 inline CReaderList operator-(CReaderList a, const CReaderList& b) {
     return a -= b;
 }
+
+// The usable readers with their states; none while the service doesn't answer.
+CReaderList CurrentReaders();
+
+// Whether the settings "ExcludedReaders" name the reader, with whatever value: it is left alone.
+bool IsExcludedReader(const std::string& reader);

@@ -6,7 +6,6 @@
 #include <openssl/crypto.h>
 
 #include <condition_variable>
-#include <exception>
 #include <mutex>
 #include <utility>
 #include <vector>
@@ -63,7 +62,7 @@ public:
         : m_sensor(std::move(sensor)), m_expectedLength(expectedLength), m_cardHandle(cardHandle),
           m_cardContext(cardContext) {}
 
-    void Start() { VC::Require(StartThread(&Job::TakeSample)); }
+    void Start() { Require(StartThread(&Job::TakeSample)); }
     // False when it still runs after the limit or was given up.
     bool WaitForEnd(milliseconds limit) {
         bool hasEnded = false;
@@ -123,7 +122,7 @@ bool SensorCapture::Job::StartThread(Step step) {
     auto thread = std::make_unique<Thread>(Thread{shared_from_this(), step});
     m_threads.emplace_back();
     Change([this] { ++m_running; });
-    if (VC::CreateThreadWithoutSignals(m_threads.back(), RunThread, thread.get()) == 0) {
+    if (CreateThreadWithoutSignals(m_threads.back(), RunThread, thread.get()) == 0) {
         thread.release();
         return true;
     }
@@ -137,7 +136,7 @@ void* SensorCapture::Job::RunThread(void* thread) {
     Job& job = *self->job;
     try {
         (job.*self->step)();
-    } catch (const std::exception&) { // the result tells it
+    } catch (...) { // the result tells it
     }
     job.Change([&job] { --job.m_running; });
     return nullptr;
@@ -175,7 +174,7 @@ void SensorCapture::Job::End() {
     m_threads.clear();
     if (isOver)
         return;
-    VC::KeepLibrary();
+    KeepLibrary();
     Change([this] { m_isLeft = true; });
 }
 

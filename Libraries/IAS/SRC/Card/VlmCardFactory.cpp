@@ -1,5 +1,6 @@
 #include "IAS/SRC/Card/VlmCardFactory.h"
 
+#include "CardTracker/ReaderList.h"
 #include "IAS/SRC/Card/Switches.h"
 #include "Platform/config_file.h"
 #include "SmartCardUtility/SRC/Readers/PCSCWrapperMicrosoft.h"
@@ -45,13 +46,6 @@ std::vector<VC::ByteVector> ReadAids() {
 
 } // namespace
 
-bool VlmCardFactory::IsExcluded(const std::string& reader) {
-    const VC::ConfigHandle readers(SYS_ConfigOpen("ExcludedReaders"));
-    char value[kLongestName];
-    int length = sizeof value;
-    return SYS_ConfigSearchString(readers.get(), reader.c_str(), value, &length) == 0;
-}
-
 SCU::StringList VlmCardFactory::SupportedCards(bool isContactless) {
     const std::lock_guard<std::mutex> lock(m_mutex);
     SCU::StringList& names = m_cards[isContactless ? 1 : 0];
@@ -71,7 +65,7 @@ std::vector<VC::ByteVector> VlmCardFactory::SupportedAids() {
 template <typename Card>
 std::unique_ptr<ICard> VlmCardFactory::Open(SCU::PCSCWrapper& pcsc, const std::string& reader,
                                             Card& card) {
-    if (IsExcluded(reader))
+    if (IsExcludedReader(reader))
         return nullptr;
     for (const bool isContactless : {false, true}) {
         SCU::PCSCWrapper::PCSCStatus status;

@@ -25,9 +25,6 @@ public:
     VlmCardFactory(int flags, const CardServices& services)
         : m_flags(flags), m_services(services) {}
 
-    // Whether the settings say that the reader is left alone.
-    static bool IsExcluded(const std::string& reader);
-
     ICard* doCreate(SCU::PCSCWrapper& pcsc) override;
     ICard* doCreate(const std::string& reader) override;
     // Null only for a card that isn't supported; throws what keeps a supported one from being

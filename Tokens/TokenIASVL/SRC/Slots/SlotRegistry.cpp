@@ -2,7 +2,6 @@
 
 #include "CardTracker/CardState.h"
 #include "CardTracker/ReaderList.h"
-#include "CardTracker/SCard.h"
 #include "DialogBridge/Dialogs/DialogFunctions.h"
 #include "DialogBridge/Dialogs/LoggingConsent.h"
 #include "TokenIASVL/SRC/Errors/CkException.h"
@@ -92,13 +91,8 @@ void SlotRegistry::initialize() {
 }
 
 void SlotRegistry::ListReaders() {
-    const long context = SCard::WaitForResourceAndGetContext(0, 0);
-    if (context == 0)
-        return; // they are reported when the service is there
-    CReaderList readers;
-    long ignored;
-    readers.findReaders(context, &ignored);
-    SCard::ReleaseContext(context);
+    // Without the service there are none: they are reported when it is there.
+    const CReaderList readers = CurrentReaders();
     for (std::size_t i = 0; i < readers.size(); ++i) {
         const std::string& reader = readers[i];
         const unsigned removals = Removals(reader);
@@ -149,7 +143,7 @@ CK_SLOT_ID SlotRegistry::maxSlotID() const {
 }
 
 void SlotRegistry::Add(const std::shared_ptr<CSlot>& slot) {
-    if (IAS::VlmCardFactory::IsExcluded(slot->reader()))
+    if (IsExcludedReader(slot->reader()))
         return;
     const std::lock_guard hold(m_mutex);
     const auto known = std::find_if(m_entries.begin(), m_entries.end(), [&](const Entry& entry) {

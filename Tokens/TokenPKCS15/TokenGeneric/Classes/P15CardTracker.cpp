@@ -1,9 +1,7 @@
 #include "TokenPKCS15/TokenGeneric/Classes/P15CardTracker.h"
 
 #include "CardTracker/ReaderList.h"
-#include "CardTracker/SCard.h"
 #include "DialogBridge/Dialogs/PrompterWindow.h"
-#include "Platform/config_file.h"
 #include "SmartCardUtility/SRC/CardUnit/SCUKestrelV2Internal.h"
 #include "SmartCardUtility/SRC/Readers/CardNames.h"
 #include "SmartCardUtility/SRC/Readers/SCUFactory.h"
@@ -30,13 +28,6 @@ SCU::StringList SupportedCards() {
             names.AddString(type.name);
     }
     return names;
-}
-
-bool IsExcluded(const std::string& reader) {
-    const VC::ConfigHandle readers(SYS_ConfigOpen("ExcludedReaders"));
-    char value[256];
-    int length = sizeof value;
-    return SYS_ConfigSearchString(readers.get(), reader.c_str(), value, &length) == 0;
 }
 
 PCSCStatus StatusOf(const std::string& reader, const SCARD_READERSTATE& state) {
@@ -78,30 +69,29 @@ void CP15CardTracker::stop() {
 }
 
 void CP15CardTracker::ListReaders() {
-    const long context = SCard::WaitForResourceAndGetContext(0, 0);
-    if (context == 0)
-        return; // they are reported when the service is there
-    CReaderList readers;
-    long ignored;
-    readers.findReaders(context, &ignored);
-    SCard::ReleaseContext(context);
+    // Without the service there are none: they are reported when it is there.
+    const CReaderList readers = CurrentReaders();
     m_records.clear();
     for (std::size_t i = 0; i < readers.size(); ++i) {
-        if (!IsExcluded(readers[i]))
+        if (!IsExcludedReader(readers[i]))
             m_records.push_back({StatusOf(readers[i], readers.readerStates()[i]), false});
     }
 }
 
 // ---- Questions ----
 
-const CP15CardTracker::Record& CP15CardTracker::Find(const std::string& reader) const {
+CP15CardTracker::Record* CP15CardTracker::Find(const std::string& reader) {
     const auto found = std::find_if(m_records.begin(), m_records.end(), [&](const Record& record) {
         return record.status.strReader == reader;
     });
-    if (found == m_records.end())
-        throw SCU::PCSCException(m_records.empty() ? SCARD_E_NO_READERS_AVAILABLE
-                                                   : SCARD_E_UNKNOWN_READER);
-    return *found;
+    return found != m_records.end() ? &*found : nullptr;
+}
+
+CP15CardTracker::Record& CP15CardTracker::Get(const std::string& reader) {
+    if (Record* const found = Find(reader))
+        return *found;
+    throw SCU::PCSCException(m_records.empty() ? SCARD_E_NO_READERS_AVAILABLE
+                                               : SCARD_E_UNKNOWN_READER);
 }
 
 void CP15CardTracker::GetCurrentReaderList(SCU::StringList& list) const {
@@ -110,12 +100,12 @@ void CP15CardTracker::GetCurrentReaderList(SCU::StringList& list) const {
         list.AddString(record.status.strReader);
 }
 
-void CP15CardTracker::GetCardStatus(const std::string& reader, PCSCStatus& status) const {
+void CP15CardTracker::GetCardStatus(const std::string& reader, PCSCStatus& status) {
     const std::lock_guard hold(m_lock);
-    status = Find(reader).status;
+    status = Get(reader).status;
 }
 
-void CP15CardTracker::LocateCard(const std::string& reader, PCSCStatus& status) const {
+void CP15CardTracker::LocateCard(const std::string& reader, PCSCStatus& status) {
     GetCardStatus(reader, status);
     constexpr unsigned long kUsable = SCARD_STATE_PRESENT | SCARD_STATE_MUTE;
     if ((status.dwState & kUsable) == SCARD_STATE_PRESENT &&
@@ -125,7 +115,7 @@ void CP15CardTracker::LocateCard(const std::string& reader, PCSCStatus& status) 
 
 void CP15CardTracker::GetReaderState(const std::string& reader, PCSCStatus& status, bool& refresh) {
     const std::lock_guard hold(m_lock);
-    auto& record = const_cast<Record&>(Find(reader));
+    Record& record = Get(reader);
     const unsigned long state = CardStateOf(record.status.dwState, status.dwState);
     status = record.status;
     status.dwState = state;
@@ -142,10 +132,8 @@ void CP15CardTracker::setReaderInUse(const std::string& reader, VC::OwnDialogs* 
 
 void CP15CardTracker::Update(const std::string& reader, const SCARD_READERSTATE& state) {
     const std::lock_guard hold(m_lock);
-    for (Record& record : m_records) {
-        if (record.status.strReader == reader)
-            record.status = StatusOf(reader, state);
-    }
+    if (Record* const record = Find(reader))
+        record->status = StatusOf(reader, state);
 }
 
 void CP15CardTracker::onCardInsertion(const std::string& reader, SCARD_READERSTATE state) {
@@ -172,16 +160,13 @@ void CP15CardTracker::onCardRemoval(const std::string& reader, SCARD_READERSTATE
 }
 
 void CP15CardTracker::onReaderInsertion(const std::string& reader, SCARD_READERSTATE state) {
-    if (IsExcluded(reader))
+    if (IsExcludedReader(reader))
         return;
     const std::lock_guard hold(m_lock);
-    const auto known = std::find_if(m_records.begin(), m_records.end(), [&](const Record& record) {
-        return record.status.strReader == reader;
-    });
-    if (known == m_records.end())
-        m_records.push_back({StatusOf(reader, state), true});
-    else
+    if (Record* const known = Find(reader))
         known->status = StatusOf(reader, state);
+    else
+        m_records.push_back({StatusOf(reader, state), true});
 }
 
 void CP15CardTracker::onReaderRemoval(const std::string& reader) {

@@ -35,9 +35,9 @@ public:
     void stop();
 
     void GetCurrentReaderList(SCU::StringList& list) const;
-    void GetCardStatus(const std::string& reader, PCSCStatus& status) const;
+    void GetCardStatus(const std::string& reader, PCSCStatus& status);
     // The same, with SCARD_STATE_ATRMATCH when the card is one that the module supports.
-    void LocateCard(const std::string& reader, PCSCStatus& status) const;
+    void LocateCard(const std::string& reader, PCSCStatus& status);
     // The same with a state of the card, SCARD_ABSENT to SCARD_SPECIFIC. Once after the reader has
     // come anew it asks the caller to see for himself whether his connection to the card is still
     // good: that question waits while another program keeps the card.
@@ -60,7 +60,8 @@ private:
 
     void ListReaders();
     void Update(const std::string& reader, const SCARD_READERSTATE& state);
-    const Record& Find(const std::string& reader) const;
+    Record* Find(const std::string& reader); // or null
+    Record& Get(const std::string& reader);
 
     const SCU::StringList m_supportedCards;
     mutable std::mutex m_lock; // nobody waits for anything else while holding it

@@ -5,7 +5,6 @@
 #include "SmartCardUtility/SRC/Readers/PinPadReader.h"
 
 #include <array>
-#include <string>
 
 // Which PINs can be entered without the program; each is 0 or 1, and has its place in what programs
 // are told.

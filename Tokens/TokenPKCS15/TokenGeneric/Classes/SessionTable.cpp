@@ -25,14 +25,21 @@ static_assert(sizeof(Record) * ProcessTable::kRecords == 0x83000);
 
 constexpr int kLocked = offsetof(Record, isLocked);
 
+int PlaceOf(int record, int reader) {
+    return record + static_cast<int>(offsetof(Record, readers) + reader * sizeof(Reader));
+}
+
+std::string NameAt(const ProcessTable::Hold& table, int place) {
+    const auto reader = table.Read<Reader>(place);
+    return {reader.name, strnlen(reader.name, kNameLength)};
+}
+
 // An empty name is a free place.
 int FindReader(const ProcessTable::Hold& table, int record, const std::string& name) {
     for (int i = 0; i < kReaders; ++i) {
-        const int offset =
-            record + static_cast<int>(offsetof(Record, readers) + i * sizeof(Reader));
-        const auto reader = table.Read<Reader>(offset);
-        if (std::string(reader.name, strnlen(reader.name, kNameLength)) == name)
-            return offset;
+        const int place = PlaceOf(record, i);
+        if (NameAt(table, place) == name)
+            return place;
     }
     return -1;
 }
@@ -72,11 +79,9 @@ void SessionTable::UpdateSharedReaderList(const SCU::StringList& readers) {
                            [&](const std::string& reader) { return Stored(reader) == name; });
     };
     for (int i = 0; i < kReaders; ++i) {
-        const int offset =
-            table.own + static_cast<int>(offsetof(Record, readers) + i * sizeof(Reader));
-        const auto reader = table.Read<Reader>(offset);
-        if (!isThere(std::string(reader.name, strnlen(reader.name, kNameLength))))
-            table.Write(offset, Reader{1, {}});
+        const int place = PlaceOf(table.own, i);
+        if (!isThere(NameAt(table, place)))
+            table.Write(place, Reader{1, {}});
     }
     for (const std::string& name : readers) {
         const int place =

@@ -127,11 +127,7 @@ void CTokFactory::IdentifyCard(CTokInterface& token) {
 
 // Looks again the next time when the card can't be had now, as another program keeps it.
 void CTokFactory::FindApplications(CTokInterface& token) try {
-    if (!IsSupported(token)) {
-        token.setIsTokenRecognized(false);
-        return;
-    }
-    if (!token.OpenSession(nullptr)) {
+    if (!IsSupported(token) || !token.OpenSession(nullptr)) {
         token.setIsTokenRecognized(false);
         return;
     }
@@ -195,7 +191,6 @@ void CTokFactory::AddApplications(CTokInterface& first, const SCU::AID& applet,
         std::unique_ptr<CTokInterface> token = NewToken();
         token->setStatus(first.getStatus());
         token->setIsVirtualSlot(true);
-        token->setIsApplicationsRetrieved(true);
         if (!token->OpenSession(&first)) {
             TOK_ERROR("OpenSession failed on a virtual slot", 0);
             continue;
@@ -220,14 +215,15 @@ std::vector<CTokInterface*> CTokFactory::TokensOf(const std::string& reader) {
     return tokens;
 }
 
-CTokInterface* CTokFactory::Add(std::unique_ptr<CTokInterface> token) {
+// Without room the token goes.
+void CTokFactory::Add(std::unique_ptr<CTokInterface> token) {
     for (CK_SLOT_ID id = 0; id < kSlots; ++id) {
         if (m_slots.count(id) != 0)
             continue;
         token->setSlotID(id);
-        return (m_slots[id] = std::move(token)).get();
+        m_slots[id] = std::move(token);
+        return;
     }
-    return nullptr;
 }
 
 void CTokFactory::Remove(const CTokInterface& token) {

@@ -1,4 +1,4 @@
-// The tokens of the module by the numbers of their slots, 0 to 15.
+// The tokens of the module by the numbers of their slots, 0 to 14.
 #pragma once
 
 #include "TokenPKCS15/TokenGeneric/Classes/tokinterface.h"

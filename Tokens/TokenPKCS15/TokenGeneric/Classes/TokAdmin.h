@@ -74,15 +74,12 @@ private:
     CK_RV Change(CTokInterface& token, CK_USER_TYPE user, const VC::ByteVectorBase& oldPin,
                  const VC::ByteVectorBase& newPin);
     void NoteFailure(CTokInterface& token, unsigned char pinRef, CK_RV rv, CK_ULONG tries);
-    void ForgetDoubtfulPin(CTokInterface& token, CK_USER_TYPE user,
-                           const VC::ByteVectorBase* refused, unsigned char pinRef);
     VC::ByteVector SoPin(CTokInterface& token, unsigned char pinRef);
-    void NoteNewPin(CTokInterface& token, CK_USER_TYPE user, const VC::ByteVectorBase& pin,
-                    unsigned char pinRef);
+    VC::ByteVector TakePin(CTokInterface& token, CK_USER_TYPE user, unsigned char pinRef);
     void Remember(CTokInterface& token, CK_USER_TYPE user, const VC::ByteVectorBase& pin,
                   unsigned char pinRef);
     CK_RV CheckFirstPin(CTokInterface& token);
-    CK_RV BioIdentify(CTokInterface& token, unsigned char pinRef, CK_ULONG tries);
+    CK_RV BioIdentify(CTokInterface& token, unsigned char pinRef);
     CK_RV VerifyAndNote(CTokInterface& token, const VC::ByteVectorBase& pin, unsigned char pinRef);
     CK_RV GiveUserPin(CTokInterface& token, const VC::ByteVectorBase& soPin,
                       const VC::ByteVectorBase& userPin, unsigned char userRef);

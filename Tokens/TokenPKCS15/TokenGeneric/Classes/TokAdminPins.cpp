@@ -27,8 +27,7 @@ public:
     }
     ~UserForOneStep() {
         m_token.ClearLocalCache();
-        m_token.initIsLoggedArray();
-        m_token.setUserLoggedStatus(false);
+        m_token.Logout();
     }
     UserForOneStep(const UserForOneStep&) = delete;
     UserForOneStep& operator=(const UserForOneStep&) = delete;
@@ -98,11 +97,12 @@ CK_RV CTokAdmin::GetPinTryLeft(CTokInterface& token, unsigned char pinRef, CK_UL
     return TOK_RESULT(CKR_OK);
 }
 
-// What the card didn't judge says nothing about the PIN that is remembered.
+// What the card didn't judge says nothing about the PIN that is remembered. An answer that nobody
+// understands may be a refusal: some cards don't tell the tries.
 void CTokAdmin::NoteFailure(CTokInterface& token, unsigned char pinRef, CK_RV rv, CK_ULONG tries) {
     if (!WasSent(rv))
         return;
-    if (IsRefusal(rv)) {
+    if (IsRefusal(rv) || rv == CKR_DEVICE_ERROR) {
         m_pinCache.DeletePin(token.identity(), pinRef);
         if (pinRef == token.GetPinID(CKU_SO))
             token.remembered().soPin.clear();
@@ -128,7 +128,7 @@ CK_RV CTokAdmin::Verify(CTokInterface& token, CK_USER_TYPE user, const VC::ByteV
     if (rv != CKR_OK || tries == 0)
         return rv != CKR_OK ? rv : CKR_PIN_LOCKED;
     if (pin.empty() && user == CKU_USER && token.UseBiometric())
-        return BioIdentify(token, pinRef, tries);
+        return BioIdentify(token, pinRef);
 
     rv = VerifyAndNote(token, pin, pinRef);
     if (rv != CKR_OK)
@@ -183,7 +183,6 @@ CK_RV CTokAdmin::Logout(CTokInterface& token) {
     rv = RepairSession(token);
     token.Logout();
     token.remembered().soPin.clear();
-    token.setUserLoggedStatus(false);
     return TOK_RESULT(rv);
 }
 
@@ -206,9 +205,11 @@ CK_RV CTokAdmin::relog(CTokInterface& token) {
     }
 
     CK_ULONG tries = kUnknownTries;
-    const CK_RV rv = IsFinger(token, pin)
-                         ? token.VerifyBioLib(VC::ByteVectorBase(1, pin), pin[0], tries)
-                         : token.VerifyPin(pin, pinRef, tries);
+    const bool isFinger = IsFinger(token, pin);
+    const CK_RV rv = isFinger ? token.VerifyBioLib(VC::ByteVectorBase(1, pin), pin[0], tries)
+                              : token.VerifyPin(pin, pinRef, tries);
+    if (isFinger) // which has tries of its own
+        tries = kUnknownTries;
     if (rv == CKR_OK)
         m_pinCache.StoreTries(token.identity(), pinRef, true, tries);
     else
@@ -217,17 +218,19 @@ CK_RV CTokAdmin::relog(CTokInterface& token) {
     return TOK_RESULT(rv);
 }
 
-CK_RV CTokAdmin::BioIdentify(CTokInterface& token, unsigned char pinRef, CK_ULONG tries) {
+CK_RV CTokAdmin::BioIdentify(CTokInterface& token, unsigned char pinRef) {
     VC::ByteVector finger(0);
     const CK_RV rv = IdentifyByFinger(token, finger);
-    token.remembered().areFingersBlocked = rv == CKR_PIN_LOCKED;
+    if (rv == CKR_OK || IsRefusal(rv))
+        token.remembered().areFingersBlocked = rv == CKR_PIN_LOCKED;
     if (rv != CKR_OK) {
         if (IsRefusal(rv))
             m_pinCache.DeletePin(token.identity(), pinRef);
         return rv;
     }
     token.setIsLoggedElement(CKU_USER, true);
-    m_pinCache.StoreTries(token.identity(), pinRef, true, tries);
+    // Others may have used the PIN while the dialog was open.
+    m_pinCache.StoreTries(token.identity(), pinRef, true, kUnknownTries);
     Remember(token, CKU_USER, finger, pinRef);
     return CKR_OK;
 }
@@ -281,9 +284,9 @@ CK_RV CTokAdmin::VerifyAndNote(CTokInterface& token, const VC::ByteVectorBase& p
 
 CK_RV CTokAdmin::GiveUserPin(CTokInterface& token, const VC::ByteVectorBase& soPin,
                              const VC::ByteVectorBase& userPin, unsigned char userRef) {
+    m_pinCache.DeletePin(token.identity(), userRef);
     CK_ULONG tries = kUnknownTries;
     if (token.UnblockPin(soPin, userPin, userRef, tries) != CKR_OK) {
-        m_pinCache.DeletePin(token.identity(), userRef);
         TOK_ERROR("Unable to unblock the user PIN.", CKR_FUNCTION_FAILED);
         return CKR_FUNCTION_FAILED;
     }
@@ -311,16 +314,21 @@ CK_RV CTokAdmin::Unblock(CTokInterface& token, const VC::ByteVectorBase& pin) {
     if (soPin.empty() && !canEnter)
         return CKR_USER_NOT_LOGGED_IN;
 
+    // The card may have a new one also after a failure, and when this process dies meanwhile.
+    m_pinCache.DeletePin(token.identity(), userRef);
     CK_ULONG tries = kUnknownTries;
     const CK_RV rv = token.UnblockPin(soPin, pin, userRef, tries);
     if (rv != CKR_OK) {
         NoteFailure(token, soRef, rv, tries);
-        if (WasSent(rv)) // the failure may have come behind the change
-            m_pinCache.DeletePin(token.identity(), userRef);
+        const bool isRefused = !soPin.empty() && token.remembered().soPin.empty();
+        if (isRefused) // others who remember it must not send it, too
+            m_pinCache.IncrementFreshness(token.identity(), soRef);
         return rv;
     }
     token.remembered().isFirstPinChecked = true;
-    NoteNewPin(token, CKU_USER, pin, userRef);
+    m_pinCache.StoreTries(token.identity(), soRef, true, kUnknownTries); // it has all of them again
+    m_pinCache.IncrementFreshness(token.identity(), userRef);
+    Remember(token, CKU_USER, pin, userRef);
     tries = kUnknownTries;
     token.GetPinTryLeft(userRef, tries);
     m_pinCache.StoreTries(token.identity(), userRef, true, tries);
@@ -342,39 +350,31 @@ CK_RV CTokAdmin::Change(CTokInterface& token, CK_USER_TYPE user, const VC::ByteV
         TOK_ERROR("Unable to retrieve the PinID", 0);
         return CKR_FUNCTION_FAILED;
     }
+    const VC::ByteVector known = TakePin(token, user, pinRef);
     CK_ULONG tries = kUnknownTries;
     const CK_RV rv = token.ChangePin(oldPin, newPin, pinRef, tries);
-    if (rv == CKR_OK)
-        NoteNewPin(token, user, newPin, pinRef);
-    else
+    // A refusal of the old PIN says nothing about the one that was remembered, unless they are the
+    // same. After another failure the card may have the new one.
+    const bool isKnownGood = !WasSent(rv) || (IsRefusal(rv) && !(known == oldPin));
+    if (!isKnownGood)
+        m_pinCache.IncrementFreshness(token.identity(), pinRef);
+    if (rv != CKR_OK)
         TOK_ERROR("Unable to change the PIN.", rv);
-    if (rv != CKR_OK && WasSent(rv))
-        ForgetDoubtfulPin(token, user, IsRefusal(rv) ? &oldPin : nullptr, pinRef);
+    // The security officer's is remembered only for who has logged in with it.
+    if (rv == CKR_OK && (user != CKU_SO || !known.empty()))
+        Remember(token, user, newPin, pinRef);
+    else if (isKnownGood)
+        Remember(token, user, known, pinRef);
     if (WasSent(rv))
         m_pinCache.StoreTries(token.identity(), pinRef, false, tries);
     return rv;
 }
 
-// After a change that failed. When the card has refused the old PIN, that says nothing about the
-// one that is remembered, unless they are the same. After another failure it may have the new one.
-void CTokAdmin::ForgetDoubtfulPin(CTokInterface& token, CK_USER_TYPE user,
-                                  const VC::ByteVectorBase* refused, unsigned char pinRef) {
-    const VC::ByteVector known =
+// Whoever dies in the midst of a change must not leave one that the card has no more.
+VC::ByteVector CTokAdmin::TakePin(CTokInterface& token, CK_USER_TYPE user, unsigned char pinRef) {
+    VC::ByteVector pin =
         user == CKU_SO ? SoPin(token, pinRef) : m_pinCache.GetPin(token.identity(), pinRef);
-    if (refused != nullptr && !(known == *refused))
-        return;
-    if (user == CKU_SO)
-        token.remembered().soPin.clear();
-    else
-        m_pinCache.DeletePin(token.identity(), pinRef);
-}
-
-void CTokAdmin::NoteNewPin(CTokInterface& token, CK_USER_TYPE user, const VC::ByteVectorBase& pin,
-                           unsigned char pinRef) {
-    m_pinCache.IncrementFreshness(token.identity(), pinRef);
-    if (pin.empty())
-        m_pinCache.DeletePin(token.identity(), pinRef);
-    // The security officer's is remembered only for who has logged in with it.
-    if (user != CKU_SO || !token.remembered().soPin.empty())
-        Remember(token, user, pin, pinRef);
+    if (!pin.empty())
+        Remember(token, user, {}, pinRef);
+    return pin;
 }

@@ -47,10 +47,26 @@ CK_RV CheckSession(CTokInterface& token) {
     return rv == CKR_OK && !token.IsSessionOpen() ? CKR_SESSION_HANDLE_INVALID : rv;
 }
 
-// Null also for one that another process has deleted: a new key may be in its place.
-CTokObject* FindKey(CTokInterface& token, CK_OBJECT_HANDLE key) {
+// Not one that another process has deleted: a new key may be in its place.
+CK_RV FindKey(CTokInterface& token, CK_OBJECT_HANDLE handle, CTokObject*& key) {
     CTokFactory::getInstance().getTokObjectManager().TakeChanges(token);
-    return token.GetObjectFromHandle(key);
+    key = token.GetObjectFromHandle(handle);
+    return key == nullptr ? CKR_OBJECT_HANDLE_INVALID : CheckUser(token, *key);
+}
+
+// With the key and the card for what was prepared.
+template <typename Work>
+CK_RV Perform(CTokInterface& token, const SOperation operation, Work work) {
+    const CTokTransaction transaction(token);
+    CK_RV rv = CheckSession(token);
+    if (rv != CKR_OK)
+        return rv;
+    if (operation.algorithm == 0)
+        return CKR_OPERATION_NOT_INITIALIZED;
+    // The card's objects may have been read anew since it was prepared.
+    CTokObject* key = nullptr;
+    rv = FindKey(token, operation.key, key);
+    return rv == CKR_OK ? work(*key, operation) : rv;
 }
 
 } // namespace
@@ -59,15 +75,17 @@ CTokObject* FindKey(CTokInterface& token, CK_OBJECT_HANDLE key) {
 
 CK_RV CTokCrypto::CheckKey(CTokInterface& token, const CK_MECHANISM& mechanism,
                            CK_OBJECT_HANDLE key) {
-    const CK_RV rv = CheckSession(token);
+    CK_RV rv = CheckSession(token);
     if (rv != CKR_OK)
         return rv;
     unsigned char mustBeChanged = 0;
     if (token.getIsLoginRequired() && token.GetFirstPinFlag(mustBeChanged) == CKR_OK &&
         mustBeChanged == 1)
         return CKR_USER_PIN_NOT_INITIALIZED;
-    if (FindKey(token, key) == nullptr)
-        return CKR_OBJECT_HANDLE_INVALID;
+    CTokObject* object = nullptr;
+    rv = FindKey(token, key, object);
+    if (rv != CKR_OK)
+        return rv;
     std::vector<CK_MECHANISM_TYPE> mechanisms;
     if (token.GetMechanismList(mechanisms) != CKR_OK) {
         TOK_ERROR("Unable to get mechanism list", CKR_MECHANISM_INVALID);
@@ -100,17 +118,10 @@ CK_RV CTokCrypto::DecryptInit(CTokInterface& token, const CK_MECHANISM& mechanis
 
 CK_RV CTokCrypto::Sign(CTokInterface& token, const VC::ByteVectorBase& data, CK_BYTE* signature,
                        CK_ULONG* length) {
-    const CTokTransaction transaction(token);
-    const CK_RV rv = CheckSession(token);
-    if (rv != CKR_OK)
-        return TOK_RESULT(rv);
-    // The card's objects may have been read anew since it was prepared.
-    const SOperation operation = token.signing();
-    if (operation.algorithm == 0)
-        return TOK_RESULT(CKR_OPERATION_NOT_INITIALIZED);
-    CTokObject* const key = FindKey(token, operation.key);
-    return TOK_RESULT(key == nullptr ? CKR_OBJECT_HANDLE_INVALID
-                                     : SignWith(token, *key, operation, data, signature, length));
+    return TOK_RESULT(
+        Perform(token, token.signing(), [&](CTokObject& key, const SOperation& operation) {
+            return SignWith(token, key, operation, data, signature, length);
+        }));
 }
 
 CK_RV CTokCrypto::SignWith(CTokInterface& token, CTokObject& key, const SOperation& operation,
@@ -120,16 +131,10 @@ CK_RV CTokCrypto::SignWith(CTokInterface& token, CTokObject& key, const SOperati
 
 CK_RV CTokCrypto::Decrypt(CTokInterface& token, const VC::ByteVectorBase& data, CK_BYTE* plaintext,
                           CK_ULONG* length) {
-    const CTokTransaction transaction(token);
-    const CK_RV rv = CheckSession(token);
-    if (rv != CKR_OK)
-        return TOK_RESULT(rv);
-    const SOperation operation = token.decryption();
-    if (operation.algorithm == 0)
-        return TOK_RESULT(CKR_OPERATION_NOT_INITIALIZED);
-    CTokObject* const key = FindKey(token, operation.key);
-    return TOK_RESULT(key == nullptr ? CKR_OBJECT_HANDLE_INVALID
-                                     : token.Decrypt(*key, operation, data, plaintext, length));
+    return TOK_RESULT(
+        Perform(token, token.decryption(), [&](CTokObject& key, const SOperation& operation) {
+            return token.Decrypt(key, operation, data, plaintext, length);
+        }));
 }
 
 CK_RV CTokCrypto::GenerateKeyPair(CTokInterface& token, CK_OBJECT_HANDLE publicKey,
@@ -137,7 +142,7 @@ CK_RV CTokCrypto::GenerateKeyPair(CTokInterface& token, CK_OBJECT_HANDLE publicK
     const CTokTransaction transaction(token);
     if (!transaction)
         return TOK_RESULT(CKR_TOKEN_NOT_PRESENT);
-    const bool areThere =
-        FindKey(token, publicKey) != nullptr && FindKey(token, privateKey) != nullptr;
-    return TOK_RESULT(areThere ? CKR_OK : CKR_OBJECT_HANDLE_INVALID);
+    CTokObject* key = nullptr;
+    const CK_RV rv = FindKey(token, publicKey, key);
+    return TOK_RESULT(rv == CKR_OK ? FindKey(token, privateKey, key) : rv);
 }

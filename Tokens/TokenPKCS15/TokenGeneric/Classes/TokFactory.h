@@ -134,7 +134,7 @@ private:
                          const CApplicationInfo& application);
     void AddApplications(CTokInterface& first, const SCU::AID& applet, ApplicationList others);
     std::vector<CTokInterface*> TokensOf(const std::string& reader);
-    CTokInterface* Add(std::unique_ptr<CTokInterface> token);
+    void Add(std::unique_ptr<CTokInterface> token);
     void Remove(const CTokInterface& token);
 
     static CTokFactory* m_lpStaticInstance;

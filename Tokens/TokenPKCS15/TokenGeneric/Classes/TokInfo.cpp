@@ -23,24 +23,25 @@ constexpr MechanismInfo G_MECHANISMINFOS[] = {
     {CKM_RSA_PKCS_KEY_PAIR_GEN, {1024, 2048, CKF_HW | CKF_GENERATE_KEY_PAIR}},
 };
 
-// Cut to the field, or with zeros behind it.
-template <std::size_t size>
-void Write(const std::string& text, CK_UTF8CHAR (&field)[size]) {
-    std::fill(std::copy_n(text.begin(), std::min(text.size(), size), field), std::end(field), 0);
-}
-
 constexpr std::size_t kApplicationNameLength = 16;
 constexpr std::size_t kExtraNameLength = 48;
+
+// Cut to the field, or with zeros behind it.
+void Write(const std::string& text, CK_UTF8CHAR* field, std::size_t size) {
+    std::fill(std::copy_n(text.begin(), std::min(text.size(), size), field), field + size, 0);
+}
+template <std::size_t size>
+void Write(const std::string& text, CK_UTF8CHAR (&field)[size]) {
+    Write(text, field, size);
+}
 
 } // namespace
 
 CK_RV CTokInfo::GetSlotInfo(CTokInterface& token, CK_SLOT_INFO& info, CK_BYTE* applicationName) {
     std::string name;
     const CK_RV rv = token.GetSlotInfo(info, name);
-    if (rv == CKR_OK && applicationName != nullptr) {
-        std::fill_n(applicationName, kApplicationNameLength, 0);
-        std::copy_n(name.begin(), std::min(name.size(), kApplicationNameLength), applicationName);
-    }
+    if (rv == CKR_OK)
+        Write(name.substr(0, kApplicationNameLength), applicationName, kApplicationNameLength + 1);
     return TOK_RESULT(rv);
 }
 
@@ -55,10 +56,7 @@ CK_RV CTokInfo::GetTokenInfo(CTokInterface& token, CK_TOKEN_INFO& info, CK_BYTE*
     Write(token.getManufacturerID(), info.manufacturerID);
     Write(token.getModel(), info.model);
     Write(token.getSerialNumber(), info.serialNumber);
-    if (extraName != nullptr) {
-        const std::string aid = token.getAID().ToString();
-        std::copy_n(aid.begin(), std::min(aid.size(), kExtraNameLength), extraName);
-    }
+    Write(token.getAID().ToString(), extraName, kExtraNameLength);
     info.flags = FlagsOf(token);
     token.getFirmware(info.firmwareVersion);
     token.getHardwareOS(info.hardwareVersion);

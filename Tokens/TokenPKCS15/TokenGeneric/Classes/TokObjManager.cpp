@@ -151,8 +151,7 @@ CK_RV CTokObjManager::FindKnown(CTokInterface& token, CK_OBJECT_HANDLE handle,
     object = token.GetObjectFromHandle(handle);
     if (object == nullptr || !m_table.Find(token.identity(), handle))
         return CKR_OBJECT_HANDLE_INVALID;
-    const bool needsLogin = object->getIsPrivate() && IsPinReference(token.GetPinID(CKU_USER));
-    return needsLogin && !token.getIsLoggedElement(CKU_USER) ? CKR_USER_NOT_LOGGED_IN : CKR_OK;
+    return CheckUser(token, *object);
 }
 
 CK_RV CTokObjManager::FindForChange(CTokInterface& token, CK_OBJECT_HANDLE handle,

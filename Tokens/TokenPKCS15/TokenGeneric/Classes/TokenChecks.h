@@ -24,3 +24,10 @@ inline CK_RV RepairSession(CTokInterface& token) {
 inline bool IsPinReference(unsigned char reference) {
     return reference != 0 && reference != 0xFF;
 }
+
+// Whether this program's user may have the object. The card can't tell: it still knows the PIN of
+// one who has logged out, or logged in with another program.
+inline CK_RV CheckUser(CTokInterface& token, const CTokObject& object) {
+    const bool needsLogin = object.getIsPrivate() && IsPinReference(token.GetPinID(CKU_USER));
+    return needsLogin && !token.getIsLoggedElement(CKU_USER) ? CKR_USER_NOT_LOGGED_IN : CKR_OK;
+}

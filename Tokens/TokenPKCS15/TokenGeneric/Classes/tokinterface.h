@@ -2,14 +2,12 @@
 #pragma once
 
 #include "DialogBridge/Biometry/BioLib.h"
-#include "SmartCardUtility/SRC/CardUnit/SCUKestrelVx.h"
 #include "SmartCardUtility/SRC/Values/AID.h"
 #include "TokenModule/token_module.h"
 #include "TokenPKCS15/TokenGeneric/Classes/CardBlocks.h"
 #include "TokenPKCS15/TokenGeneric/Classes/PinPad.h"
 #include "TokenPKCS15/TokenGeneric/Classes/tokobject.h"
 
-#include <array>
 #include <cstdint>
 #include <list>
 #include <map>
@@ -76,7 +74,7 @@ struct SOperation {
 class CTokInterface {
 public:
     using PCSCStatus = SCU::PCSCWrapper::PCSCStatus;
-    using CardObject = SCU::SCUKestrelVx<SCU::SCUKestrelV2Internal>;
+    using CardObject = PinPad::CardObject;
 
     CTokInterface();
     virtual ~CTokInterface();
@@ -105,10 +103,6 @@ public:
     void setIsNew(bool isNew) { m_isNew = isNew; }
     bool getIsTokenRecognized() const { return m_isTokenRecognized; }
     void setIsTokenRecognized(bool isRecognized) { m_isTokenRecognized = isRecognized; }
-    bool getIsApplicationsRetrieved() const { return m_areApplicationsRetrieved; }
-    void setIsApplicationsRetrieved(bool areRetrieved) {
-        m_areApplicationsRetrieved = areRetrieved;
-    }
     bool isApplicationInitialized() const { return m_isApplicationInitialized; }
 
     // An event of DEVICE_STATUS that nobody was told of, or 0.
@@ -141,7 +135,6 @@ public:
     CK_RV setIsLoggedElement(CK_USER_TYPE user, bool isLogged);
     bool getIsLoggedElement(CK_USER_TYPE user) const;
     bool isAtLeastOneUserLogged() const;
-    void initIsLoggedArray() { m_logged.clear(); }
     bool getUserLoggedStatus() const { return m_isUserLogged; }
     virtual void setUserLoggedStatus(bool isLogged) { m_isUserLogged = isLogged; }
     void Logout();
@@ -327,6 +320,5 @@ private:
     bool m_isUserLogged = false;
     bool m_isVirtualSlot = false;
     bool m_isNew = true;
-    bool m_areApplicationsRetrieved = false;
     bool m_isExternalLogin = true;
 };

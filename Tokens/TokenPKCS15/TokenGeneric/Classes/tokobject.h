@@ -16,7 +16,6 @@ public:
     explicit CObjAttribute(CK_ATTRIBUTE_TYPE type = 0) : m_type(type) {}
 
     CK_ATTRIBUTE_TYPE getType() const { return m_type; }
-    void setType(CK_ATTRIBUTE_TYPE type) { m_type = type; }
     const VC::ByteVector& getValue() const { return m_value; }
     CK_ULONG getLength() const { return m_length; }
     void setLength(CK_ULONG length) { m_length = length; }

@@ -6,12 +6,11 @@
 #include <winscard.h>
 
 #include <algorithm>
-#include <chrono>
+#include <atomic>
 #include <functional>
 #include <iterator>
 #include <memory>
 #include <string>
-#include <thread>
 #include <vector>
 
 using namespace test;
@@ -48,11 +47,7 @@ void ResetCard(const std::string& reader) {
 // The service tells each process in its own time what happens in the readers.
 template <typename Condition>
 void WaitUntil(Condition condition) {
-    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(10);
-    while (!condition()) {
-        ASSERT_LT(std::chrono::steady_clock::now(), end);
-        std::this_thread::sleep_for(std::chrono::milliseconds(5));
-    }
+    ASSERT_TRUE(Becomes(condition));
 }
 
 // ---- Several processes ----
@@ -232,10 +227,9 @@ protected:
     long WrongPins() const { return ::WrongPins(*m_inserted); }
 
     const LoadedLibrary m_module{SMALL_TOKEN_LIBRARY};
+    mutable CK_OBJECT_HANDLE m_key = 0; // that has signed
 
 private:
-    mutable CK_OBJECT_HANDLE m_key = 0;
-
     static CK_BYTE* Text(std::string& text) {
         return text.empty() ? nullptr : reinterpret_cast<CK_BYTE*>(text.data());
     }
@@ -368,6 +362,113 @@ TEST_F(PinsTest, PinOfAChangeThatFailedIsNotSent) {
     EXPECT_EQ(SignAfterRelog(), CKR_USER_NOT_LOGGED_IN);
     EXPECT_EQ(LogIn(CKU_USER, "9876"), CKR_OK);
     EXPECT_EQ(WrongPins(), 0);
+}
+
+// Answers commands with a PIN as the test says.
+class OddCard : public CardType {
+public:
+    explicit OddCard(std::shared_ptr<CardType> card) : m_card(std::move(card)) {}
+    Bytes Atr() const override { return m_card->Atr(); }
+    void Reset() override { m_card->Reset(); }
+    Bytes Process(const Bytes& command) override {
+        constexpr std::size_t kWithoutData = 5;
+        const std::uint16_t status = m_status;
+        if (status == 0 || command[1] != 0x20 || command.size() <= kWithoutData) {
+            const Bytes answer = m_card->Process(command);
+            if (command[1] == 0x24 && m_afterChange)
+                m_afterChange();
+            return answer;
+        }
+        return {static_cast<std::uint8_t>(status >> 8), static_cast<std::uint8_t>(status)};
+    }
+
+    std::atomic<std::uint16_t> m_status{0};
+    std::function<void()> m_afterChange; // before the answer to CHANGE REFERENCE DATA
+
+private:
+    const std::shared_ptr<CardType> m_card;
+};
+
+TEST_F(PinsTest, PinIsNotSentAgainHoweverTheCardRefusesIt) {
+    m_inserted.reset();
+    const auto card = std::make_shared<OddCard>(m_card);
+    m_inserted = std::make_unique<InsertedCard>(card);
+    Start();
+    for (const std::uint16_t status :
+         {0x63C2, 0x63C0, 0x6300, 0x6982, 0x6983, 0x6984, 0x6985, 0x6F00}) {
+        SCOPED_TRACE(status);
+        card->m_status = 0;
+        EXPECT_EQ(LogIn(CKU_USER, "1234"), CKR_OK);
+        EXPECT_EQ(SignAfterRelog(), CKR_OK);
+        m_inserted->ClearLog();
+        card->m_status = status;
+        for (int i = 0; i < 3; ++i)
+            EXPECT_EQ(SignAfterRelog(), CKR_USER_NOT_LOGGED_IN);
+        EXPECT_EQ(WrongPins(), 1);
+    }
+}
+
+TEST_F(PinsTest, PinOfAChangeWhoseProcessDiedIsNotSent) {
+    m_inserted.reset();
+    const auto card = std::make_shared<OddCard>(m_card);
+    ChildProcess other([&](const ChildProcess::Parent& parent) {
+        parent.Wait();
+        Start();
+        SetPin(CKU_USER, "1234", "4321");
+        return 0;
+    });
+    card->m_afterChange = [&] { other.Kill(); };
+    m_inserted = std::make_unique<InsertedCard>(card);
+    Start();
+    EXPECT_EQ(LogIn(CKU_USER, "1234"), CKR_OK);
+    EXPECT_EQ(SignAfterRelog(), CKR_OK);
+    other.Tell();
+    EXPECT_EQ(other.Next(), 0);
+    EXPECT_EQ(SignAfterRelog(), CKR_USER_NOT_LOGGED_IN);
+    EXPECT_EQ(WrongPins(), 0);
+    EXPECT_EQ(LogIn(CKU_USER, "4321"), CKR_OK);
+}
+
+// Of those who have logged in with the old one, only the first finds out on the card.
+TEST_F(PinsTest, SecurityOfficersPinIsRefusedOnce) {
+    ChildProcess other([&](const ChildProcess::Parent& parent) {
+        parent.Wait();
+        Start();
+        EXPECT_EQ(LogIn(CKU_SO, kSoPin), CKR_OK);
+        parent.Report('K');
+        parent.Wait();
+        EXPECT_EQ(InitPin("5555"), CKR_USER_NOT_LOGGED_IN);
+        return HasFailure() ? 1 : 0;
+    });
+    Start();
+    other.Tell();
+    EXPECT_EQ(other.Next(), 'K');
+    EXPECT_EQ(LogIn(CKU_SO, kSoPin), CKR_OK);
+    m_card->SetPin(KestrelCard::kPin, "4321", "newcode8");
+    EXPECT_EQ(InitPin("5555"), CKR_PIN_INCORRECT);
+    other.Tell();
+    EXPECT_EQ(other.Join(), 0);
+    EXPECT_EQ(WrongPins(), 1);
+}
+
+// The card still knows his PIN.
+TEST_F(PinsTest, KeyDoesNotWorkForWhoHasLoggedOut) {
+    Start();
+    EXPECT_EQ(LogIn(CKU_USER, "1234"), CKR_OK);
+    EXPECT_EQ(SignAfterRelog(), CKR_OK);
+    CK_BYTE data[256] = {1};
+    CK_ULONG length = sizeof data;
+    CK_MECHANISM mechanism = {CKM_RSA_PKCS, nullptr, 0};
+    const auto prepare = [&] {
+        return m_module.Find<decltype(TOK_DecryptInit)>("TOK_DecryptInit")(0, &mechanism, m_key,
+                                                                           nullptr, 0);
+    };
+    EXPECT_EQ(prepare(), CKR_OK);
+    EXPECT_EQ(LogOut(), CKR_OK);
+    EXPECT_EQ(m_module.Find<decltype(TOK_Decrypt)>("TOK_Decrypt")(0, data, sizeof data, data,
+                                                                  &length, CK_TRUE),
+              CKR_USER_NOT_LOGGED_IN);
+    EXPECT_EQ(prepare(), CKR_USER_NOT_LOGGED_IN);
 }
 
 // ---- New tokens ----

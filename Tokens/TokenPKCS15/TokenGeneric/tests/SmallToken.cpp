@@ -353,7 +353,6 @@ CK_RV SmallToken::InitializeApplication() {
     getSCU()->SelectApplet(getApplet(), response);
     const bool isSelected = response.GetSw() == 0x9000;
     setIsApplicationInitialized(isSelected);
-    setIsApplicationsRetrieved(isSelected);
     if (!isSelected)
         return CKR_DEVICE_ERROR;
     getSCU()->SelectFileByPathFromRoot(ByteVector(kFirstPin), response);

@@ -175,11 +175,21 @@ TEST_F(FingerLogin, LetsTheCardJudgeAndRemembersWhatItTook) {
     EXPECT_EQ(m_token.m_verified, kLeftIndex);
     EXPECT_TRUE(m_token.getIsLoggedElement(CKU_USER));
 
+    // Fingers have tries of their own.
+    m_card->SetPin(kLeftIndex + 1, "another", "");
+    EXPECT_EQ(m_admin.relog(m_token), CKR_PIN_INCORRECT);
+    CK_ULONG tries = 0;
+    EXPECT_EQ(m_admin.GetPinTryLeft(m_token, KestrelCard::kPin, tries), CKR_OK);
+    EXPECT_EQ(tries, 3U);
+
+    m_card->SetPin(kLeftIndex + 1, "left ind", "");
     m_sensor->m_finger = "a stranger's";
     EXPECT_EQ(LogIn(), CKR_PIN_INCORRECT);
     EXPECT_EQ(LogIn(), CKR_PIN_INCORRECT);
     EXPECT_FALSE(m_token.remembered().areFingersBlocked);
     EXPECT_EQ(LogIn(), CKR_PIN_LOCKED);
+    m_sensor->m_delay = 1h;
+    EXPECT_EQ(LogIn("6=2"), CKR_FUNCTION_CANCELED);
     EXPECT_TRUE(m_token.remembered().areFingersBlocked);
 }
 
