@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstddef>
 #include <random>
+#include <utility>
 
 namespace {
 
@@ -179,12 +180,13 @@ bool ObjectTable::IsUpToDate() {
     return m_processes.Peek(kUpToDate) == 1 && m_table.Joining() == m_seenJoining;
 }
 
-void ObjectTable::SetUpToDate() {
+bool ObjectTable::SetUpToDate() {
     m_table.Take(); // the one from which the entries will come
-    m_seenJoining = m_table.Joining();
+    const int before = std::exchange(m_seenJoining, m_table.Joining());
     ProcessTable::Hold processes = m_processes.Take();
     if (processes.own >= 0)
         processes.Write(processes.own + kUpToDate, true);
+    return before == 0 || before == m_seenJoining;
 }
 
 void ObjectTable::Publish() {

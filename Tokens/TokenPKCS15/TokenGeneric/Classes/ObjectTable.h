@@ -37,7 +37,9 @@ public:
     // Whether this process has seen all changes of the others, which Publish tells them of. Never
     // when too many processes have the module loaded.
     bool IsUpToDate();
-    void SetUpToDate();
+    // False when the system has taken away the table in which it was up to date before, with the
+    // handles that were there.
+    bool SetUpToDate();
     void Publish();
 
 private:

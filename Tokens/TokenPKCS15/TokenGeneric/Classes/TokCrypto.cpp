@@ -49,7 +49,7 @@ CK_RV CheckSession(CTokInterface& token) {
 
 // Not one that another process has deleted: a new key may be in its place.
 CK_RV FindKey(CTokInterface& token, CK_OBJECT_HANDLE handle, CTokObject*& key) {
-    CTokFactory::getInstance().getTokObjectManager().checkApplicationUpToDate();
+    CTokFactory::getInstance().getTokObjectManager().TakeChanges(token);
     key = token.GetObjectFromHandle(handle);
     return key == nullptr ? CKR_OBJECT_HANDLE_INVALID : CheckUser(token, *key);
 }

@@ -72,7 +72,11 @@ CK_RV CTokInfo::GetTokenInfo(CTokInterface& token, CK_TOKEN_INFO& info, CK_BYTE*
 CK_ULONG CTokInfo::TriesOf(CTokInterface& token, CK_USER_TYPE user) {
     const unsigned char pinRef = token.GetPinID(user);
     CK_ULONG tries = kUnknownTries;
-    if (IsPinReference(pinRef))
+    if (!IsPinReference(pinRef))
+        return tries;
+    const auto known = m_admin.pinCache().Get(token.identity(), pinRef);
+    // Cards don't tell them of a PIN that was right, however often they are asked.
+    if (!token.getIsLoggedElement(user) || !known || known->triesLeft != kUnknownTries)
         m_admin.GetPinTryLeft(token, pinRef, tries);
     return tries;
 }

@@ -9,7 +9,6 @@
 #include <algorithm>
 #include <climits>
 #include <cstring>
-#include <set>
 #include <utility>
 
 namespace {
@@ -76,12 +75,24 @@ bool IsThere(const SObjRefEntry& entry, const VC::ByteVector& file) {
 void CTokObjManager::checkApplicationUpToDate() {
     if (m_table.IsUpToDate())
         return;
-    m_table.SetUpToDate(); // what changes from now on clears it again
+    // What changes from now on clears it again.
+    const bool areHandlesGood = m_table.SetUpToDate();
     m_listed = {};
     for (const auto& [id, token] : m_slots) {
         if (token->IsSlotPresent())
             token->SynchroniseLocalCache(m_table.All(token->identity()));
+        if (!areHandlesGood)
+            token->setCacheRefreshed(true);
+        m_unchecked.insert(token->getDeviceId());
     }
+}
+
+// What the table has may be out of date itself. Beside it the token would read the same objects
+// once more, from where they are now.
+void CTokObjManager::TakeChanges(CTokInterface& token) {
+    checkApplicationUpToDate();
+    if (m_unchecked.erase(token.getDeviceId()) != 0)
+        CheckFiles(token);
 }
 
 void CTokObjManager::ForgetObjects(CTokInterface& token) {
@@ -127,7 +138,7 @@ CK_RV CTokObjManager::FindObject(CTokInterface& token, CK_OBJECT_HANDLE& handle,
     const CK_RV rv = CheckCard(token);
     if (rv != CKR_OK)
         return TOK_RESULT(rv);
-    checkApplicationUpToDate();
+    TakeChanges(token);
     return TOK_RESULT(token.FindObject(handle, objectClass, isPrivate));
 }
 
@@ -136,7 +147,7 @@ CK_RV CTokObjManager::FindKnown(CTokInterface& token, CK_OBJECT_HANDLE handle,
     const CK_RV rv = CheckCard(token);
     if (rv != CKR_OK)
         return rv;
-    checkApplicationUpToDate();
+    TakeChanges(token);
     object = token.GetObjectFromHandle(handle);
     if (object == nullptr || !m_table.Find(token.identity(), handle))
         return CKR_OBJECT_HANDLE_INVALID;
@@ -225,11 +236,16 @@ template <typename Work>
 CK_RV CTokObjManager::Write(CTokInterface& token, Work work) try {
     const CK_RV rv = work();
     if (rv != CKR_OK)
-        CheckFiles(token);
+        ReadAllAnew(token);
     return rv;
 } catch (const VC::CardFrameworkException&) {
-    CheckFiles(token);
+    ReadAllAnew(token);
     throw;
+}
+
+void CTokObjManager::ReadAllAnew(CTokInterface& token) {
+    CheckFiles(token);
+    ReadAnew(token);
 }
 
 void CTokObjManager::CheckFiles(CTokInterface& token) {
@@ -242,7 +258,6 @@ void CTokObjManager::CheckFiles(CTokInterface& token) {
     } catch (const VC::CardFrameworkException& e) {
         TOK_ERROR(e.GetDebugMessage(), 0);
     }
-    ReadAnew(token);
 }
 
 CK_RV CTokObjManager::Create(CTokInterface& token, const AttributeList& attributes,

@@ -6,6 +6,7 @@
 #include "TokenPKCS15/TokenGeneric/Classes/SlotMap.h"
 
 #include <list>
+#include <set>
 #include <string>
 
 class CTokTransaction;
@@ -35,6 +36,9 @@ public:
 
     // Lets the tokens take over what other processes have changed, if there is anything.
     void checkApplicationUpToDate();
+    // The same within a transaction of the token, before its objects are used. Those that programs
+    // of other users have deleted or moved are forgotten then.
+    void TakeChanges(CTokInterface& token);
 
 private:
     // An object whose attributes were listed. Their values are asked for next.
@@ -55,10 +59,12 @@ private:
     CK_RV Write(CTokInterface& token, Work work);
     CK_RV CheckFile(CTokInterface& token, const std::string& path);
     void CheckFiles(CTokInterface& token);
+    void ReadAllAnew(CTokInterface& token);
     void ReadAnew(CTokInterface& token);
     void NoteMoved(CTokInterface& token, const std::list<CTokObject*>& moved);
 
     SlotMap& m_slots;
     ObjectTable m_table;
     Listed m_listed;
+    std::set<CK_ULONG> m_unchecked; // the devices that have taken over objects from the table
 };

@@ -387,6 +387,42 @@ TEST_F(ObjectsTest, NothingIsWrittenWhereOtherUsersHaveMovedObjects) {
     EXPECT_EQ(other.Join(), 0);
 }
 
+TEST_F(ObjectsTest, WhatOtherUsersHaveMovedIsThereOnce) {
+    if (geteuid() != 0)
+        GTEST_SKIP() << "only root can become another user";
+    constexpr uid_t nobody = 65534;
+    ASSERT_EQ(chmod(getenv("VC_PATH"), 0755), 0);
+    ChildProcess stranger(
+        [](const ChildProcess::Parent& parent) {
+            parent.Wait();
+            const Module module;
+            return module.LogIn() == CKR_OK && module.Destroy(module.Find()["signing"]) == CKR_OK
+                       ? 0
+                       : 1;
+        },
+        nobody);
+    // Makes the first one look at the card again.
+    ChildProcess friendly([](const ChildProcess::Parent& parent) {
+        parent.Wait();
+        const Module module;
+        CK_OBJECT_HANDLE made = 0;
+        return module.Write(made, "made") == CKR_OK ? 0 : 1;
+    });
+    const Module module;
+    ASSERT_EQ(module.LogIn(), CKR_OK);
+    auto before = module.Find();
+    for (ChildProcess* other : {&stranger, &friendly}) {
+        other->Tell();
+        ASSERT_EQ(other->Join(), 0);
+    }
+    EXPECT_EQ(module.Find().size(), 3U);
+    CK_ATTRIBUTE attributes[51] = {};
+    for (const char* label : {"signing", "note"}) {
+        CK_ULONG count = 0;
+        EXPECT_EQ(module.Read(before[label], attributes, count), CKR_OBJECT_HANDLE_INVALID);
+    }
+}
+
 TEST_F(ObjectsTest, SeesWhatAFailedWriteHasLeft) {
     const auto card = std::make_shared<FailingCard>(m_card);
     Insert(card);
@@ -443,6 +479,21 @@ TEST_F(ObjectsTest, TellsOfTheToken) {
         EXPECT_EQ(info.flags, each.flags);
         EXPECT_STREQ(reinterpret_cast<const char*>(info.label), "Small token");
         EXPECT_STREQ(reinterpret_cast<const char*>(name), "F0 4B 45 53 54 52 45 4C 56 32 01 ");
+    }
+
+    // Programs ask often.
+    m_installation.Configure("");
+    m_card->SetPin(KestrelCard::kPin, "1234", "12345678");
+    Insert(m_card);
+    module.AwaitNewCard();
+    ASSERT_EQ(module.LogIn(), CKR_OK);
+    for (const bool isFirst : {true, false}) {
+        m_inserted->ClearLog();
+        CK_TOKEN_INFO info = {};
+        CK_BYTE name[49] = {};
+        EXPECT_EQ(module.Call<decltype(TOK_GetTokenInfo)>("TOK_GetTokenInfo", 0, &info, name),
+                  CKR_OK);
+        EXPECT_TRUE(isFirst || m_inserted->Log().empty());
     }
 
     CK_MECHANISM_TYPE list[3];

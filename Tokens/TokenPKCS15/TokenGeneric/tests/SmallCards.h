@@ -32,6 +32,7 @@ inline std::shared_ptr<KestrelCard> SmallCard(const std::string& serialNumber = 
     card->AddFile("50154404", objects);
     card->AddFile("50154405", {0});
     card->SetSerialNumber(FromHex(serialNumber));
+    card->SetChipNumber(FromHex(serialNumber)); // by which processes keep the card's files
     card->SetPin(KestrelCard::kPin, pin, "12345678");
     return card;
 }

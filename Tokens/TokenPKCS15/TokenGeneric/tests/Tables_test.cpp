@@ -21,6 +21,16 @@ protected:
                                              session.Find(CKO_PRIVATE_KEY, "signing"), message);
         return IsRsaSignature(TestRsaKey(), EVP_sha256(), Digest(EVP_sha256(), message), signature);
     }
+    CK_ULONG CountKeys(const Session& session) const {
+        CK_OBJECT_CLASS keys = CKO_PRIVATE_KEY;
+        CK_ATTRIBUTE wanted = {CKA_CLASS, &keys, sizeof keys};
+        CK_OBJECT_HANDLE found[10];
+        CK_ULONG count = 0;
+        EXPECT_EQ(m_library->C_FindObjectsInit(session, &wanted, 1), CKR_OK);
+        EXPECT_EQ(m_library->C_FindObjects(session, found, 10, &count), CKR_OK);
+        EXPECT_EQ(m_library->C_FindObjectsFinal(session), CKR_OK);
+        return count;
+    }
 };
 
 TEST_F(TablesTest, AProgramGoesOnWhenTheUserLogsOutOfTheSystem) {
@@ -28,13 +38,20 @@ TEST_F(TablesTest, AProgramGoesOnWhenTheUserLogsOutOfTheSystem) {
     const Session session(m_library);
     session.LogIn("1234");
     EXPECT_TRUE(Signs(session));
-    const std::vector<std::string> files = SharedMemoryFiles();
-    for (const std::string& file : std::set<std::string>(files.begin(), files.end()))
-        std::filesystem::remove(file);
-    EXPECT_NE(session.Find(CKO_PRIVATE_KEY, "signing"), 0U);
-    EXPECT_EQ(m_library->C_Logout(session), CKR_OK);
-    session.LogIn("1234");
-    EXPECT_TRUE(Signs(session));
+    // What all users share stays when somebody else has made it.
+    for (const bool isShared : {false, true}) {
+        const std::vector<std::string> files = SharedMemoryFiles();
+        for (const std::string& file : std::set<std::string>(files.begin(), files.end())) {
+            const auto others =
+                std::filesystem::status(file).permissions() & std::filesystem::perms::others_read;
+            if (isShared || others == std::filesystem::perms::none)
+                std::filesystem::remove(file);
+        }
+        EXPECT_EQ(CountKeys(session), 2U);
+        EXPECT_EQ(m_library->C_Logout(session), CKR_OK);
+        session.LogIn("1234");
+        EXPECT_TRUE(Signs(session));
+    }
 }
 
 TEST_F(TablesTest, AProgramGoesOnWhenOthersAreKilled) {
