@@ -67,16 +67,25 @@ void TokenModule::StartTracker() {
 
 CK_RV TokenModule::Start(const std::function<CK_RV(CTokFactory&)>& work) noexcept {
     const std::lock_guard life(g_lifeLocker);
-    const Turn turn;
-    // One that is there stays: the tracker's thread may be writing to it.
-    if (g_pLoggerTokenPKCS15 == nullptr)
-        g_pLoggerTokenPKCS15 = CVexLoggerFactory::CreateVexLogger("LOG", "TokenPKCS15");
-    DecideLogging();
-    return Call(work);
+    const CK_RV rv = [&] {
+        const Turn turn;
+        // One that is there stays: the tracker's thread may be writing to it.
+        if (g_pLoggerTokenPKCS15 == nullptr)
+            g_pLoggerTokenPKCS15 = CVexLoggerFactory::CreateVexLogger("LOG", "TokenPKCS15");
+        DecideLogging();
+        return Call(work);
+    }();
+    if (rv != CKR_OK) // whoever gets that unloads the module at once
+        EndAll([] {});
+    return rv;
 }
 
 CK_RV TokenModule::End(const std::function<void()>& before) noexcept {
     const std::lock_guard life(g_lifeLocker);
+    return EndAll(before);
+}
+
+CK_RV TokenModule::EndAll(const std::function<void()>& before) noexcept {
     // Not in a turn: whoever waits for another thread must not hold what that one may want.
     if (g_cardTracker != nullptr)
         g_cardTracker->stop();

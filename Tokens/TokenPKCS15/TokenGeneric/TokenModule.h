@@ -19,7 +19,7 @@ struct TokenModule {
     };
 
     // Opens the log, and calls the factory in a turn. May be called again without End. The work
-    // begins with StartTracker, which does nothing when the readers are known.
+    // begins with StartTracker, which does nothing when the readers are known. A failure is an End.
     static CK_RV Start(const std::function<CK_RV(CTokFactory&)>& work) noexcept;
     static void StartTracker();
     // Ends all that runs on threads, and gives everything back. `before` is called in the turn, as
@@ -36,6 +36,7 @@ struct TokenModule {
     }
 
 private:
+    static CK_RV EndAll(const std::function<void()>& before) noexcept;
     static void DecideLogging();
     template <typename Work>
     static CK_RV Call(Work work) noexcept {

@@ -21,6 +21,7 @@ PCSCTransaction::~PCSCTransaction() {
         m_rComm.UnlockCardAccess();
     } catch (const VC::CardFrameworkException& failure) {
         SCU_TRACE(WARNING, failure.GetDebugMessage());
+    } catch (const std::exception&) { // no memory
     }
 }
 

@@ -68,10 +68,13 @@ bool IsBlank(const VC::ByteVector& chipNumber) {
 SCUKestrelV2Internal::SCUKestrelV2Internal() {
     auto end = std::make_unique<PCSCSmartCardComm>(
         std::make_unique<PCSCWrapperMicrosoftRegulator>(), *this);
-    SetPCSCSmartCardComm(end.get());
+    auto* const endAddress = end.get();
     auto secure = std::make_unique<SecureMessagingSSCFilter>(*this, std::move(end));
-    SetSecureMessagingSSCFilter(secure.get());
+    auto* const secureAddress = secure.get();
     auto sharedData = std::make_unique<SharedDataSCCFilterV2>(*this, std::move(secure));
+    // Only now: a filter that can't be made takes those below it along.
+    SetPCSCSmartCardComm(endAddress);
+    SetSecureMessagingSSCFilter(secureAddress);
     SetSharedDataSCCFilter(sharedData.get());
     SetSmartCardComm(std::move(sharedData));
 }

@@ -108,13 +108,13 @@ void CTokAdmin::ProcessRemoval(Event& event) {
 void CTokAdmin::ProcessInsertion(const Event& event) {
     CTokInterface& token = event.token;
     token.setIsTokenRecognized(true);
+    if (!event.wasThere)
+        token.setLastEvent(CKF_EVENT_CARD_INSERTION);
     token.ProcessCardInsertEvent(OwnerOfCard(token));
     // The card that was there all the time isn't searched again: its user may have logged in by
     // then.
     token.setIsNew(event.hasMoved || event.known.IsEmpty() ||
                    event.known.application != token.identity().application);
-    if (!event.wasThere)
-        token.setLastEvent(CKF_EVENT_CARD_INSERTION);
 }
 
 // All slots of a reader give up the card before the first one takes in the next: it would wait for

@@ -75,8 +75,8 @@ void CTokInterface::EndTransaction(CardObject& card) {
     try {
         if (card.IsOpen(true))
             card.UnlockCardAccess();
-    } catch (const VC::CardFrameworkException&) {
-        // It has gone.
+    } catch (...) {
+        // It has gone, or there is no memory left.
     }
 }
 

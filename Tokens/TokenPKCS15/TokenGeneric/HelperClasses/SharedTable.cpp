@@ -29,7 +29,7 @@ SharedTable::~SharedTable() {
     try {
         const SCU::Lock lock(*m_lock);
         m_memory.Disconnect();
-    } catch (const VC::CardFrameworkException&) {
+    } catch (...) {
         // The memory is left without the lock.
     }
 }
@@ -47,7 +47,7 @@ SharedTable::Hold SharedTable::Take(bool mayMake) try {
     if (m_memory.GetLength() >= m_length)
         hold.m_memory = &m_memory;
     return hold;
-} catch (const VC::CardFrameworkException&) {
+} catch (...) { // destructors take tables, too
     return {};
 }
 

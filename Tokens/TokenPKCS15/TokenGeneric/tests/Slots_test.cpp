@@ -4,6 +4,8 @@
 #include "TokenModule/token_module.h"
 #include "TokenPKCS15/TokenGeneric/Classes/Parameters.h"
 
+#include <pthread.h>
+
 #include <atomic>
 #include <chrono>
 #include <filesystem>
@@ -186,6 +188,20 @@ TEST_F(SlotsTest, EndsAtAnyMoment) {
     EXPECT_LT(longest, 2s);
 }
 
+TEST_F(SlotsTest, StartsWhenThereAreThreadsAgain) {
+    pthread_attr_t usual;
+    pthread_attr_t impossible;
+    pthread_getattr_default_np(&usual);
+    pthread_attr_init(&impossible);
+    pthread_attr_setstacksize(&impossible, std::size_t{1} << 50);
+    pthread_setattr_default_np(&impossible);
+    EXPECT_NE(m_library->C_Initialize(nullptr), CKR_OK); // the leak checker sees what stays
+    pthread_setattr_default_np(&usual);
+    m_library.Start();
+    m_library.Slots();
+    Use();
+}
+
 // ---- Applications ----
 
 TEST_F(SlotsTest, EachApplicationHasASlot) {
@@ -242,6 +258,11 @@ TEST_F(ModuleTest, FindsACardWhenAnotherProgramGivesItBack) {
     }
     EXPECT_TRUE(Status().bTokenPresent);
     EXPECT_EQ(LogIn(), CKR_OK);
+    Pull();
+    EXPECT_TRUE(Becomes([&] { return Status().LastEvent == CKF_EVENT_CARD_REMOVAL; }));
+    Insert();
+    const OthersConnection other(SCARD_SHARE_EXCLUSIVE);
+    EXPECT_TRUE(Becomes([&] { return Status().LastEvent == CKF_EVENT_CARD_INSERTION; }));
 }
 
 TEST_F(ModuleTest, DoesntWaitForThoseWhoUseItsCard) {

@@ -279,10 +279,8 @@ bool SmallToken::OpenSession(CTokInterface* sharedWith) try {
         getSCU()->Open(getStatus().strReader, 0, 0, 0, true, false);
     m_isOpen = getSCU()->IsOpen(false);
     return m_isOpen;
-} catch (const SCU::SCardCommException& e) {
-    if (e.GetReturnCode() == SCARD_E_SHARING_VIOLATION)
-        throw;
-    return false;
+} catch (const SCU::SCardCommException&) {
+    throw;
 } catch (const VC::CardFrameworkException&) {
     return false;
 }

@@ -1,14 +1,19 @@
 // What processes share about cards. Two objects of one process share it like those of two.
+#include "CoreLib/CardFrameworkException.h"
 #include "OwnMachine.h"
 #include "TestSupport.h"
 #include "TokenPKCS15/TokenGeneric/Classes/ObjectTable.h"
 #include "TokenPKCS15/TokenGeneric/Classes/PinCache.h"
 #include "TokenPKCS15/TokenGeneric/Classes/SessionTable.h"
+#include "TokenPKCS15/TokenGeneric/Classes/tokinterface.h"
 
 #include <gtest/gtest.h>
+#include <sys/sem.h>
+#include <sys/syscall.h>
 #include <unistd.h>
 
 #include <algorithm>
+#include <cerrno>
 #include <chrono>
 #include <filesystem>
 #include <memory>
@@ -19,6 +24,13 @@
 
 using test::ChildProcess;
 using VC::ByteVector;
+
+// As in a sandbox, or when the system has no semaphores left.
+static bool g_areLocksRefused = false;
+extern "C" int semget(key_t key, int count, int flags) noexcept {
+    errno = ENOSPC;
+    return g_areLocksRefused ? -1 : static_cast<int>(syscall(SYS_semget, key, count, flags));
+}
 
 namespace {
 
@@ -324,6 +336,11 @@ TEST_F(SharedTablesTest, NonsenseInTheTablesIsSurvived) {
         use(m_one, owner);
         use(m_other, kCard);
     }
+}
+
+TEST(CardObjectTest, IsRefusedWithoutLocks) {
+    g_areLocksRefused = true;
+    EXPECT_THROW(CTokInterface::CardObject(), VC::CardFrameworkException);
 }
 
 // The layout is in common with whoever reads the table.
