@@ -56,6 +56,22 @@ private:
     const std::chrono::milliseconds m_pause;
 };
 
+// Lets the first command after a reset take its time.
+class SlowStart : public test::Handshake {
+public:
+    explicit SlowStart(std::chrono::milliseconds pause) : m_pause(pause) {}
+    void Reset() override { m_hasStarted = false; }
+    std::optional<test::FileCard::Answer> Execute(const test::FileCard::Command&) override {
+        if (!std::exchange(m_hasStarted, true))
+            std::this_thread::sleep_for(m_pause);
+        return std::nullopt;
+    }
+
+private:
+    const std::chrono::milliseconds m_pause;
+    bool m_hasStarted = false;
+};
+
 class EventsTest : public CardProgramTest {
 protected:
     using CardProgramTest::CardProgramTest;
@@ -405,14 +421,15 @@ TEST_F(EventsTest, ProgramsEndWhileACardIsBeingOpened) {
 }
 
 TEST_F(EventsTest, AForkedProgramStartsAnew) {
-    m_card->AddHandshake(std::make_shared<Slowness>(5ms));
+    m_card->AddHandshake(std::make_shared<SlowStart>(400ms));
     m_library.Start();
     const Session session(m_library);
     session.LogIn(kPin);
     EXPECT_FALSE(Sign(session).empty());
     Pull();
     Insert();
-    std::this_thread::sleep_for(30ms); // the card is being opened
+    // The card is being opened. A fork while the thread allocates stops the sanitizer's allocator.
+    std::this_thread::sleep_for(150ms);
     ChildProcess child([this](const ChildProcess::Parent&) {
         m_library.Start();
         const Session own(m_library);

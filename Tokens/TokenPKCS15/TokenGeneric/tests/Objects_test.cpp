@@ -54,33 +54,25 @@ class Module {
 public:
     Module() {
         CK_VERSION version;
-        EXPECT_EQ(Call<decltype(TOK_Initialize)>("TOK_Initialize", &version), CKR_OK);
+        EXPECT_EQ(TOK(m_file, Initialize)(&version), CKR_OK);
         std::vector<CK_SLOT_ID> slots(16);
         CK_ULONG count = slots.size();
-        EXPECT_EQ(
-            Call<decltype(TOK_GetSlotList)>("TOK_GetSlotList", CK_FALSE, slots.data(), &count),
-            CKR_OK);
+        EXPECT_EQ(TOK(m_file, GetSlotList)(CK_FALSE, slots.data(), &count), CKR_OK);
         Status();
     }
-    ~Module() { Call<decltype(TOK_Finalize)>("TOK_Finalize", nullptr); }
+    ~Module() { TOK(m_file, Finalize)(nullptr); }
     Module(const Module&) = delete;
     Module& operator=(const Module&) = delete;
 
-    template <typename Function, typename... Arguments>
-    CK_RV Call(const char* name, Arguments... arguments) const {
-        return m_file.Find<Function>(name)(arguments...);
-    }
-
     CK_RV LogIn(std::string pin = "1234") const {
-        return Call<decltype(TOK_Login)>("TOK_Login", 0, CKU_USER,
-                                         reinterpret_cast<CK_BYTE*>(pin.data()), pin.size());
+        return TOK(m_file, Login)(0, CKU_USER, reinterpret_cast<CK_BYTE*>(pin.data()), pin.size());
     }
-    CK_RV LogOut() const { return Call<decltype(TOK_Logout)>("TOK_Logout", 0); }
+    CK_RV LogOut() const { return TOK(m_file, Logout)(0); }
 
     // As a library does before its calls.
     DEVICE_STATUS Status() const {
         DEVICE_STATUS status = {};
-        EXPECT_EQ(Call<decltype(TOK_GetDeviceStatus)>("TOK_GetDeviceStatus", 0, &status), CKR_OK);
+        EXPECT_EQ(TOK(m_file, GetDeviceStatus)(0, &status), CKR_OK);
         return status;
     }
     // The module learns of cards a moment after the service.
@@ -100,9 +92,7 @@ public:
     std::map<std::string, CK_OBJECT_HANDLE> Find() const {
         std::map<std::string, CK_OBJECT_HANDLE> found;
         for (CK_OBJECT_HANDLE handle = 0;;) {
-            EXPECT_EQ(
-                Call<decltype(TOK_FindObject)>("TOK_FindObject", 0, &handle, nullptr, nullptr),
-                CKR_OK);
+            EXPECT_EQ(TOK(m_file, FindObject)(0, &handle, nullptr, nullptr), CKR_OK);
             if (handle == 0)
                 return found;
             EXPECT_TRUE(found.emplace(Label(handle), handle).second);
@@ -111,8 +101,7 @@ public:
 
     CK_RV Read(CK_OBJECT_HANDLE object, CK_ATTRIBUTE* attributes, CK_ULONG& count,
                CK_ULONG room = 51) const {
-        return Call<decltype(TOK_ReadObject)>("TOK_ReadObject", 0, object, attributes, &count,
-                                              room);
+        return TOK(m_file, ReadObject)(0, object, attributes, &count, room);
     }
     std::string Label(CK_OBJECT_HANDLE object) const {
         char text[64];
@@ -127,26 +116,21 @@ public:
         CK_OBJECT_CLASS data = CKO_DATA;
         CK_ATTRIBUTE attributes[] = {{CKA_LABEL, label.data(), label.size()},
                                      {CKA_CLASS, &data, sizeof data}};
-        return Call<decltype(TOK_WriteObject)>("TOK_WriteObject", 0, &object, attributes,
-                                               object == 0 ? 2 : 1);
+        return TOK(m_file, WriteObject)(0, &object, attributes, object == 0 ? 2 : 1);
     }
-    CK_RV Destroy(CK_OBJECT_HANDLE object) const {
-        return Call<decltype(TOK_DestroyObject)>("TOK_DestroyObject", 0, object);
-    }
+    CK_RV Destroy(CK_OBJECT_HANDLE object) const { return TOK(m_file, DestroyObject)(0, object); }
 
     CK_RV Prepare(const char* init, CK_OBJECT_HANDLE key,
                   CK_MECHANISM_TYPE type = CKM_SHA256_RSA_PKCS) const {
         CK_MECHANISM mechanism = {type, nullptr, 0};
-        return Call<decltype(TOK_SignInit)>(init, 0, &mechanism, key, nullptr, 0);
+        return m_file.Find<decltype(TOK_SignInit)>(init)(0, &mechanism, key, nullptr, 0);
     }
     CK_RV Sign(Bytes data = Bytes(10)) const {
         Bytes signature(256);
         CK_ULONG length = signature.size();
-        return Call<decltype(TOK_Sign)>("TOK_Sign", 0, data.data(), data.size(), signature.data(),
-                                        &length);
+        return TOK(m_file, Sign)(0, data.data(), data.size(), signature.data(), &length);
     }
 
-private:
     const LoadedLibrary m_file{SMALL_TOKEN_LIBRARY};
 };
 
@@ -303,9 +287,8 @@ TEST_F(ObjectsTest, WritesLabelsOfAnyLength) {
     }
     CK_ATTRIBUTE lengths[] = {{CKA_LABEL, nullptr, 4}, {CKA_LABEL, &object, CK_ULONG(-1)}};
     for (CK_ATTRIBUTE& attribute : lengths)
-        EXPECT_EQ(
-            module.Call<decltype(TOK_WriteObject)>("TOK_WriteObject", 0, &object, &attribute, 1),
-            CKR_ATTRIBUTE_VALUE_INVALID);
+        EXPECT_EQ(TOK(module.m_file, WriteObject)(0, &object, &attribute, 1),
+                  CKR_ATTRIBUTE_VALUE_INVALID);
 }
 
 TEST_F(ObjectsTest, ProcessesSeeEachOthersChanges) {
@@ -474,8 +457,7 @@ TEST_F(ObjectsTest, TellsOfTheToken) {
         module.AwaitNewCard();
         CK_TOKEN_INFO info = {};
         CK_BYTE name[49] = {};
-        ASSERT_EQ(module.Call<decltype(TOK_GetTokenInfo)>("TOK_GetTokenInfo", 0, &info, name),
-                  CKR_OK);
+        ASSERT_EQ(TOK(module.m_file, GetTokenInfo)(0, &info, name), CKR_OK);
         EXPECT_EQ(info.flags, each.flags);
         EXPECT_STREQ(reinterpret_cast<const char*>(info.label), "Small token");
         EXPECT_STREQ(reinterpret_cast<const char*>(name), "F0 4B 45 53 54 52 45 4C 56 32 01 ");
@@ -491,19 +473,16 @@ TEST_F(ObjectsTest, TellsOfTheToken) {
         m_inserted->ClearLog();
         CK_TOKEN_INFO info = {};
         CK_BYTE name[49] = {};
-        EXPECT_EQ(module.Call<decltype(TOK_GetTokenInfo)>("TOK_GetTokenInfo", 0, &info, name),
-                  CKR_OK);
+        EXPECT_EQ(TOK(module.m_file, GetTokenInfo)(0, &info, name), CKR_OK);
         EXPECT_TRUE(isFirst || m_inserted->Log().empty());
     }
 
     CK_MECHANISM_TYPE list[3];
     CK_ULONG count = 1;
-    constexpr char kList[] = "TOK_GetMechanismList";
-    EXPECT_EQ(module.Call<decltype(TOK_GetMechanismList)>(kList, 0, list, &count),
-              CKR_BUFFER_TOO_SMALL);
+    EXPECT_EQ(TOK(module.m_file, GetMechanismList)(0, list, &count), CKR_BUFFER_TOO_SMALL);
     EXPECT_EQ(count, 2U);
     count = 3;
-    EXPECT_EQ(module.Call<decltype(TOK_GetMechanismList)>(kList, 0, list, &count), CKR_OK);
+    EXPECT_EQ(TOK(module.m_file, GetMechanismList)(0, list, &count), CKR_OK);
     EXPECT_EQ(count, 2U);
 }
 

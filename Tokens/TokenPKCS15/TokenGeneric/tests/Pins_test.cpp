@@ -148,7 +148,7 @@ TEST_F(ProcessesTest, LogInToTheirOwnCards) {
 class PinsTest : public SmallCardTest {
 protected:
     PinsTest() { Configure(""); }
-    ~PinsTest() override { m_module.Find<decltype(TOK_Finalize)>("TOK_Finalize")(nullptr); }
+    ~PinsTest() override { TOK(m_module, Finalize)(nullptr); }
 
     void Configure(const std::string& lines) const {
         m_installation.Configure("DefaultUserPin: 9876543210\n" + lines);
@@ -156,13 +156,13 @@ protected:
 
     // The slot is 0.
     void Start() const {
-        EXPECT_EQ(m_module.Find<decltype(TOK_Initialize)>("TOK_Initialize")(nullptr), CKR_OK);
+        EXPECT_EQ(TOK(m_module, Initialize)(nullptr), CKR_OK);
         WaitForCards(1);
     }
     void WaitForCards(CK_ULONG expected) const {
         WaitUntil([&] {
             CK_ULONG count = 0;
-            m_module.Find<decltype(TOK_GetSlotList)>("TOK_GetSlotList")(1, nullptr, &count);
+            TOK(m_module, GetSlotList)(1, nullptr, &count);
             return count == expected;
         });
     }
@@ -174,26 +174,25 @@ protected:
     }
 
     CK_RV LogIn(CK_USER_TYPE user, std::string pin) const {
-        return m_module.Find<decltype(TOK_Login)>("TOK_Login")(0, user, Text(pin), pin.size());
+        return TOK(m_module, Login)(0, user, Text(pin), pin.size());
     }
-    CK_RV LogOut() const { return m_module.Find<decltype(TOK_Logout)>("TOK_Logout")(0); }
+    CK_RV LogOut() const { return TOK(m_module, Logout)(0); }
     CK_RV InitPin(std::string pin) const {
-        return m_module.Find<decltype(TOK_InitPIN)>("TOK_InitPIN")(0, Text(pin), pin.size());
+        return TOK(m_module, InitPIN)(0, Text(pin), pin.size());
     }
     CK_RV SetPin(CK_USER_TYPE user, std::string oldPin, std::string newPin) const {
-        return m_module.Find<decltype(TOK_SetPIN)>("TOK_SetPIN")(
-            0, user, Text(oldPin), oldPin.size(), Text(newPin), newPin.size());
+        return TOK(m_module, SetPIN)(0, user, Text(oldPin), oldPin.size(), Text(newPin),
+                                     newPin.size());
     }
     CK_RV InitToken(std::string soPin) const {
         std::string label(32, 'a');
-        return m_module.Find<decltype(TOK_InitToken)>("TOK_InitToken")(0, Text(soPin), soPin.size(),
-                                                                       Text(label));
+        return TOK(m_module, InitToken)(0, Text(soPin), soPin.size(), Text(label));
     }
     CK_RV Get(CK_ULONG id, CK_ULONG& length, CK_BYTE* value) const {
-        return m_module.Find<decltype(TOK_GetParam)>("TOK_GetParam")(0, id, &length, value);
+        return TOK(m_module, GetParam)(0, id, &length, value);
     }
     CK_RV Set(CK_ULONG id, CK_ULONG length, CK_BYTE* value) const {
-        return m_module.Find<decltype(TOK_SetParam)>("TOK_SetParam")(0, id, length, value);
+        return TOK(m_module, SetParam)(0, id, length, value);
     }
     CK_RV Set(CK_ULONG id, const std::string& hex) const {
         Bytes value = FromHex(hex);
@@ -210,17 +209,15 @@ protected:
         ResetCard(PcscService::kReader);
         CK_OBJECT_CLASS objectClass = CKO_PRIVATE_KEY;
         CK_OBJECT_HANDLE found = 0; // told once
-        m_module.Find<decltype(TOK_FindObject)>("TOK_FindObject")(0, &found, &objectClass, nullptr);
+        TOK(m_module, FindObject)(0, &found, &objectClass, nullptr);
         if (found != 0)
             m_key = found;
         CK_MECHANISM mechanism = {CKM_SHA256_RSA_PKCS, nullptr, 0};
-        CK_RV rv =
-            m_module.Find<decltype(TOK_SignInit)>("TOK_SignInit")(0, &mechanism, m_key, nullptr, 0);
+        CK_RV rv = TOK(m_module, SignInit)(0, &mechanism, m_key, nullptr, 0);
         Bytes signature(256);
         CK_ULONG length = signature.size();
         if (rv == CKR_OK)
-            rv = m_module.Find<decltype(TOK_Sign)>("TOK_Sign")(0, signature.data(), 9,
-                                                               signature.data(), &length);
+            rv = TOK(m_module, Sign)(0, signature.data(), 9, signature.data(), &length);
         return rv;
     }
 
@@ -460,13 +457,11 @@ TEST_F(PinsTest, KeyDoesNotWorkForWhoHasLoggedOut) {
     CK_ULONG length = sizeof data;
     CK_MECHANISM mechanism = {CKM_RSA_PKCS, nullptr, 0};
     const auto prepare = [&] {
-        return m_module.Find<decltype(TOK_DecryptInit)>("TOK_DecryptInit")(0, &mechanism, m_key,
-                                                                           nullptr, 0);
+        return TOK(m_module, DecryptInit)(0, &mechanism, m_key, nullptr, 0);
     };
     EXPECT_EQ(prepare(), CKR_OK);
     EXPECT_EQ(LogOut(), CKR_OK);
-    EXPECT_EQ(m_module.Find<decltype(TOK_Decrypt)>("TOK_Decrypt")(0, data, sizeof data, data,
-                                                                  &length, CK_TRUE),
+    EXPECT_EQ(TOK(m_module, Decrypt)(0, data, sizeof data, data, &length, CK_TRUE),
               CKR_USER_NOT_LOGGED_IN);
     EXPECT_EQ(prepare(), CKR_USER_NOT_LOGGED_IN);
 }

@@ -59,37 +59,30 @@ protected:
 class ModuleTest : public SlotsTest {
 protected:
     void SetUp() override { Start(); }
-    void TearDown() override {
-        EXPECT_EQ(Call<decltype(TOK_Finalize)>("Finalize", nullptr), CKR_OK);
-    }
+    void TearDown() override { EXPECT_EQ(TOK(m_module, Finalize)(nullptr), CKR_OK); }
 
     void Start() const {
         CK_VERSION version;
-        EXPECT_EQ(Call<decltype(TOK_Initialize)>("Initialize", &version), CKR_OK);
-    }
-    template <typename Function, typename... Arguments>
-    CK_RV Call(const std::string& name, Arguments... arguments) const {
-        return m_module.Find<Function>(("TOK_" + name).c_str())(arguments...);
+        EXPECT_EQ(TOK(m_module, Initialize)(&version), CKR_OK);
     }
     std::vector<CK_SLOT_ID> Slots(CK_BBOOL withToken = CK_FALSE) const {
         std::vector<CK_SLOT_ID> slots(15);
         CK_ULONG count = slots.size();
-        EXPECT_EQ(Call<decltype(TOK_GetSlotList)>("GetSlotList", withToken, slots.data(), &count),
-                  CKR_OK);
+        EXPECT_EQ(TOK(m_module, GetSlotList)(withToken, slots.data(), &count), CKR_OK);
         slots.resize(count);
         return slots;
     }
     DEVICE_STATUS Status(CK_SLOT_ID slot = 0) const {
         DEVICE_STATUS status = {};
-        EXPECT_EQ(Call<decltype(TOK_GetDeviceStatus)>("GetDeviceStatus", slot, &status), CKR_OK);
+        EXPECT_EQ(TOK(m_module, GetDeviceStatus)(slot, &status), CKR_OK);
         return status;
     }
     CK_RV Set(CK_ULONG parameter, CK_SLOT_ID slot = 0) const {
-        return Call<decltype(TOK_SetParam)>("SetParam", slot, parameter, CK_ULONG{0}, nullptr);
+        return TOK(m_module, SetParam)(slot, parameter, 0, nullptr);
     }
     CK_RV LogIn(CK_SLOT_ID slot = 0) const {
         unsigned char pin[] = {'1', '2', '3', '4'};
-        return Call<decltype(TOK_Login)>("Login", slot, CK_USER_TYPE{CKU_USER}, pin, CK_ULONG{4});
+        return TOK(m_module, Login)(slot, CKU_USER, pin, 4);
     }
 
     const LoadedLibrary m_module{SMALL_TOKEN_LIBRARY};
@@ -309,10 +302,8 @@ TEST_F(ModuleTest, NeverGivesAPinToAnotherCard) {
 TEST_F(ModuleTest, LetsOthersHaveTheCardUntilItsDialogEnds) {
     const std::string window = m_installation.AddPrompter();
     Slots();
-    std::future<CK_RV> login = std::async(std::launch::async, [this] {
-        return Call<decltype(TOK_Login)>("Login", CK_SLOT_ID{0}, CK_USER_TYPE{CKU_USER}, nullptr,
-                                         CK_ULONG{0});
-    });
+    std::future<CK_RV> login = std::async(
+        std::launch::async, [this] { return TOK(m_module, Login)(0, CKU_USER, nullptr, 0); });
     EXPECT_TRUE(Becomes([&] { return std::filesystem::exists(window); }));
     const auto use = std::async(std::launch::async, [] {
         const OthersConnection other(SCARD_SHARE_SHARED);
@@ -379,9 +370,9 @@ TEST_F(ModuleTest, KeepsOthersAwayWhileLocked) {
 TEST_F(ModuleTest, OpensAgainWhatWasClosed) {
     Slots();
     for (int i = 0; i < 2; ++i) {
-        EXPECT_EQ(Call<decltype(TOK_Open)>("Open", CK_SLOT_ID{0}), CKR_OK);
+        EXPECT_EQ(TOK(m_module, Open)(0), CKR_OK);
         EXPECT_EQ(LogIn(), CKR_OK);
-        EXPECT_EQ(Call<decltype(TOK_Close)>("Close", CK_SLOT_ID{0}), CKR_OK);
+        EXPECT_EQ(TOK(m_module, Close)(0), CKR_OK);
     }
 }
 

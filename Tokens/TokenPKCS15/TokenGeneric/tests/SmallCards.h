@@ -3,6 +3,7 @@
 
 #include "KestrelCard.h"
 #include "PcscService.h"
+#include "TokenModule/token_module.h"
 #include "p11mux/tests/Program.h"
 
 #include <sys/stat.h>
@@ -12,6 +13,9 @@
 #include <string>
 
 namespace test {
+
+// A function of the module itself, which a LoadedLibrary has: TOK(module, Logout)(slot).
+#define TOK(module, name) (module).Find<decltype(TOK_##name)>("TOK_" #name)
 
 // A card with a key "signing" for signatures, a key "other" with the same pair, and a public entry
 // "note". SmallToken.h tells how they stand on it.

@@ -31,21 +31,15 @@ protected:
     }
     void TearDown() override {
         if (m_log != nullptr)
-            Find<decltype(TOK_Finalize)>("TOK_Finalize")(nullptr);
+            TOK(m_module, Finalize)(nullptr);
     }
-
-    template <typename Function>
-    Function* Find(const char* name) const {
-        return m_module.Find<Function>(name);
-    }
-#define TOK(name) Find<decltype(TOK_##name)>("TOK_" #name)
 
     CK_SLOT_ID Start() const {
         CK_VERSION version = {};
-        EXPECT_EQ(TOK(Initialize)(&version), CKR_OK);
+        EXPECT_EQ(TOK(m_module, Initialize)(&version), CKR_OK);
         CK_SLOT_ID slots[16];
         CK_ULONG count = std::size(slots);
-        EXPECT_EQ(TOK(GetSlotList)(CK_TRUE, slots, &count), CKR_OK);
+        EXPECT_EQ(TOK(m_module, GetSlotList)(CK_TRUE, slots, &count), CKR_OK);
         EXPECT_EQ(count, 1U);
         return slots[0];
     }
@@ -62,10 +56,10 @@ CK_RV CallWithNothing(CK_RV (*function)(Parameters...)) {
 
 TEST_F(CallTest, HasOnlyTheNamesOfTheInterface) {
     for (const char* name : {"TOK_Encrypt", "TOK_CheckToken", "TOK_GetLastError", "TOK_DeriveKey"})
-        EXPECT_EQ(Find<void>(name), nullptr) << name;
+        EXPECT_EQ(m_module.Find<void>(name), nullptr) << name;
     for (const char* name : {"_Z11TOK_EncryptmPhmS_Pm", "_Z14TOK_CheckTokenm",
                              "_Z16TOK_GetLastErrorPmPhS_", "CancelDialogUnix", "VxCardListCards"})
-        EXPECT_NE(Find<void>(name), nullptr) << name;
+        EXPECT_NE(m_module.Find<void>(name), nullptr) << name;
     // Neither classes nor what the dialogs' libraries have of their own.
     EXPECT_NE(std::system("nm -D --defined-only " SMALL_TOKEN_LIBRARY
                           " | grep -E ' (_ZN|_ZTV|_ZTI|cc_|g_)'"),
@@ -78,17 +72,17 @@ TEST_F(CallTest, ShowsCallsWithoutTheirSecrets) {
     std::string pin = "1234", wrongPin = "91827364", data = "what was enciphered",
                 seed = "a seed!!", setting = "a setting", number = "key number",
                 content = "object's value";
-    EXPECT_EQ(TOK(Login)(slot, CKU_USER, bytes(wrongPin), 8), CKR_PIN_INCORRECT);
-    EXPECT_EQ(TOK(Login)(slot, CKU_USER, bytes(pin), 4), CKR_OK);
-    EXPECT_EQ(TOK(SeedRandom)(slot, bytes(seed), seed.size()), CKR_MECHANISM_INVALID);
-    TOK(SetParam)(slot, 99, setting.size(), bytes(setting));
+    EXPECT_EQ(TOK(m_module, Login)(slot, CKU_USER, bytes(wrongPin), 8), CKR_PIN_INCORRECT);
+    EXPECT_EQ(TOK(m_module, Login)(slot, CKU_USER, bytes(pin), 4), CKR_OK);
+    EXPECT_EQ(TOK(m_module, SeedRandom)(slot, bytes(seed), seed.size()), CKR_MECHANISM_INVALID);
+    TOK(m_module, SetParam)(slot, 99, setting.size(), bytes(setting));
     CK_ATTRIBUTE attributes[] = {{CKA_VALUE, content.data(), content.size()},
                                  {CKA_PRIVATE_EXPONENT, number.data(), number.size()}};
     CK_OBJECT_HANDLE object = 77;
-    EXPECT_EQ(TOK(WriteObject)(slot, &object, attributes, 2), CKR_OBJECT_HANDLE_INVALID);
+    EXPECT_EQ(TOK(m_module, WriteObject)(slot, &object, attributes, 2), CKR_OBJECT_HANDLE_INVALID);
 
     CK_OBJECT_CLASS objectClass = CKO_PRIVATE_KEY;
-    EXPECT_EQ(TOK(FindObject)(slot, &object, &objectClass, nullptr), CKR_OK);
+    EXPECT_EQ(TOK(m_module, FindObject)(slot, &object, &objectClass, nullptr), CKR_OK);
     const Handle<EVP_PKEY_CTX> context(EVP_PKEY_CTX_new(TestRsaKey().get(), nullptr),
                                        EVP_PKEY_CTX_free);
     Bytes block(256), plain(256);
@@ -98,9 +92,10 @@ TEST_F(CallTest, ShowsCallsWithoutTheirSecrets) {
     EXPECT_EQ(EVP_PKEY_encrypt(context.get(), block.data(), &blockLength, bytes(data), data.size()),
               1);
     CK_MECHANISM mechanism = {CKM_RSA_PKCS, nullptr, 0};
-    EXPECT_EQ(TOK(DecryptInit)(slot, &mechanism, object, nullptr, 0), CKR_OK);
-    EXPECT_EQ(TOK(Decrypt)(slot, block.data(), block.size(), plain.data(), &length, CK_TRUE),
-              CKR_OK);
+    EXPECT_EQ(TOK(m_module, DecryptInit)(slot, &mechanism, object, nullptr, 0), CKR_OK);
+    EXPECT_EQ(
+        TOK(m_module, Decrypt)(slot, block.data(), block.size(), plain.data(), &length, CK_TRUE),
+        CKR_OK);
     EXPECT_EQ(std::string(plain.begin(), plain.begin() + length), data);
 
     const std::string log = m_log->Text();
@@ -120,25 +115,26 @@ TEST_F(CallTest, ShowsCallsWithoutTheirSecrets) {
 TEST_F(CallTest, ShowsNothingThatACallHasNotWritten) {
     const CK_SLOT_ID slot = Start();
     CK_OBJECT_HANDLE object = 0;
-    ASSERT_EQ(TOK(FindObject)(slot, &object, nullptr, nullptr), CKR_OK);
+    ASSERT_EQ(TOK(m_module, FindObject)(slot, &object, nullptr, nullptr), CKR_OK);
     // The addresses lead nowhere, and the object has more attributes than the list.
     std::vector<CK_ATTRIBUTE> list(8, {0, &object + 0x100000000, 0});
     CK_ULONG count = 0;
-    EXPECT_EQ(TOK(ReadObject)(slot, object, list.data(), &count, list.size()), CKR_OK);
+    EXPECT_EQ(TOK(m_module, ReadObject)(slot, object, list.data(), &count, list.size()), CKR_OK);
     list.resize(1);
     list.shrink_to_fit();
     count = 0;
-    EXPECT_EQ(TOK(ReadObject)(slot, object, list.data(), &count, 1), CKR_BUFFER_TOO_SMALL);
+    EXPECT_EQ(TOK(m_module, ReadObject)(slot, object, list.data(), &count, 1),
+              CKR_BUFFER_TOO_SMALL);
     CK_BYTE small[1];
     count = 5000;
-    EXPECT_EQ(TOK(Digest)(slot, small, 1, small, &count), CKR_MECHANISM_INVALID);
+    EXPECT_EQ(TOK(m_module, Digest)(slot, small, 1, small, &count), CKR_MECHANISM_INVALID);
 }
 
 TEST_F(CallTest, TakesNullPointers) {
     for (const bool isStarted : {false, true}) {
         if (isStarted)
             Start();
-#define CALL(name) CallWithNothing(TOK(name))
+#define CALL(name) CallWithNothing(TOK(m_module, name))
         for (const CK_RV rv :
              {CALL(GetSlotList), CALL(GetSlotInfo), CALL(GetTokenInfo), CALL(GetDeviceStatus),
               CALL(GetDeviceError), CALL(GetMechanismList), CALL(GetMechanismInfo), CALL(GetParam),
@@ -157,21 +153,21 @@ TEST_F(CallTest, AsksTheUserAtEachCallWhetherItMayLog) {
     const CK_SLOT_ID slot = Start();
     const std::string before = m_log->Text();
     LogConfigurator::SetUserConsent(true, false, true);
-    EXPECT_EQ(TOK(Open)(slot), CKR_OK);
+    EXPECT_EQ(TOK(m_module, Open)(slot), CKR_OK);
     EXPECT_EQ(m_log->Text(), before);
     LogConfigurator::SetUserConsent(true, true, true);
-    EXPECT_EQ(TOK(Open)(slot), CKR_OK);
+    EXPECT_EQ(TOK(m_module, Open)(slot), CKR_OK);
     EXPECT_NE(m_log->Text().find("TOK_Open", before.size()), std::string::npos);
 }
 
 TEST_F(CallTest, StartsAndEndsAgain) {
     Start();
     const CK_SLOT_ID slot = Start();
-    EXPECT_EQ(TOK(Open)(slot), CKR_OK);
-    EXPECT_EQ(TOK(Finalize)(nullptr), CKR_OK);
-    EXPECT_EQ(TOK(Open)(slot), CKR_HOST_MEMORY);
-    EXPECT_EQ(TOK(Finalize)(nullptr), CKR_OK);
-    EXPECT_EQ(TOK(Open)(Start()), CKR_OK);
+    EXPECT_EQ(TOK(m_module, Open)(slot), CKR_OK);
+    EXPECT_EQ(TOK(m_module, Finalize)(nullptr), CKR_OK);
+    EXPECT_EQ(TOK(m_module, Open)(slot), CKR_HOST_MEMORY);
+    EXPECT_EQ(TOK(m_module, Finalize)(nullptr), CKR_OK);
+    EXPECT_EQ(TOK(m_module, Open)(Start()), CKR_OK);
 }
 
 TEST_F(CallTest, EndsWhileOtherThreadsCall) {
@@ -183,14 +179,14 @@ TEST_F(CallTest, EndsWhileOtherThreadsCall) {
                 CK_ULONG count = 0;
                 CK_TOKEN_INFO info;
                 CK_BYTE name[512] = {};
-                TOK(GetSlotList)(CK_TRUE, nullptr, &count);
-                TOK(GetTokenInfo)(0, &info, name);
+                TOK(m_module, GetSlotList)(CK_TRUE, nullptr, &count);
+                TOK(m_module, GetTokenInfo)(0, &info, name);
             }
         });
     for (int i = 0; i < 20; ++i) {
-        EXPECT_EQ(TOK(Initialize)(nullptr), CKR_OK);
-        std::thread other([&] { EXPECT_EQ(TOK(Finalize)(nullptr), CKR_OK); });
-        EXPECT_EQ(TOK(Finalize)(nullptr), CKR_OK);
+        EXPECT_EQ(TOK(m_module, Initialize)(nullptr), CKR_OK);
+        std::thread other([&] { EXPECT_EQ(TOK(m_module, Finalize)(nullptr), CKR_OK); });
+        EXPECT_EQ(TOK(m_module, Finalize)(nullptr), CKR_OK);
         other.join();
     }
     isOver = true;
@@ -201,36 +197,39 @@ TEST_F(CallTest, EndsWhileOtherThreadsCall) {
 TEST_F(CallTest, BeginsAnewInAForkedChild) {
     ChildProcess other([&](const ChildProcess::Parent& parent) {
         const CK_SLOT_ID slot = Start();
-        TOK(SetParam)(slot, TOKPARAM_LOCK, 0, nullptr);
+        TOK(m_module, SetParam)(slot, TOKPARAM_LOCK, 0, nullptr);
         parent.Report('l');
         parent.Wait();
-        TOK(SetParam)(slot, TOKPARAM_UNLOCK, 0, nullptr);
-        return TOK(Finalize)(nullptr) == CKR_OK ? 0 : 1;
+        TOK(m_module, SetParam)(slot, TOKPARAM_UNLOCK, 0, nullptr);
+        return TOK(m_module, Finalize)(nullptr) == CKR_OK ? 0 : 1;
     });
     ASSERT_EQ(other.Next(), 'l');
-    EXPECT_EQ(TOK(Initialize)(nullptr), CKR_OK);
+    EXPECT_EQ(TOK(m_module, Initialize)(nullptr), CKR_OK);
     // This call waits for the card while the children are made.
     std::thread caller([&] {
         CK_ULONG count = 0;
-        EXPECT_EQ(TOK(GetSlotList)(CK_TRUE, nullptr, &count), CKR_OK);
+        EXPECT_EQ(TOK(m_module, GetSlotList)(CK_TRUE, nullptr, &count), CKR_OK);
         CK_BYTE pin[] = "1234";
-        EXPECT_EQ(TOK(Login)(0, CKU_USER, pin, 4), CKR_OK);
+        EXPECT_EQ(TOK(m_module, Login)(0, CKU_USER, pin, 4), CKR_OK);
     });
     while (m_log->Text().find("TOK_Login") == std::string::npos)
         usleep(10000);
     usleep(100000); // a fork while the thread still allocates stops the sanitizer's allocator
     ChildProcess ending([&](const ChildProcess::Parent&) {
         alarm(20);
-        return TOK(Open)(0) == CKR_HOST_MEMORY && TOK(Finalize)(nullptr) == CKR_OK ? 0 : 1;
+        return TOK(m_module, Open)(0) == CKR_HOST_MEMORY &&
+                       TOK(m_module, Finalize)(nullptr) == CKR_OK
+                   ? 0
+                   : 1;
     });
     EXPECT_EQ(ending.Join(), 0);
     ChildProcess starting([&](const ChildProcess::Parent& parent) {
         alarm(20);
-        const CK_RV rv = TOK(Initialize)(nullptr);
+        const CK_RV rv = TOK(m_module, Initialize)(nullptr);
         parent.Report('i');
         parent.Wait();
-        const bool isOpen = rv == CKR_OK && TOK(Open)(Start()) == CKR_OK;
-        return isOpen && TOK(Finalize)(nullptr) == CKR_OK ? 0 : 1;
+        const bool isOpen = rv == CKR_OK && TOK(m_module, Open)(Start()) == CKR_OK;
+        return isOpen && TOK(m_module, Finalize)(nullptr) == CKR_OK ? 0 : 1;
     });
     EXPECT_EQ(starting.Next(), 'i');
     other.Tell();
