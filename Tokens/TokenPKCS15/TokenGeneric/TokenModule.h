@@ -2,11 +2,13 @@
 #pragma once
 
 #include "TokenPKCS15/TokenGeneric/Classes/TokFactory.h"
-#include "TokenPKCS15/TokenGeneric/HelperClasses/TokCriticalSection.h"
 #include "TokenPKCS15/TokenGeneric/HelperClasses/TokLog.h"
 
 #include <functional>
 #include <mutex>
+
+// Recursive: the thread that holds it may lock it again.
+using CTokCriticalSection = std::recursive_mutex;
 
 struct TokenModule {
     // Keeps the calls of the process apart. A forked child begins without anything of its parent's.

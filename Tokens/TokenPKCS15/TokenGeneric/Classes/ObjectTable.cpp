@@ -36,10 +36,11 @@ int FindEntry(const Hold& table, int block, Condition condition) {
     return -1;
 }
 
-int FindHandle(const Hold& table, int block, CK_OBJECT_HANDLE handle) {
-    return handle == 0 ? -1 : FindEntry(table, block, [&](const SObjRefEntry& entry) {
-        return entry.handle == handle;
-    });
+int FindHandle(const Hold& table, const CardIdentity& card, CK_OBJECT_HANDLE handle) {
+    if (!table || handle == 0)
+        return -1;
+    return FindEntry(table, kBlocks.Find(table, card),
+                     [&](const SObjRefEntry& entry) { return entry.handle == handle; });
 }
 
 // Programs may go on with the handles of a table that the system has taken away. A new one must not
@@ -112,7 +113,7 @@ CK_OBJECT_HANDLE ObjectTable::HandleOf(const CardIdentity& card, const CTokObjec
 
 std::optional<SObjRefEntry> ObjectTable::Find(const CardIdentity& card, CK_OBJECT_HANDLE handle) {
     const Hold table = m_table.Take();
-    const int offset = table ? FindHandle(table, kBlocks.Find(table, card), handle) : -1;
+    const int offset = FindHandle(table, card, handle);
     return offset < 0 ? std::nullopt : std::optional(table.Read<SObjRefEntry>(offset));
 }
 
@@ -129,8 +130,7 @@ std::vector<SObjRefEntry> ObjectTable::All(const CardIdentity& card) {
 
 bool ObjectTable::Update(const CardIdentity& card, const CTokObject& object) {
     Hold table = m_table.Take();
-    const int offset =
-        table ? FindHandle(table, kBlocks.Find(table, card), object.getObjectHandle()) : -1;
+    const int offset = FindHandle(table, card, object.getObjectHandle());
     if (offset < 0 || !HasPlace(object))
         return false;
     table.Write(offset, Describe(object));
@@ -139,7 +139,7 @@ bool ObjectTable::Update(const CardIdentity& card, const CTokObject& object) {
 
 bool ObjectTable::Remove(const CardIdentity& card, CK_OBJECT_HANDLE handle) {
     Hold table = m_table.Take();
-    const int offset = table ? FindHandle(table, kBlocks.Find(table, card), handle) : -1;
+    const int offset = FindHandle(table, card, handle);
     if (offset < 0)
         return false;
     table.Clear(offset, kEntryLength);

@@ -4,6 +4,7 @@
 #include "CardTracker/CardTracker.h"
 #include "SmartCardUtility/SRC/Readers/PCSCWrapper.h"
 
+#include <cstdint>
 #include <mutex>
 #include <string>
 #include <vector>

@@ -66,12 +66,12 @@ VC::ByteVector DefaultPin(CTokInterface& token) {
 template <typename Work>
 CK_RV WithCard(CTokInterface& token, CK_RV checked, Work work) {
     if (checked != CKR_OK)
-        return TOK_RESULT(checked);
+        return checked;
     const CTokTransaction transaction(token);
     if (!transaction)
-        return TOK_RESULT(CKR_TOKEN_NOT_PRESENT);
+        return CKR_TOKEN_NOT_PRESENT;
     const CK_RV rv = RepairSession(token);
-    return TOK_RESULT(rv == CKR_OK ? work() : rv);
+    return rv == CKR_OK ? work() : rv;
 }
 
 } // namespace
@@ -113,7 +113,8 @@ void CTokAdmin::NoteFailure(CTokInterface& token, unsigned char pinRef, CK_RV rv
 // ---- Login ----
 
 CK_RV CTokAdmin::Login(CTokInterface& token, CK_USER_TYPE user, const VC::ByteVectorBase& pin) {
-    return WithCard(token, CheckPresence(token), [&] { return Verify(token, user, pin); });
+    return TOK_RESULT(
+        WithCard(token, CheckPresence(token), [&] { return Verify(token, user, pin); }));
 }
 
 CK_RV CTokAdmin::Verify(CTokInterface& token, CK_USER_TYPE user, const VC::ByteVectorBase& pin) {
@@ -240,8 +241,8 @@ CK_RV CTokAdmin::BioIdentify(CTokInterface& token, unsigned char pinRef) {
 CK_RV CTokAdmin::InitToken(CTokInterface& token, const VC::ByteVectorBase& soPin,
                            const unsigned char (&label)[32]) {
     const CK_RV rv = CheckCard(token);
-    return WithCard(token, rv == CKR_OK && soPin.empty() ? CKR_PIN_INVALID : rv,
-                    [&] { return Empty(token, soPin, label); });
+    return TOK_RESULT(WithCard(token, rv == CKR_OK && soPin.empty() ? CKR_PIN_INVALID : rv,
+                               [&] { return Empty(token, soPin, label); }));
 }
 
 CK_RV CTokAdmin::Empty(CTokInterface& token, const VC::ByteVectorBase& soPin,
@@ -299,7 +300,7 @@ CK_RV CTokAdmin::GiveUserPin(CTokInterface& token, const VC::ByteVectorBase& soP
 }
 
 CK_RV CTokAdmin::InitPIN(CTokInterface& token, const VC::ByteVectorBase& pin) {
-    return WithCard(token, CheckCard(token), [&] { return Unblock(token, pin); });
+    return TOK_RESULT(WithCard(token, CheckCard(token), [&] { return Unblock(token, pin); }));
 }
 
 CK_RV CTokAdmin::Unblock(CTokInterface& token, const VC::ByteVectorBase& pin) {
@@ -339,8 +340,8 @@ CK_RV CTokAdmin::SetPIN(CTokInterface& token, CK_USER_TYPE user, const VC::ByteV
                         const VC::ByteVectorBase& newPin) {
     const CK_RV rv = CheckCard(token);
     const bool isHalf = oldPin.empty() && !newPin.empty(); // a reader asks for both
-    return WithCard(token, rv == CKR_OK && isHalf ? CKR_ARGUMENTS_BAD : rv,
-                    [&] { return Change(token, user, oldPin, newPin); });
+    return TOK_RESULT(WithCard(token, rv == CKR_OK && isHalf ? CKR_ARGUMENTS_BAD : rv,
+                               [&] { return Change(token, user, oldPin, newPin); }));
 }
 
 CK_RV CTokAdmin::Change(CTokInterface& token, CK_USER_TYPE user, const VC::ByteVectorBase& oldPin,
