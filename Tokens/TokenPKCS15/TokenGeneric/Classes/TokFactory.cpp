@@ -161,6 +161,7 @@ CK_RV CTokFactory::GetSlotInfo(CK_SLOT_ID slot, CK_SLOT_INFO* info, CK_BYTE* app
 CK_RV CTokFactory::GetTokenInfo(CK_SLOT_ID slot, CK_TOKEN_INFO* info, CK_BYTE* extraName) {
     if (info == nullptr || extraName == nullptr)
         return TOK_RESULT(CKR_ARGUMENTS_BAD);
+    FollowSlot(slot);
     return OnToken(slot, [&](CTokInterface& token) {
         return m_managers->info.GetTokenInfo(token, *info, extraName);
     });
@@ -271,6 +272,7 @@ CK_RV CTokFactory::InitToken(CK_SLOT_ID slot, const CK_BYTE* pin, CK_ULONG lengt
         return TOK_RESULT(CKR_ARGUMENTS_BAD);
     unsigned char text[32];
     std::copy_n(label, sizeof text, text);
+    FollowSlot(slot);
     return OnWritableToken(slot, [&](CTokInterface& token) {
         const CK_RV rv = getTokAdmin().InitToken(token, View(pin, length), text);
         if (rv == CKR_OK)

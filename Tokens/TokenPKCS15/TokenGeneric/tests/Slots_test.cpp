@@ -39,6 +39,12 @@ protected:
         return m_library->C_GetSlotInfo(slot, &info) == CKR_OK &&
                (info.flags & CKF_TOKEN_PRESENT) != 0;
     }
+    bool HasCard(const std::string& serialNumber) const {
+        CK_TOKEN_INFO info = {};
+        return m_library->C_GetTokenInfo(1, &info) == CKR_OK &&
+               std::equal(std::begin(info.serialNumber), std::end(info.serialNumber),
+                          serialNumber.begin(), serialNumber.end());
+    }
     // Where something has happened up to now.
     std::vector<CK_SLOT_ID> Events() const {
         std::vector<CK_SLOT_ID> slots;
@@ -105,12 +111,10 @@ TEST_F(SlotsTest, TellsOfEachCardOnce) {
     EXPECT_EQ(Events(), one);
     Pull();
     m_card = SmallCard("1112131415161718");
-    Insert(); // so quickly that the program doesn't look meanwhile
+    Insert(); // before the program asks what happened
+    EXPECT_TRUE(Becomes([&] { return HasCard("1112131415161718"); }));
+    EXPECT_EQ(Events(), one);
     std::vector<CK_SLOT_ID> events;
-    EXPECT_TRUE(Becomes([&] { return !(events = Events()).empty(); }));
-    EXPECT_EQ(events, one);
-    EXPECT_TRUE(HasToken());
-    EXPECT_EQ(Events(), std::vector<CK_SLOT_ID>{});
     m_service.PlugReader();
     EXPECT_TRUE(Becomes([&] { return !(events = Events()).empty(); }));
     EXPECT_EQ(events, std::vector<CK_SLOT_ID>{3});
