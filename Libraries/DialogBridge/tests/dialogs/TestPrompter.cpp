@@ -22,6 +22,14 @@ namespace {
 std::ofstream g_record;
 int g_client = -1;
 
+// Other tests may look for a prompter of their own there.
+bool IsCaller(int client) {
+    ucred peer = {};
+    socklen_t length = sizeof peer;
+    return getsockopt(client, SOL_SOCKET, SO_PEERCRED, &peer, &length) == 0 &&
+           peer.pid == getppid();
+}
+
 int Serve(const std::string& path) {
     sockaddr_un address = {};
     address.sun_family = AF_UNIX;
@@ -31,7 +39,9 @@ int Serve(const std::string& path) {
     unlink(path.c_str());
     if (bind(server, reinterpret_cast<sockaddr*>(&address), length) != 0 || listen(server, 5) != 0)
         std::exit(10);
-    const int client = accept(server, nullptr, nullptr);
+    int client = accept(server, nullptr, nullptr);
+    for (; client != -1 && !IsCaller(client); client = accept(server, nullptr, nullptr))
+        close(client);
     close(server);
     unlink(path.c_str());
     return client;

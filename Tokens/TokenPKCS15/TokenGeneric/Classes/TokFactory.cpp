@@ -272,7 +272,6 @@ CK_RV CTokFactory::InitToken(CK_SLOT_ID slot, const CK_BYTE* pin, CK_ULONG lengt
         return TOK_RESULT(CKR_ARGUMENTS_BAD);
     unsigned char text[32];
     std::copy_n(label, sizeof text, text);
-    FollowSlot(slot);
     return OnWritableToken(slot, [&](CTokInterface& token) {
         const CK_RV rv = getTokAdmin().InitToken(token, View(pin, length), text);
         if (rv == CKR_OK)
