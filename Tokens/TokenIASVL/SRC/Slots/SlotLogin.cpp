@@ -69,13 +69,9 @@ void CSlot::Private::VerifyPin(IAS::AuthRole role, IAS::IPin* pin, const ByteVec
     Remember(*pin, value);
 }
 
-// The PIN counts for the card, whatever becomes of this.
 void CSlot::Private::Remember(const IAS::IPin& pin, const ByteVector& value) const {
-    try {
-        SecurityHandler().save(cia, pin.authId(), CSecurityHandler::PresentedData, value);
-    } catch (const VC::CardFrameworkException& failure) {
-        CkException::asCkError(failure, nullptr); // for the log
-    }
+    RunAfterAcceptance(
+        [&] { SecurityHandler().save(cia, pin.authId(), CSecurityHandler::PresentedData, value); });
 }
 
 void CSlot::login(CK_USER_TYPE user, const ByteVector& pin) {

@@ -48,14 +48,9 @@ ByteVector CSlot::Private::KnownPin(const IPin* pin) const {
                : ByteVector(0);
 }
 
-// While the user typed, another program may have logged in with the old one. The card has the new
-// one, whatever becomes of this.
+// While the user typed, another program may have logged in with the old one.
 void CSlot::Private::ForgetAfterEntry(const IPin& pin) const {
-    try {
-        SecurityHandler().purge(pin);
-    } catch (const VC::CardFrameworkException& failure) {
-        CkException::asCkError(failure, nullptr); // for the log
-    }
+    RunAfterAcceptance([&] { SecurityHandler().purge(pin); });
 }
 
 bool CSlot::Private::IsEnteredAtReader(const IPin& pin, IAS::AuthRole role) const {
@@ -154,7 +149,7 @@ void CSlot::setPIN(CK_USER_TYPE user, const ByteVector& oldPin, const ByteVector
                 self.SecurityHandler().changePinSoftSpe(pin, KnownAtReader(oldPin));
             self.ForgetAfterEntry(*pin);
         }
-        self.NoticeChangedPin();
+        Private::RunAfterAcceptance([&] { self.NoticeChangedPin(); });
     });
 }
 

@@ -30,6 +30,16 @@ struct CSlot::Private {
             throw CkException(slot.asCkError(failure));
         }
     }
+    // Runs what follows once the card has accepted a PIN: a failure is only logged, or the user
+    // would take the PIN for refused.
+    template <typename Work>
+    static void RunAfterAcceptance(Work work) {
+        try {
+            work();
+        } catch (const VC::CardFrameworkException& failure) {
+            CkException::asCkError(failure, nullptr); // for the log
+        }
+    }
 
     // All three throw CKR_DEVICE_REMOVED when there is none.
     InsertedCard& Inserted() const;

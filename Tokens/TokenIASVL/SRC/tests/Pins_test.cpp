@@ -19,23 +19,24 @@ CK_BYTE* Text(const std::string& text) {
     return text.empty() ? nullptr : reinterpret_cast<CK_BYTE*>(const_cast<char*>(text.c_str()));
 }
 
-// Refuses one command that writes to the card, counted from 0.
+// Refuses one command that writes to the card, counted from 0. A lasting failure goes on with all
+// commands.
 class WriteFailure : public test::Handshake {
 public:
-    explicit WriteFailure(int n) : m_left(n) {}
+    explicit WriteFailure(int n, bool isLasting = false) : m_left(n), m_isLasting(isLasting) {}
     bool HasHappened() const { return m_left < 0; }
 
     void Reset() override {}
     std::optional<test::FileCard::Answer> Execute(const test::FileCard::Command& command) override {
         const Bytes writes = {0x2c, 0xd6, 0xd7, 0xda, 0xdb, 0xe0, 0xe4};
         const bool isWrite = std::count(writes.begin(), writes.end(), command.ins) != 0;
-        if (!isWrite || m_left < 0 || m_left-- > 0)
-            return std::nullopt;
-        return test::FileCard::Answer{0x6581};
+        const bool isRefused = HasHappened() ? m_isLasting : isWrite && m_left-- == 0;
+        return isRefused ? std::optional(test::FileCard::Answer{0x6581}) : std::nullopt;
     }
 
 private:
     std::atomic<int> m_left;
+    const bool m_isLasting;
 };
 
 class PinsTest : public test::CardProgramTest {
@@ -382,6 +383,17 @@ TEST_F(IssuedUnchanged, ThePinOpensNothing) {
     EXPECT_EQ(ChangePin(session, kPin, "2468"), CKR_OK);
     EXPECT_EQ(Flags(), initialized);
     EXPECT_EQ(TrySign(session, session.Find(CKO_PRIVATE_KEY, "RSA key")), CKR_OK);
+}
+
+// The user would lose tries with the old one.
+TEST_F(IssuedUnchanged, ANewPinIsNewThoughTheCardFailsAfterwards) {
+    const auto failure = std::make_shared<WriteFailure>(0, true);
+    m_card->AddHandshake(failure);
+    m_library.Start();
+    const test::Session session(m_library);
+    session.LogIn(kPin);
+    EXPECT_EQ(ChangePin(session, kPin, "2468"), CKR_OK);
+    EXPECT_TRUE(failure->HasHappened());
 }
 
 TEST_F(IssuedUnchanged, ThePinMayBeChangedByAnotherProgram) {
