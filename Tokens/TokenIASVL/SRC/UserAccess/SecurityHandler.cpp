@@ -109,9 +109,10 @@ bool CSecurityHandler::VerifyRemembered(IAuth& auth) {
     if (!data.pin.empty()) {
         // Others may have changed the PIN, and taken tries: the last one is the user's own.
         m_card.updateMarker(IAS::TriesMarker);
-        if (auth.remainingTries() == 1)
+        const int tries = auth.remainingTries();
+        if (tries == 1)
             return false;
-        isAccepted = IsAccepted([&] { auth.verify(data.pin); });
+        isAccepted = tries != 0 && IsAccepted([&] { auth.verify(data.pin); });
     } else if (pin != nullptr && !data.sessionPin.empty() && pin->sessionPinSupported()) {
         isAccepted = IsAccepted([&] { pin->verifySessionPin(data.sessionPin); });
     } else {

@@ -233,16 +233,18 @@ TEST_F(PinsTest, ARefusedChangeForgetsNothing) {
     EXPECT_EQ(InitPin(session, "2468"), CKR_OK);
 }
 
-// Somebody whom this system doesn't hear of has changed the PIN, and left one try.
+// Somebody whom this system doesn't hear of has changed the PIN, and left one try, then none.
 TEST_F(PinsTest, TheLastTryIsTheUsersOwn) {
     m_library.Start();
     const test::Session session(m_library);
     session.LogIn(kPin);
     const CK_OBJECT_HANDLE key = session.Find(CKO_PRIVATE_KEY, "RSA key");
-    m_card->SetPin(test::IasCard::kPin, "2468", kAdministratorPin, 1);
-    m_inserted->ClearLog();
-    EXPECT_NE(TrySign(session, key), CKR_OK);
-    EXPECT_EQ(Verifications(), 0);
+    for (const int tries : {1, 0}) {
+        m_card->SetPin(test::IasCard::kPin, "2468", kAdministratorPin, tries);
+        m_inserted->ClearLog();
+        EXPECT_NE(TrySign(session, key), CKR_OK);
+        EXPECT_EQ(Verifications(), 0) << tries;
+    }
 }
 
 namespace {
