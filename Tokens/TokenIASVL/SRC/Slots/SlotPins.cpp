@@ -133,6 +133,8 @@ void CSlot::setPIN(CK_USER_TYPE user, const ByteVector& oldPin, const ByteVector
         const IAS::AuthRole role = self.RoleOf(user);
         const std::shared_ptr<IPin> pin = self.RolePin(role);
         Check(pin != nullptr, CKR_USER_TYPE_INVALID);
+        self.Card().updateMarker(IAS::TriesMarker);
+        Check(pin->remainingTries() != 0, CKR_PIN_LOCKED);
         if (!newPin.empty()) {
             Check(!pin->speRequired(), CKR_PIN_INVALID);
             Check(!oldPin.empty(), CKR_ARGUMENTS_BAD);

@@ -125,6 +125,7 @@ TEST_F(PinsTest, TriesAreCountedUntilTheAdministratorHelps) {
     EXPECT_EQ(Flags(), CKF_USER_PIN_INITIALIZED | CKF_USER_PIN_LOCKED);
     m_inserted->ClearLog();
     EXPECT_EQ(LogIn(session, kPin), CKR_PIN_LOCKED);
+    EXPECT_EQ(ChangePin(session, kPin, "2468"), CKR_PIN_LOCKED);
     EXPECT_EQ(Verifications(), 0);
 
     EXPECT_EQ(LogIn(session, kAdministratorPin, CKU_SO), CKR_OK);
