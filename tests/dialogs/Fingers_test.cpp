@@ -118,6 +118,13 @@ TEST_F(FingerDialogs, AskForThePinWhenTheFingerIsBlocked) {
     for (int tries = 3; tries > 0; --tries)
         EXPECT_EQ(Authenticate("0", Needs(kFinger)).get(), "IsoException");
     EXPECT_EQ(Authenticate("", Needs(kFinger)).get(), VC::ExcAuthMechBlocked);
+    {
+        const IAS::CTransaction transaction(*m_opened);
+        m_opened->registerSecurityHandler(nullptr); // the card decides
+        m_opened->getAuth(0, kUserPin)->verify(ByteVector("31323334"));
+        m_opened->getAuth(0, kFinger)->invalidate(); // as if it had never been enrolled
+        EXPECT_FALSE(m_opened->getAuth(0, kFinger)->isInitialized());
+    }
     Failure failure = Authenticate("", FingerOrPin());
     Answer("1 2 3 4 Return", kWindow);
     EXPECT_EQ(failure.get(), "");

@@ -75,7 +75,7 @@ std::shared_ptr<BioUnit> FingerSensorAmong(const std::vector<std::shared_ptr<Bio
 }
 
 bool IsUsableFinger(const IBio& bio) {
-    return FingerOf(bio) != kNoFinger && (!bio.isInitialized() || bio.remainingTries() > 0);
+    return FingerOf(bio) != kNoFinger && bio.remainingTries() > 0;
 }
 
 void VerifyFinger(UserContext& context, const std::shared_ptr<BioUnit>& sensor, IBio& bio,
