@@ -257,6 +257,7 @@ ByteVector Decipher(const KeyInUse& key, CryptoOperation operation,
     Require(deciphers && FitsOperation(key.type, operation, parameters), VC::ExcIllegalParameter);
     ByteVector cryptogram(static_cast<unsigned char>(isEc ? 0x00 : 0x81), 1);
     cryptogram += data;
+    const SignaturePinUse pinUse(key.card, key.protection == kSignatureRole);
     Establish(key);
     Select(key, kConfidentiality, operation);
     try {

@@ -291,12 +291,22 @@ TEST_F(KeysWithPinsOfTheirOwnTest, AreUsedInTheirApplications) {
     const CryptoParameters pss{CDigest::SHA256, 32};
     EXPECT_TRUE(IsSignature(Sign(key, IAS::RsaPssSha256, &pss, hash), EVP_sha256(), {},
                             RSA_PKCS1_PSS_PADDING));
+    const ByteVector cryptogram = Enciphered({7}, nullptr);
+    Decipher(key, IAS::RsaPkcsDecrypt, nullptr, cryptogram);
     key.asksEachTime = true;
     Sign(key, IAS::RsaPkcsSha256, nullptr, CDigest(CDigest::SHA256));
     handler.isCancelled = true;
     EXPECT_EQ(FailureOf([&] { Sign(key, IAS::RsaPssSha256, &pss, hash); }), VC::ExcCancelledByUser);
     EXPECT_FALSE(card->isUsingSignPin());
-    EXPECT_EQ(handler.asked, "signature PIN, signature PIN again, signature PIN again, ");
+    EXPECT_EQ(handler.asked,
+              "signature PIN, signature PIN, signature PIN again, signature PIN again, ");
+
+    // Whatever the program has chosen for itself.
+    handler = {};
+    card->setUseSignPin(true);
+    Decipher(Rsa(*card), IAS::RsaPkcsDecrypt, nullptr, cryptogram);
+    EXPECT_TRUE(card->isUsingSignPin());
+    EXPECT_EQ(handler.asked, "PIN, ");
 }
 
 } // namespace
