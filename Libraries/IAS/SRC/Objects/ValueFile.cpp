@@ -71,6 +71,7 @@ void ValueFile::Write(const ByteVector& content) const {
 }
 
 void ValueFile::Delete() const {
+    VC::Require(!IsPart(), VC::ExcActionProhibited);
     if (!IsNone())
         m_card.deleteFile(m_path);
 }

@@ -17,6 +17,8 @@ public:
     ValueFile(VlmCard& card, const CCioObjectValue& value, const CCiaPath& folder);
 
     bool IsNone() const { return m_path.efidOrPath().empty(); }
+    // Whether the record has only a part of it: the rest may be the values of others.
+    bool IsPart() const { return m_path.index() >= 0; }
     // What a record in a file of that folder says of it.
     CCioObjectValue Reference(const CCiaPath& folder) const;
 
@@ -29,6 +31,7 @@ public:
     void Create(const VC::ByteVector& content, const CFileControlParameters& parameters) const;
     // Replaces a content of the same length. After a failure it may be part of either.
     void Write(const VC::ByteVector& content) const;
+    // Throws "The attempted operation is not allowed." for a part.
     void Delete() const;
     // For a file that nobody needs any more: a failure only costs its space on the card.
     void Discard() const noexcept;

@@ -110,7 +110,7 @@ void VlmDataObject::ReplaceValue(CCioOpaqueDO& record, const ByteVector& value) 
         const CFileControlParameters fresh = ParametersFor(record);
         return PutInto(isFixed ? file : NewFile(), value, fresh, record);
     }
-    const bool hasSameLength = parameters->size() == value.size();
+    const bool hasSameLength = !file.IsPart() && parameters->size() == value.size();
     if (isFixed && hasSameLength)
         return Overwrite(value, *parameters, nullptr);
     const bool isOneCommand =

@@ -92,16 +92,29 @@ protected:
 
     // A container as cards come with them, with that file.
     void AddFixedContainer(const char* attributes) const {
+        AddContainers(attributes, {{kFixed, -1, -1}});
+    }
+    struct Container {
+        const char* label;
+        int index; // where its value begins in the file; -1 when it has the whole one
+        int length;
+    };
+    void AddContainers(const char* attributes, const std::vector<Container>& containers) const {
         IAS::CCryptoInfoObjectFile<IAS::CCioDataContainer> list;
         list.load(test::VectorOf(m_card->File(Info::kDataContainers)));
-        IAS::CCioObjectValue value;
-        value.setType(IAS::CCioObjectValue::Indirect);
-        value.setValue(IAS::CCiaPath(ByteVector(0), ByteVector("D003")).encode());
-        IAS::CCioOpaqueDO record;
-        record.setLabel(VC::AsByteVector(kFixed));
-        record.setFlags(IAS::CCioObject::Modifiable);
-        record.setValue(value);
-        list.append(record);
+        for (const Container& container : containers) {
+            IAS::CCiaPath path(ByteVector(0), ByteVector("D003"));
+            path.setIndex(container.index);
+            path.setLength(container.length);
+            IAS::CCioObjectValue value;
+            value.setType(IAS::CCioObjectValue::Indirect);
+            value.setValue(path.encode());
+            IAS::CCioOpaqueDO record;
+            record.setLabel(VC::AsByteVector(container.label));
+            record.setFlags(IAS::CCioObject::Modifiable);
+            record.setValue(value);
+            list.append(record);
+        }
         test::Bytes content = test::BytesOf(ByteVector(list));
         content.resize(m_card->File(Info::kDataContainers).size());
         m_card->AddFile(Info::kDataContainers, content);
@@ -417,6 +430,15 @@ TEST_F(ValueObjectsTest, FixedContainersGoByTheirFiles) {
     SetValue(*card, kFixed, Bytes(5), "kept");
     EXPECT_EQ(test::VectorOf(m_card->File(kFixedFile)), Bytes(5));
     EXPECT_EQ(Data(*card, "kept")->application(), "D003");
+}
+
+TEST_F(ValueObjectsTest, ValuesInOneFileDontGoTogether) {
+    AddContainers("5b 11111111 00", {{"a", 0, 2}, {"b", 2, 2}});
+    const auto card = Open();
+    const CTransaction transaction(*card);
+    Data(*card, "a")->destroy();
+    EXPECT_EQ(m_card->File(kFixedFile), (test::Bytes{1, 2, 3, 4}));
+    Data(*card, "b");
 }
 
 TEST_F(ValueObjectsTest, FixedContainersOfTheUserCantBeChanged) {
