@@ -69,6 +69,7 @@ void FingerWindow::done(int result) {
 void FingerWindow::Confirm() {
     const crypto::SecretVector pin = m_pin->TakeSecret();
     m_pin->setFocus();
+    m_pinState->clear(); // what is said again is heard again
     if (pin.empty())
         return ShowText(m_pinState, tr("No PIN has been entered yet."));
     m_library.encryptWrite(VC::BioPinEntered, pin.data(), static_cast<unsigned>(pin.size()));

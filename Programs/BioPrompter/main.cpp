@@ -38,7 +38,10 @@ int ShowWarning(const char* number) {
 int ShowWindow(const char* socket) {
     QApplication::setQuitOnLastWindowClosed(false); // the library has to know first
     Caller caller(socket);
-    return caller.Accept() ? QApplication::exec() : EXIT_FAILURE;
+    if (caller.Accept())
+        return QApplication::exec();
+    std::perror(socket);
+    return EXIT_FAILURE;
 }
 
 int Run(int argc, char** argv) {
@@ -48,7 +51,8 @@ int Run(int argc, char** argv) {
         return EXIT_FAILURE;
     }
     KeepSecretsInMemory();
-    EndWhenTold({std::string("/tmp/") + argv[1]});
+    if (!isWarning)
+        EndWhenTold({std::string("/tmp/") + argv[1]});
     int count = 1; // Qt would take the library's arguments for its own
     const QApplication application(count, argv);
     QTranslator translator;

@@ -149,6 +149,20 @@ TEST_F(BioPrompter, TakesPinsSensorsAndFingersByKeyboard) {
     }
 }
 
+TEST_F(BioPrompter, LeadsToAllFingersWithTheArrows) {
+    BIODLG_DATA data = FingerData();
+    for (auto& finger : data.fingers)
+        finger.state = 0; // the card may take it
+    Login login(data, false);
+    m_desktop.WaitForWindow(kCapture);
+    std::string words;
+    for (int finger = 1; finger < 10; ++finger) {
+        m_desktop.Press("Right");
+        words += (words.empty() ? "finger:" : " finger:") + std::to_string(finger);
+        login.Heard(words);
+    }
+}
+
 TEST_F(BioPrompter, TakesFingersByMouseFromAWindowWithoutButtons) {
     Login login(FingerData(), false);
     login.Select(3);
