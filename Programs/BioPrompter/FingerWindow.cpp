@@ -2,6 +2,7 @@
 
 #include "Common/SecretField.h"
 #include "Hands.h"
+#include "Record.h"
 #include "Texts.h"
 
 #include <QComboBox>
@@ -23,10 +24,10 @@ QLabel* NewCentredText() {
 }
 
 void ShowText(QLabel* label, const QString& text) {
-    const bool isNew = !text.isEmpty() && text != label->text();
+    const bool isNews = !text.isEmpty() && text != label->text() && label->window()->isVisible();
     label->setText(text);
     label->setVisible(!text.isEmpty());
-    if (isNew)
+    if (isNews)
         Announce(label);
 }
 
@@ -56,7 +57,7 @@ void FingerWindow::Show(const BIODLG_DATA& record) {
     ShowUnits(record);
     ShowFingers(record);
     ShowPin(record);
-    m_cancel->setVisible(record.flags[1] != 0);
+    m_cancel->setVisible(record.flags[kHasCancel] != 0);
 }
 
 void FingerWindow::done(int result) {
@@ -117,7 +118,7 @@ void FingerWindow::AddPin() {
 }
 
 void FingerWindow::ShowUnits(const BIODLG_DATA& record) {
-    m_unitPart->setVisible(record.flags[0] != 0);
+    m_unitPart->setVisible(record.flags[kHasUnitChoice] != 0);
     m_units->clear();
     for (std::uint32_t i = 0; i < record.unitCount; ++i)
         m_units->addItem(QString::fromUtf8(record.unitNames[i]));

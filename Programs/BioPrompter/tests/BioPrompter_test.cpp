@@ -6,7 +6,6 @@
 
 #include <gtest/gtest.h>
 
-#include <atomic>
 #include <cstring>
 #include <filesystem>
 #include <functional>
@@ -56,32 +55,29 @@ class Login {
 public:
     explicit Login(const BIODLG_DATA& data, bool hasChoices = true) : m_data(data) {
         int handle = 0;
-        m_isOpen = BioDlgPopUp(&m_data, OnPin, OnUnit, OnFinger, nullptr, OnExit, this, &handle,
-                               hasChoices, hasChoices);
-        if (!m_isOpen)
+        if (!BioDlgPopUp(&m_data, OnPin, OnUnit, OnFinger, nullptr, OnExit, this, &handle,
+                         hasChoices, hasChoices))
             throw std::runtime_error("no window");
     }
-    ~Login() { Close(2); }
+    ~Login() { BioDlgClose(kDialog, 4); }
     Login(const Login&) = delete;
     Login& operator=(const Login&) = delete;
 
     void Select(int finger) {
-        const std::lock_guard<std::mutex> hold(m_lock);
-        m_data.selectedFinger = static_cast<unsigned>(finger);
-        m_data.fingerName = kFingerNames[finger];
-        BioDlgUpdate(kDialog, &m_data);
+        Change([finger](BIODLG_DATA& data) {
+            data.selectedFinger = static_cast<unsigned>(finger);
+            data.fingerName = kFingerNames[finger];
+        });
     }
     void Change(const std::function<void(BIODLG_DATA&)>& change) {
         const std::lock_guard<std::mutex> hold(m_lock);
         change(m_data);
         BioDlgUpdate(kDialog, &m_data);
     }
-    void Close(int code) { BioDlgClose(kDialog, code); }
 
-    // What the user did, a word for each step.
-    bool Heard(const std::string& words) {
-        return test::Becomes([&] { return Words() == words; }) ||
-               (ADD_FAILURE() << Words() << " instead of " << words, false);
+    // What the user does, a word for each step.
+    void ExpectToHear(const std::string& words) {
+        EXPECT_TRUE(test::Becomes([&] { return Words() == words; })) << Words();
     }
 
 private:
@@ -109,7 +105,6 @@ private:
     std::mutex m_lock;
     std::string m_words;
     BIODLG_DATA m_data;
-    bool m_isOpen = false;
 };
 
 class BioPrompter : public testing::Test {
@@ -145,7 +140,7 @@ TEST_F(BioPrompter, TakesPinsSensorsAndFingersByKeyboard) {
         Login login(PinData());
         m_desktop.WaitForWindow(kAuthentication);
         m_desktop.Press(item.keys);
-        login.Heard(item.words);
+        login.ExpectToHear(item.words);
     }
 }
 
@@ -159,7 +154,7 @@ TEST_F(BioPrompter, LeadsToAllFingersWithTheArrows) {
     for (int finger = 1; finger < 10; ++finger) {
         m_desktop.Press("Right");
         words += (words.empty() ? "finger:" : " finger:") + std::to_string(finger);
-        login.Heard(words);
+        login.ExpectToHear(words);
     }
 }
 
@@ -171,7 +166,7 @@ TEST_F(BioPrompter, TakesFingersByMouseFromAWindowWithoutButtons) {
     m_desktop.Click(kCapture, 0.76, 0.45); // blocked
     m_desktop.Click(kCapture, 0.32, 0.45); // left index finger
     m_desktop.Press("1 Return Escape");
-    login.Heard("finger:6 finger:3 exit:2");
+    login.ExpectToHear("finger:6 finger:3 exit:2");
 }
 
 TEST_F(BioPrompter, HasItsButtonsOnTheScreenWithLargeLetters) {
@@ -179,7 +174,7 @@ TEST_F(BioPrompter, HasItsButtonsOnTheScreenWithLargeLetters) {
     Login login(PinData());
     m_desktop.WaitForWindow(kAuthentication);
     m_desktop.Click(kAuthentication, 0.85, 0.93); // Cancel
-    login.Heard("exit:2");
+    login.ExpectToHear("exit:2");
 }
 
 TEST_F(BioPrompter, ShowsWhatTheLibrarySays) {
@@ -207,7 +202,7 @@ TEST_F(BioPrompter, ShowsWhatTheLibrarySays) {
         before = Picture("Change", kAuthentication);
     }
     m_desktop.Press("1 2 3 4 Return Escape"); // there is no PIN to enter any more
-    login.Heard("exit:2");
+    login.ExpectToHear("exit:2");
 }
 
 TEST_F(BioPrompter, ShowsWarnings) {
