@@ -1,8 +1,8 @@
 #include "EntryWindow.h"
 
+#include "Common/SecretField.h"
 #include "DialogBridge/Protocol/PinProtocol.h"
 #include "Keyboard.h"
-#include "SecretField.h"
 
 #include <QFontDatabase>
 #include <QFormLayout>

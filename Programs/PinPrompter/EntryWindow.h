@@ -1,8 +1,8 @@
 // The window for what is written on a card or known to its owner, other than by the PIN pad.
 #pragma once
 
+#include "Common/Window.h"
 #include "CryptoTools/SecretBytes.h"
-#include "Window.h"
 
 #include <QCoreApplication>
 

@@ -1,7 +1,7 @@
 #include "Keyboard.h"
 
-#include "SecretField.h"
-#include "Window.h"
+#include "Common/SecretField.h"
+#include "Common/Window.h"
 
 #include <QHBoxLayout>
 #include <QPushButton>

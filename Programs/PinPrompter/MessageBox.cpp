@@ -2,10 +2,9 @@
 
 #include "DialogBridge/Protocol/PinProtocol.h"
 
-#include <QHBoxLayout>
 #include <QLabel>
 #include <QPushButton>
-#include <QStyle>
+#include <QVBoxLayout>
 
 #include <cmath>
 
@@ -66,17 +65,6 @@ MessageBox::MessageBox(const std::vector<QString>& texts, const QString& label,
     Content()->addWidget(NewBand(label, colour));
     AddMessage(texts[1], QStyle::SP_MessageBoxInformation);
     AddButton(tr("OK"), Confirmed)->setFocus();
-}
-
-void MessageBox::AddMessage(const QString& text, int icon) {
-    auto* row = new QHBoxLayout;
-    auto* picture = new QLabel;
-    const int size = style()->pixelMetric(QStyle::PM_MessageBoxIconSize);
-    picture->setPixmap(
-        style()->standardIcon(static_cast<QStyle::StandardPixmap>(icon)).pixmap(size));
-    row->addWidget(picture, 0, Qt::AlignTop);
-    row->addWidget(NewText(text), 1);
-    Content()->addLayout(row);
 }
 
 } // namespace prompter

@@ -1,7 +1,7 @@
 // Something to read, and to answer with a button.
 #pragma once
 
-#include "Window.h"
+#include "Common/Window.h"
 
 #include <QColor>
 #include <QCoreApplication>
@@ -19,9 +19,6 @@ public:
 
     // With a label on a band of a colour.
     MessageBox(const std::vector<QString>& texts, const QString& label, const QColor& colour);
-
-private:
-    void AddMessage(const QString& text, int icon);
 };
 
 } // namespace prompter

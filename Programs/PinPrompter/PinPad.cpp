@@ -1,6 +1,6 @@
 #include "PinPad.h"
 
-#include "SecretField.h"
+#include "Common/SecretField.h"
 
 #include <QButtonGroup>
 #include <QGridLayout>

@@ -1,7 +1,7 @@
 // The window with keys for a PIN of digits, which is open for a limited time.
 #pragma once
 
-#include "Window.h"
+#include "Common/Window.h"
 
 #include <QCoreApplication>
 #include <QTimer>

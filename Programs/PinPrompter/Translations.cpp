@@ -3,8 +3,6 @@
 #include "Caller.h"
 #include "DialogBridge/Protocol/PinProtocol.h"
 
-#include <QLocale>
-
 #include <algorithm>
 #include <cerrno>
 #include <cstdio>
@@ -48,18 +46,6 @@ bool SendText(const VC::Descriptor& caller, const QString& text) {
 }
 
 } // namespace
-
-void LoadLanguage(QTranslator& translator) {
-    for (const QString& name : QLocale::system().uiLanguages()) {
-        const QLocale locale(name);
-        if (locale.language() == QLocale::English)
-            return;
-        // "C" also stands for languages that Qt doesn't know.
-        if (locale.language() != QLocale::C &&
-            translator.load(locale, QString(), QString(), QStringLiteral(":/translations")))
-            return;
-    }
-}
 
 bool ServeTranslations(const QTranslator& translator) {
     const VC::Descriptor caller = WaitForCaller();

@@ -1,30 +1,20 @@
 // Shows one window for a library, as its arguments say.
 
 #include "Caller.h"
+#include "Common/Language.h"
+#include "Common/Process.h"
+#include "Common/SecretField.h"
 #include "DialogBridge/Protocol/PinProtocol.h"
 #include "EntryWindow.h"
 #include "MessageBox.h"
 #include "PinPad.h"
-#include "SecretField.h"
 #include "Translations.h"
 
 #include <QApplication>
 
-#include <sys/prctl.h>
-#include <sys/resource.h>
-#include <unistd.h>
-
 #include <charconv>
-#include <csignal>
 #include <cstdio>
 #include <cstdlib>
-
-#ifdef __SANITIZE_ADDRESS__
-// The leak checker is a debugger, and this program lets none in.
-extern "C" __attribute__((visibility("default"))) const char* __asan_default_options() {
-    return "detect_leaks=0";
-}
-#endif
 
 namespace prompter {
 
@@ -32,35 +22,6 @@ namespace {
 
 using Arguments = std::vector<std::string>;
 using Texts = std::vector<QString>;
-
-void KeepSecretsInMemory() {
-    const rlimit none = {0, 0};
-    setrlimit(RLIMIT_CORE, &none);
-    prctl(PR_SET_DUMPABLE, 0);
-}
-
-// Other users couldn't remove what is left at a path, and would wait for it for ever.
-void FreePath(const char* path) {
-    if (VC::ConnectTo(path, getpid()))
-        unlink(path);
-}
-
-void EndWhenTold() {
-    sigset_t signals;
-    sigemptyset(&signals);
-    for (const int signal : {SIGTERM, SIGINT, SIGHUP}) {
-        std::signal(signal, SIG_DFL);
-        sigaddset(&signals, signal);
-    }
-    pthread_sigmask(SIG_BLOCK, &signals, nullptr);
-    std::thread([signals] {
-        int signal = 0;
-        sigwait(&signals, &signal);
-        FreePath(VC::kTextSocket);
-        FreePath(VC::kControlSocket);
-        _exit(128 + signal);
-    }).detach();
-}
 
 int NumberAt(const Arguments& arguments, std::size_t place, int otherwise) {
     if (place >= arguments.size())
@@ -93,19 +54,6 @@ PinLimits LimitsIn(const Arguments& arguments) {
     };
     return {static_cast<std::size_t>(shortest), static_cast<std::size_t>(longest), secondsAt(4),
             secondsAt(5)};
-}
-
-// A user of large letters may have a small screen, and needs the buttons too.
-template <typename Kind, typename... Parts>
-std::unique_ptr<Kind> NewWindow(const Parts&... parts) {
-    constexpr double kSmallestFont = 6;
-    for (;;) {
-        auto window = std::make_unique<Kind>(parts...);
-        const QFont font = QApplication::font();
-        if (window->FitsOnScreen() || QFontInfo(font).pointSizeF() <= kSmallestFont)
-            return window;
-        QApplication::setFont(Enlarged(font, 0.9));
-    }
 }
 
 // Shows the window until the user has acted, and tells the library what `makeAnswer` makes of it.
@@ -210,6 +158,6 @@ int Run(const Arguments& arguments) {
 
 int main(int argc, char** argv) {
     prompter::KeepSecretsInMemory();
-    prompter::EndWhenTold();
+    prompter::EndWhenTold({VC::kTextSocket, VC::kControlSocket});
     return prompter::Run({argv, argv + argc});
 }

@@ -21,6 +21,7 @@ if grep -rF -e "$build" -e "$work" machine; then exit 1; fi
 own=$work/own
 cmake --install "$build" --prefix "$own"
 [ -x "$(sed -n 's/^usr: //p' "$own/etc/VellumClient/libconf")/bin/PinPrompter" ]
+[ -x "$own/bin/BioPrompter" ]
 
 # As the README tells.
 atr=3B8F8001804F0CA0000003060300030000000068 aid=F04941532D41504C4554

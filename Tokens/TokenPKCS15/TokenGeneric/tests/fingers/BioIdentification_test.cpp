@@ -1,5 +1,6 @@
 // Users who log in with a finger, on sensors of the test's own.
 #include "CoreLib/CardFrameworkException.h"
+#include "Desktop.h"
 #include "DialogBridge/Biometry/BioDialog.h"
 #include "SmallCards.h"
 #include "SmallToken.h"
@@ -208,6 +209,27 @@ TEST_F(FingerLogin, AsksForAFingerThatTheCardKnows) {
         LogIn(c.answers);
         EXPECT_EQ(m_token.m_verified, c.finger) << c.answers;
     }
+}
+
+TEST_F(FingerLogin, AsksInAWindow) {
+    constexpr char kTitle[] = "Fingerprint Capture";
+    const ScopedEnv path("PATH", REAL_BIO_PROMPTER_DIRECTORY ":/usr/sbin:/usr/bin:/bin");
+    const ScopedEnv language("LANGUAGE", "en");
+    Desktop& desktop = Desktop::Get();
+    const auto logInAndPress = [&](const char* keys) {
+        std::thread user([&] {
+            desktop.WaitForWindow(kTitle);
+            desktop.Press(keys);
+        });
+        const CK_RV rv = LogIn();
+        user.join();
+        desktop.WaitForNoWindow(kTitle);
+        return rv;
+    };
+    m_sensor->m_delay = 3s;
+    logInAndPress("Right");
+    EXPECT_EQ(m_token.m_verified, kLeftIndex + 1);
+    EXPECT_EQ(logInAndPress("Escape"), CKR_FUNCTION_CANCELED);
 }
 
 TEST_F(FingerLogin, EndsWithoutAFinger) {

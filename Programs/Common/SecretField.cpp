@@ -1,4 +1,4 @@
-#include "SecretField.h"
+#include "Common/SecretField.h"
 
 #include <QCoreApplication>
 #include <QKeyEvent>
@@ -14,6 +14,14 @@ SecretField::SecretField(Characters characters, std::size_t longest)
     setContextMenuPolicy(Qt::NoContextMenu);
     setAcceptDrops(false);
     connect(this, &QLineEdit::selectionChanged, this, &QLineEdit::deselect);
+}
+
+crypto::SecretVector SecretField::TakeSecret() {
+    crypto::SecretVector secret;
+    secret.reserve(m_longest);
+    secret.swap(m_secret);
+    ShowDots();
+    return secret;
 }
 
 bool SecretField::TakeKey(const QKeyEvent& event) {

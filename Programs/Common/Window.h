@@ -1,8 +1,11 @@
-// What all windows of the program have in common: they come to the front with the focus, show texts
-// as they are, and end with a button.
+// What the windows of all programs have in common: they come to the front with the focus, show
+// texts as they are, and end with a button.
 #pragma once
 
 #include <QDialog>
+#include <QStyle>
+
+#include <memory>
 
 class QDialogButtonBox;
 class QHBoxLayout;
@@ -26,6 +29,7 @@ protected:
     QPushButton* AddButton(const QString& caption, Result result);
 
     void AddBesideButtons(QWidget* widget);
+    void AddMessage(const QString& text, QStyle::StandardPixmap icon);
 
     // A place in the content for what is wrong with the entry. Saying so leads back to the field.
     void AddComplaintLine();
@@ -44,6 +48,19 @@ private:
     QWidget* m_complaintLine = nullptr;
     QLabel* m_complaint = nullptr;
 };
+
+// Makes the letters of later windows smaller; false when they are too small for that.
+bool ReduceLetters();
+
+// A user of large letters may have a small screen, and needs the buttons too.
+template <typename Kind, typename... Parts>
+std::unique_ptr<Kind> NewWindow(Parts&&... parts) {
+    for (;;) {
+        auto window = std::make_unique<Kind>(parts...);
+        if (window->FitsOnScreen() || !ReduceLetters())
+            return window;
+    }
+}
 
 // A text of the library, over several lines where it is long.
 QLabel* NewText(const QString& text);

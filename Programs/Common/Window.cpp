@@ -1,6 +1,7 @@
-#include "Window.h"
+#include "Common/Window.h"
 
 #include <QAccessible>
+#include <QApplication>
 #include <QCursor>
 #include <QDialogButtonBox>
 #include <QFontInfo>
@@ -8,7 +9,6 @@
 #include <QLabel>
 #include <QPushButton>
 #include <QScreen>
-#include <QStyle>
 #include <QVBoxLayout>
 
 #include <algorithm>
@@ -84,6 +84,16 @@ void Window::AddBesideButtons(QWidget* widget) {
     m_footer->insertWidget(0, widget);
 }
 
+void Window::AddMessage(const QString& text, QStyle::StandardPixmap icon) {
+    auto* row = new QHBoxLayout;
+    auto* picture = new QLabel;
+    const int size = style()->pixelMetric(QStyle::PM_MessageBoxIconSize);
+    picture->setPixmap(style()->standardIcon(icon).pixmap(size));
+    row->addWidget(picture, 0, Qt::AlignTop);
+    row->addWidget(NewText(text), 1);
+    m_content->addLayout(row);
+}
+
 // It keeps its room while it is empty: no button moves away from under the mouse.
 void Window::AddComplaintLine() {
     m_complaintLine = new QWidget;
@@ -117,6 +127,15 @@ void Window::showEvent(QShowEvent* event) {
     QDialog::showEvent(event);
     raise();
     activateWindow();
+}
+
+bool ReduceLetters() {
+    constexpr double kSmallest = 6;
+    const QFont font = QApplication::font();
+    if (QFontInfo(font).pointSizeF() <= kSmallest)
+        return false;
+    QApplication::setFont(Enlarged(font, 0.9));
+    return true;
 }
 
 QLabel* NewText(const QString& text) {

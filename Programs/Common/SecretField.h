@@ -18,6 +18,7 @@ public:
     SecretField(Characters characters, std::size_t longest);
 
     const crypto::SecretVector& Secret() const { return m_secret; }
+    crypto::SecretVector TakeSecret(); // leaves the field empty
 
     // False for a key that doesn't change the entry.
     bool TakeKey(const QKeyEvent& event);

@@ -1,0 +1,63 @@
+// The texts that the library names by numbers, in tables of what may stand at one place.
+#pragma once
+
+#include "DialogBridge/Protocol/BioProtocol.h"
+
+#include <QCoreApplication>
+
+#include <algorithm>
+#include <iterator>
+
+namespace prompter {
+
+struct NumberedText {
+    std::uint32_t id;
+    const char* english;
+};
+
+constexpr NumberedText kWarnings[] = {
+    {8059,
+     QT_TR_NOOP("You need to authenticate by your fingerprint, but there is no sensor attached")},
+    {8054, QT_TR_NOOP("PIN is not initialized")},
+    {7029, QT_TR_NOOP("Your PIN code is blocked")},
+    {8050, QT_TR_NOOP("The fingerprint is blocked")},
+};
+
+constexpr NumberedText kPinStates[] = {
+    {8054, QT_TR_NOOP("PIN is not initialized")},
+    {7029, QT_TR_NOOP("Your PIN code is blocked")},
+    {8053, QT_TR_NOOP("Enter the PIN on the PIN pad")},
+};
+
+constexpr NumberedText kInstructions[] = {
+    {8119, QT_TR_NOOP("Place your finger on the sensor:")},
+    {8120, QT_TR_NOOP("Swipe your finger over the sensor:")},
+};
+
+// In the order in which the library counts them.
+constexpr NumberedText kFingerNames[kFingers] = {
+    {8126, QT_TR_NOOP("Left little finger")}, {8125, QT_TR_NOOP("Left ring finger")},
+    {8124, QT_TR_NOOP("Left middle finger")}, {8122, QT_TR_NOOP("Left index finger")},
+    {8121, QT_TR_NOOP("Left thumb")},         {8114, QT_TR_NOOP("Right thumb")},
+    {8115, QT_TR_NOOP("Right index finger")}, {8116, QT_TR_NOOP("Right middle finger")},
+    {8117, QT_TR_NOOP("Right ring finger")},  {8118, QT_TR_NOOP("Right little finger")},
+};
+
+constexpr NumberedText kCombinations[] = {
+    {8140, QT_TR_NOOP("OR")},
+    {8139, QT_TR_NOOP("AND")},
+};
+
+inline QString Translate(const NumberedText& text) {
+    return QCoreApplication::translate("Texts", text.english);
+}
+
+// Empty when the table doesn't have it.
+template <std::size_t Size>
+QString TextOf(std::uint32_t id, const NumberedText (&table)[Size]) {
+    const auto* found =
+        std::find_if(table, std::end(table), [id](const auto& text) { return text.id == id; });
+    return found != std::end(table) ? Translate(*found) : QString();
+}
+
+} // namespace prompter

@@ -1,0 +1,54 @@
+#include "Common/Process.h"
+
+#include "DialogBridge/Protocol/LocalSocket.h"
+
+#include <sys/prctl.h>
+#include <sys/resource.h>
+#include <unistd.h>
+
+#include <csignal>
+#include <thread>
+
+#ifdef __SANITIZE_ADDRESS__
+// The leak checker is a debugger, and these programs let none in.
+extern "C" __attribute__((visibility("default"))) const char* __asan_default_options() {
+    return "detect_leaks=0";
+}
+#endif
+
+namespace prompter {
+
+namespace {
+
+// Other users couldn't remove what is left at a path, and would wait for it for ever.
+void FreePath(const std::string& path) {
+    if (VC::ConnectTo(path, getpid()))
+        unlink(path.c_str());
+}
+
+} // namespace
+
+void KeepSecretsInMemory() {
+    const rlimit none = {0, 0};
+    setrlimit(RLIMIT_CORE, &none);
+    prctl(PR_SET_DUMPABLE, 0);
+}
+
+void EndWhenTold(std::vector<std::string> paths) {
+    sigset_t signals;
+    sigemptyset(&signals);
+    for (const int signal : {SIGTERM, SIGINT, SIGHUP}) {
+        std::signal(signal, SIG_DFL);
+        sigaddset(&signals, signal);
+    }
+    pthread_sigmask(SIG_BLOCK, &signals, nullptr);
+    std::thread([signals, paths = std::move(paths)] {
+        int signal = 0;
+        sigwait(&signals, &signal);
+        for (const std::string& path : paths)
+            FreePath(path);
+        _exit(128 + signal);
+    }).detach();
+}
+
+} // namespace prompter
