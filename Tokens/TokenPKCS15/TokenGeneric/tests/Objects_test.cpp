@@ -75,18 +75,7 @@ public:
         EXPECT_EQ(TOK(m_file, GetDeviceStatus)(0, &status), CKR_OK);
         return status;
     }
-    // The module learns of cards a moment after the service.
-    void AwaitNewCard() const {
-        bool isNew = false;
-        for (int i = 0; i < 500; ++i) {
-            const DEVICE_STATUS status = Status();
-            isNew |= status.LastEvent != 0;
-            if (isNew && status.bTokenPresent)
-                return;
-            usleep(10000);
-        }
-        ADD_FAILURE() << "no new card";
-    }
+    void AwaitNewCard() const { test::AwaitNewCard(m_file); }
 
     // All that weren't handed out yet, by their labels.
     std::map<std::string, CK_OBJECT_HANDLE> Find() const {

@@ -39,9 +39,9 @@ protected:
         return m_library->C_GetSlotInfo(slot, &info) == CKR_OK &&
                (info.flags & CKF_TOKEN_PRESENT) != 0;
     }
-    bool HasCard(const std::string& serialNumber) const {
+    bool HasCard(const std::string& serialNumber, CK_SLOT_ID slot = 1) const {
         CK_TOKEN_INFO info = {};
-        return m_library->C_GetTokenInfo(1, &info) == CKR_OK &&
+        return m_library->C_GetTokenInfo(slot, &info) == CKR_OK &&
                std::equal(std::begin(info.serialNumber), std::end(info.serialNumber),
                           serialNumber.begin(), serialNumber.end());
     }
@@ -126,27 +126,24 @@ TEST_F(SlotsTest, TellsOfEachCardOnce) {
 }
 
 TEST_F(SlotsTest, NeedsNoSecondList) {
+    const std::string otherNumber = "1112131415161718";
     const struct {
         const char* name;
         std::function<void()> happens;
+        std::function<bool()> isNoticed;
     } cases[] = {
-        {"first card", [this] { Insert(); }},
-        {"same card",
-         [this] {
-             Pull();
-             Insert();
-         }},
+        {"first card", [this] { Insert(); }, [this] { return HasToken(); }},
         {"other card",
-         [this] {
+         [&] {
              Pull();
-             m_card = SmallCard("1112131415161718");
+             m_card = SmallCard(otherNumber);
              Insert();
-         }},
-        {"service",
-         [this] {
-             m_service.Stop();
-             m_service.Start();
-         }},
+         },
+         [&] { return HasCard(otherNumber); }},
+        {"no card", [this] { Pull(); }, [this] { return !HasToken(); }},
+        {"same card", [this] { Insert(); }, [this] { return HasToken(); }},
+        {"no service", [this] { m_service.Stop(); }, [this] { return !HasToken(); }},
+        {"service", [this] { m_service.Start(); }, [this] { return HasToken(); }},
     };
     Pull();
     m_library.Start();
@@ -154,9 +151,9 @@ TEST_F(SlotsTest, NeedsNoSecondList) {
     for (const auto& c : cases) {
         SCOPED_TRACE(c.name);
         c.happens();
-        std::this_thread::sleep_for(300ms); // that the program has noticed an old card's end
-        EXPECT_TRUE(Becomes([&] { return HasToken(); }));
-        Use();
+        EXPECT_TRUE(Becomes(c.isNoticed));
+        if (HasToken())
+            Use();
     }
 }
 
@@ -205,21 +202,23 @@ TEST_F(SlotsTest, EachApplicationHasASlot) {
     m_installation.Configure("Applications: 3\n");
     m_library.Start();
     EXPECT_EQ(m_library.Slots().size(), 4U);
-    for (int round = 0; round < 3; ++round) {
+    for (const bool isSeenWithoutCard : {false, true, false}) {
+        const std::string number = isSeenWithoutCard ? "2122232425262728" : "1112131415161718";
+        Pull();
+        const auto awaitSlots = [&](std::size_t count) {
+            EXPECT_TRUE(Becomes([&] { return m_library.Slots().size() == count; }));
+        };
+        if (isSeenWithoutCard)
+            awaitSlots(2);
+        m_card = SmallCard(number);
+        Insert();
+        if (isSeenWithoutCard)
+            awaitSlots(4);
         for (const CK_SLOT_ID slot : {1, 2, 3}) {
-            SCOPED_TRACE(std::to_string(round) + "/" + std::to_string(slot));
-            EXPECT_TRUE(Becomes([&] { return HasToken(slot); }));
+            SCOPED_TRACE(number + "/" + std::to_string(slot));
+            EXPECT_TRUE(Becomes([&] { return HasCard(number, slot); }));
             Use(slot);
         }
-        Pull();
-        if (round == 1) {
-            EXPECT_TRUE(Becomes([&] { return m_library.Slots().size() == 2; }));
-        }
-        Insert();
-        if (round == 1) {
-            EXPECT_TRUE(Becomes([&] { return m_library.Slots().size() == 4; }));
-        }
-        std::this_thread::sleep_for(300ms);
     }
 }
 
@@ -236,8 +235,7 @@ TEST_F(ModuleTest, ListsDontDisturbUsers) {
     EXPECT_EQ(Slots(), (std::vector<CK_SLOT_ID>{0, 1, 2}));
     Pull();
     Insert();
-    EXPECT_TRUE(Becomes([&] { return Status(1).LastEvent != 0; }));
-    EXPECT_TRUE(Status(1).bTokenPresent);
+    AwaitNewCard(m_module, 1);
     EXPECT_EQ(LogIn(1), CKR_OK);
     m_inserted->ClearLog();
     EXPECT_EQ(Slots(), (std::vector<CK_SLOT_ID>{0, 1, 2}));
@@ -294,7 +292,7 @@ TEST_F(ModuleTest, NeverGivesAPinToAnotherCard) {
     Slots();
     Pull();
     Insert();
-    EXPECT_EQ(LogIn(), CKR_OK) << "the same one";
+    EXPECT_TRUE(Becomes([&] { return Status().bTokenPresent && LogIn() == CKR_OK; })) << "the same";
     Pull();
     m_card = SmallCard("1112131415161718", "9999");
     Insert();
@@ -322,9 +320,9 @@ TEST_F(ModuleTest, LetsOthersHaveTheCardUntilItsDialogEnds) {
 TEST_F(ModuleTest, LeavesOutExcludedReaders) {
     TearDown();
     m_installation.Exclude(PcscService::kReader);
+    m_installation.Exclude(PcscService::kPluggedReader);
     Start();
     EXPECT_EQ(Slots(), std::vector<CK_SLOT_ID>{0});
-    m_installation.Exclude(PcscService::kPluggedReader);
     m_service.PlugReader();
     std::this_thread::sleep_for(300ms);
     EXPECT_EQ(Slots(), std::vector<CK_SLOT_ID>{0});
@@ -344,7 +342,7 @@ TEST_F(ModuleTest, KeepsOthersAwayWhileLocked) {
          [&] {
              Pull();
              Insert();
-             EXPECT_TRUE(Becomes([&] { return Status(1).LastEvent != 0; }));
+             AwaitNewCard(m_module, 1);
              EXPECT_EQ(LogIn(1), CKR_OK);
          }},
         {"read anew", [&] { EXPECT_EQ(Set(TOKPARAM_RESUME, 0), CKR_OK); }},

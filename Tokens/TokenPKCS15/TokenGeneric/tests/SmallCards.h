@@ -17,6 +17,17 @@ namespace test {
 // A function of the module itself, which a LoadedLibrary has: TOK(module, Logout)(slot).
 #define TOK(module, name) (module).Find<decltype(TOK_##name)>("TOK_" #name)
 
+// The module learns of cards a moment after the service. Fails the test when none comes.
+inline void AwaitNewCard(const LoadedLibrary& module, CK_SLOT_ID slot = 0) {
+    bool isNew = false;
+    EXPECT_TRUE(Becomes([&] {
+        DEVICE_STATUS status = {};
+        EXPECT_EQ(TOK(module, GetDeviceStatus)(slot, &status), CKR_OK);
+        isNew |= status.LastEvent != 0;
+        return isNew && status.bTokenPresent != 0;
+    }));
+}
+
 // A card with a key "signing" for signatures, a key "other" with the same pair, and a public entry
 // "note". SmallToken.h tells how they stand on it.
 inline std::shared_ptr<KestrelCard> SmallCard(const std::string& serialNumber = "0102030405060708",
@@ -56,8 +67,9 @@ public:
         WriteFile(m_settings / "p11mux/PKCS11_v2.01_-_PKCS15_Module/conf",
                   "Name: " SMALL_TOKEN_LIBRARY "\nType: card\nState: 1\n" + lines);
     }
-    void Exclude(const std::string& reader) const {
-        WriteFile(m_settings / "ExcludedReaders", reader + ": 1\n");
+    void Exclude(const std::string& reader) {
+        m_excluded += reader + ": 1\n";
+        WriteFile(m_settings / "ExcludedReaders", m_excluded);
     }
     // A program for the dialogs, which creates a file when it opens a window and stays open.
     std::string AddPrompter() const {
@@ -73,6 +85,7 @@ private:
     const TempDir m_settings;
     const ScopedEnv m_path{"VC_PATH", m_settings.Path()};
     const ScopedEnv m_systemPath{"VC_SYSTEM_PATH", m_settings.Path()};
+    std::string m_excluded;
 };
 
 class SmallCardTest : public testing::Test {
@@ -80,7 +93,7 @@ protected:
     // Not every library can be unloaded, and at the exit the service has gone.
     ~SmallCardTest() override { m_library->C_Finalize(nullptr); }
 
-    const SmallInstallation m_installation;
+    SmallInstallation m_installation;
     PcscService m_service;
     std::shared_ptr<KestrelCard> m_card = SmallCard();
     std::unique_ptr<InsertedCard> m_inserted = std::make_unique<InsertedCard>(m_card);
