@@ -20,11 +20,7 @@ Capture CaptureFinger(const std::shared_ptr<BioUnit>& sensor, unsigned expectedL
     }
     capture.End();
     cancellation.Check();
-    if (hasAnswered)
-        return capture.TakeResult();
-    Capture none;
-    none.result = CaptureResult::TimedOut;
-    return none;
+    return hasAnswered ? capture.TakeResult() : Capture{CaptureResult::TimedOut};
 }
 
 } // namespace IAS

@@ -1,4 +1,5 @@
 // Users and their PINs.
+#include "DialogBridge/Protocol/BioProtocol.h"
 #include "Platform/config_file.h"
 #include "TokenPKCS15/TokenGeneric/Classes/BioIdentification.h"
 #include "TokenPKCS15/TokenGeneric/Classes/TokAdmin.h"
@@ -39,8 +40,7 @@ private:
 // Whether what is remembered is a finger's reference with a sample behind it. References aren't
 // characters, which PINs have.
 bool IsFinger(CTokInterface& token, const VC::ByteVector& pin) {
-    constexpr int kFingers = 10;
-    for (int finger = 0; pin.size() >= 2 && finger < kFingers; ++finger) {
+    for (int finger = 0; pin.size() >= 2 && finger < static_cast<int>(kFingers); ++finger) {
         if (token.GetBioFingerReference(finger) == pin[0])
             return true;
     }

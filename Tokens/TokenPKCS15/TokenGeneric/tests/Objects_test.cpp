@@ -135,6 +135,18 @@ protected:
     }
 };
 
+// With programs of another user, to whom nothing is told here.
+class ObjectsOfOthersTest : public ObjectsTest {
+protected:
+    static constexpr uid_t kNobody = 65534;
+
+    void SetUp() override {
+        if (geteuid() != 0)
+            GTEST_SKIP() << "only root can become another user";
+        ASSERT_EQ(chmod(getenv("VC_PATH"), 0755), 0);
+    }
+};
+
 // ---- Keys ----
 
 struct Signer {
@@ -316,12 +328,7 @@ TEST_F(ObjectsTest, ProcessesSeeEachOthersChanges) {
     EXPECT_EQ(other.Join(), 0);
 }
 
-TEST_F(ObjectsTest, NothingIsWrittenWhereOtherUsersHaveMovedObjects) {
-    if (geteuid() != 0)
-        GTEST_SKIP() << "only root can become another user";
-    constexpr uid_t nobody = 65534;
-    ASSERT_EQ(chmod(getenv("VC_PATH"), 0755), 0);
-    // Its deletions reach nobody here.
+TEST_F(ObjectsOfOthersTest, NothingIsWrittenWhereTheyHaveMovedObjects) {
     ChildProcess other(
         [](const ChildProcess::Parent& parent) {
             parent.Wait();
@@ -335,7 +342,7 @@ TEST_F(ObjectsTest, NothingIsWrittenWhereOtherUsersHaveMovedObjects) {
             }
             return isGood ? 0 : 1;
         },
-        nobody);
+        kNobody);
     const Module module;
     ASSERT_EQ(module.LogIn(), CKR_OK);
     auto objects = module.Find();
@@ -359,11 +366,7 @@ TEST_F(ObjectsTest, NothingIsWrittenWhereOtherUsersHaveMovedObjects) {
     EXPECT_EQ(other.Join(), 0);
 }
 
-TEST_F(ObjectsTest, WhatOtherUsersHaveMovedIsThereOnce) {
-    if (geteuid() != 0)
-        GTEST_SKIP() << "only root can become another user";
-    constexpr uid_t nobody = 65534;
-    ASSERT_EQ(chmod(getenv("VC_PATH"), 0755), 0);
+TEST_F(ObjectsOfOthersTest, WhatTheyHaveMovedIsThereOnce) {
     ChildProcess stranger(
         [](const ChildProcess::Parent& parent) {
             parent.Wait();
@@ -372,7 +375,7 @@ TEST_F(ObjectsTest, WhatOtherUsersHaveMovedIsThereOnce) {
                        ? 0
                        : 1;
         },
-        nobody);
+        kNobody);
     // Makes the first one look at the card again.
     ChildProcess friendly([](const ChildProcess::Parent& parent) {
         parent.Wait();

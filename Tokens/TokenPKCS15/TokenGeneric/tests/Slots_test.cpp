@@ -11,6 +11,7 @@
 #include <filesystem>
 #include <functional>
 #include <future>
+#include <map>
 #include <set>
 #include <thread>
 
@@ -39,11 +40,22 @@ protected:
         return m_library->C_GetSlotInfo(slot, &info) == CKR_OK &&
                (info.flags & CKF_TOKEN_PRESENT) != 0;
     }
-    bool HasCard(const std::string& serialNumber, CK_SLOT_ID slot = 1) const {
+    bool HasCard(const std::string& serialNumber) const {
         CK_TOKEN_INFO info = {};
-        return m_library->C_GetTokenInfo(slot, &info) == CKR_OK &&
+        return m_library->C_GetTokenInfo(1, &info) == CKR_OK &&
                std::equal(std::begin(info.serialNumber), std::end(info.serialNumber),
                           serialNumber.begin(), serialNumber.end());
+    }
+    // 0 without a token.
+    CK_SESSION_HANDLE Open(CK_SLOT_ID slot = 1) const {
+        CK_SESSION_HANDLE session = 0;
+        m_library->C_OpenSession(slot, CKF_SERIAL_SESSION, nullptr, nullptr, &session);
+        return session;
+    }
+    // Whether the program has noticed that the card of that session went, and has one again.
+    bool HasNewToken(CK_SESSION_HANDLE before, CK_SLOT_ID slot = 1) const {
+        CK_SESSION_INFO info = {};
+        return m_library->C_GetSessionInfo(before, &info) != CKR_OK && HasToken(slot);
     }
     // Where something has happened up to now.
     std::vector<CK_SLOT_ID> Events() const {
@@ -114,6 +126,7 @@ TEST_F(SlotsTest, TellsOfEachCardOnce) {
     Insert(); // before the program asks what happened
     EXPECT_TRUE(Becomes([&] { return HasCard("1112131415161718"); }));
     EXPECT_EQ(Events(), one);
+    EXPECT_EQ(Events(), std::vector<CK_SLOT_ID>{});
     std::vector<CK_SLOT_ID> events;
     m_service.PlugReader();
     EXPECT_TRUE(Becomes([&] { return !(events = Events()).empty(); }));
@@ -126,34 +139,37 @@ TEST_F(SlotsTest, TellsOfEachCardOnce) {
 }
 
 TEST_F(SlotsTest, NeedsNoSecondList) {
-    const std::string otherNumber = "1112131415161718";
     const struct {
         const char* name;
         std::function<void()> happens;
-        std::function<bool()> isNoticed;
     } cases[] = {
-        {"first card", [this] { Insert(); }, [this] { return HasToken(); }},
-        {"other card",
-         [&] {
+        {"first card", [this] { Insert(); }},
+        {"same card",
+         [this] {
              Pull();
-             m_card = SmallCard(otherNumber);
              Insert();
-         },
-         [&] { return HasCard(otherNumber); }},
-        {"no card", [this] { Pull(); }, [this] { return !HasToken(); }},
-        {"same card", [this] { Insert(); }, [this] { return HasToken(); }},
-        {"no service", [this] { m_service.Stop(); }, [this] { return !HasToken(); }},
-        {"service", [this] { m_service.Start(); }, [this] { return HasToken(); }},
+         }},
+        {"other card",
+         [this] {
+             Pull();
+             m_card = SmallCard("1112131415161718");
+             Insert();
+         }},
+        {"service",
+         [this] {
+             m_service.Stop();
+             m_service.Start();
+         }},
     };
     Pull();
     m_library.Start();
     m_library.Slots();
     for (const auto& c : cases) {
         SCOPED_TRACE(c.name);
+        const CK_SESSION_HANDLE before = Open();
         c.happens();
-        EXPECT_TRUE(Becomes(c.isNoticed));
-        if (HasToken())
-            Use();
+        EXPECT_TRUE(Becomes([&] { return HasNewToken(before); }));
+        Use();
     }
 }
 
@@ -170,8 +186,7 @@ TEST_F(SlotsTest, EndsAtAnyMoment) {
         m_library.Start();
         if (round % 3 != 0) {
             m_library.Slots();
-            CK_SESSION_HANDLE session;
-            m_library->C_OpenSession(1, CKF_SERIAL_SESSION, nullptr, nullptr, &session);
+            Open();
         }
         const auto start = Clock::now();
         EXPECT_EQ(m_library->C_Finalize(nullptr), CKR_OK);
@@ -202,22 +217,23 @@ TEST_F(SlotsTest, EachApplicationHasASlot) {
     m_installation.Configure("Applications: 3\n");
     m_library.Start();
     EXPECT_EQ(m_library.Slots().size(), 4U);
-    for (const bool isSeenWithoutCard : {false, true, false}) {
-        const std::string number = isSeenWithoutCard ? "2122232425262728" : "1112131415161718";
-        Pull();
-        const auto awaitSlots = [&](std::size_t count) {
-            EXPECT_TRUE(Becomes([&] { return m_library.Slots().size() == count; }));
-        };
-        if (isSeenWithoutCard)
-            awaitSlots(2);
-        m_card = SmallCard(number);
-        Insert();
-        if (isSeenWithoutCard)
-            awaitSlots(4);
-        for (const CK_SLOT_ID slot : {1, 2, 3}) {
-            SCOPED_TRACE(number + "/" + std::to_string(slot));
-            EXPECT_TRUE(Becomes([&] { return HasCard(number, slot); }));
+    std::map<CK_SLOT_ID, CK_SESSION_HANDLE> sessions{{1, 0}, {2, 0}, {3, 0}};
+    for (int round = 0; round < 3; ++round) {
+        for (auto& [slot, session] : sessions) {
+            SCOPED_TRACE(std::to_string(round) + "/" + std::to_string(slot));
+            EXPECT_TRUE(
+                Becomes([&, slot = slot, before = session] { return HasNewToken(before, slot); }));
             Use(slot);
+        }
+        for (auto& [slot, session] : sessions)
+            session = Open(slot);
+        Pull();
+        if (round == 1) {
+            EXPECT_TRUE(Becomes([&] { return m_library.Slots().size() == 2; }));
+        }
+        Insert();
+        if (round == 1) {
+            EXPECT_TRUE(Becomes([&] { return m_library.Slots().size() == 4; }));
         }
     }
 }
@@ -292,7 +308,11 @@ TEST_F(ModuleTest, NeverGivesAPinToAnotherCard) {
     Slots();
     Pull();
     Insert();
-    EXPECT_TRUE(Becomes([&] { return Status().bTokenPresent && LogIn() == CKR_OK; })) << "the same";
+    EXPECT_TRUE(Becomes([&] {
+        const bool isLoggedIn = LogIn() == CKR_OK;
+        Status(); // the module may have seen only the removal by then
+        return isLoggedIn;
+    })) << "the same one";
     Pull();
     m_card = SmallCard("1112131415161718", "9999");
     Insert();
@@ -320,9 +340,9 @@ TEST_F(ModuleTest, LetsOthersHaveTheCardUntilItsDialogEnds) {
 TEST_F(ModuleTest, LeavesOutExcludedReaders) {
     TearDown();
     m_installation.Exclude(PcscService::kReader);
-    m_installation.Exclude(PcscService::kPluggedReader);
     Start();
     EXPECT_EQ(Slots(), std::vector<CK_SLOT_ID>{0});
+    m_installation.Exclude(PcscService::kPluggedReader);
     m_service.PlugReader();
     std::this_thread::sleep_for(300ms);
     EXPECT_EQ(Slots(), std::vector<CK_SLOT_ID>{0});

@@ -9,6 +9,7 @@
 #include <sys/stat.h>
 
 #include <algorithm>
+#include <filesystem>
 #include <memory>
 #include <string>
 
@@ -67,9 +68,12 @@ public:
         WriteFile(m_settings / "p11mux/PKCS11_v2.01_-_PKCS15_Module/conf",
                   "Name: " SMALL_TOKEN_LIBRARY "\nType: card\nState: 1\n" + lines);
     }
+    // Also while programs run: none of them finds half a file.
     void Exclude(const std::string& reader) {
         m_excluded += reader + ": 1\n";
-        WriteFile(m_settings / "ExcludedReaders", m_excluded);
+        const std::string next = m_settings / "next";
+        WriteFile(next, m_excluded);
+        std::filesystem::rename(next, m_settings / "ExcludedReaders");
     }
     // A program for the dialogs, which creates a file when it opens a window and stays open.
     std::string AddPrompter() const {
