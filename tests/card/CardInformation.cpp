@@ -18,8 +18,6 @@ namespace {
 
 constexpr std::size_t kFileSize = 1024;
 constexpr std::size_t kListSize = 2048; // of keys, certificates or data: others are to be added
-constexpr const char* kNotBefore = "20200101000000Z";
-constexpr const char* kNotAfter = "20491231235959Z";
 constexpr const char* kLastChange = "20240229120000Z";
 const Bytes kCardNumber = FromHex("0102030405060708");
 
@@ -346,23 +344,8 @@ Bytes SecretKeys() {
 
 // ---- Certificates and data ----
 
-using Certificate = std::unique_ptr<X509, decltype(&X509_free)>;
-
 Certificate CertificateOf(const KeyPair& pair) {
-    Certificate certificate(X509_new(), X509_free);
-    X509* const x = certificate.get();
-    X509_set_version(x, X509_VERSION_3);
-    ASN1_INTEGER_set(X509_get_serialNumber(x), 0x80 + pair.reference);
-    ASN1_TIME_set_string_X509(X509_getm_notBefore(x), kNotBefore);
-    ASN1_TIME_set_string_X509(X509_getm_notAfter(x), kNotAfter);
-    X509_NAME* const name = X509_get_subject_name(x);
-    const std::string holder = "Holder of the " + pair.label;
-    X509_NAME_add_entry_by_txt(name, "CN", MBSTRING_UTF8,
-                               reinterpret_cast<const unsigned char*>(holder.c_str()), -1, -1, 0);
-    X509_set_issuer_name(x, name);
-    X509_set_pubkey(x, pair.key.get());
-    X509_sign(x, pair.key.get(), EVP_sha256());
-    return certificate;
+    return NewCertificate("Holder of the " + pair.label, 0x80 + pair.reference, pair.key);
 }
 
 const char* FileOf(const KeyPair& pair) {

@@ -139,6 +139,22 @@ Key NewEcKey(const char* curve) {
     return Key(EVP_EC_gen(curve), EVP_PKEY_free);
 }
 
+Certificate NewCertificate(const std::string& holder, long serialNumber, const Key& key) {
+    Certificate certificate(X509_new(), X509_free);
+    X509* const x = certificate.get();
+    X509_set_version(x, X509_VERSION_3);
+    ASN1_INTEGER_set(X509_get_serialNumber(x), serialNumber);
+    ASN1_TIME_set_string_X509(X509_getm_notBefore(x), kNotBefore);
+    ASN1_TIME_set_string_X509(X509_getm_notAfter(x), kNotAfter);
+    X509_NAME* const name = X509_get_subject_name(x);
+    X509_NAME_add_entry_by_txt(name, "CN", MBSTRING_UTF8,
+                               reinterpret_cast<const unsigned char*>(holder.c_str()), -1, -1, 0);
+    X509_set_issuer_name(x, name);
+    X509_set_pubkey(x, key.get());
+    X509_sign(x, key.get(), EVP_sha256());
+    return certificate;
+}
+
 CardAlgorithm::CardAlgorithm(std::uint8_t reference) : m_digest(DigestOf(reference)) {
     static constexpr Scheme kSchemes[] = {
         {0x2, EVP_PKEY_RSA, Use::Sign, RSA_PKCS1_PADDING},

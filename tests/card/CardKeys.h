@@ -4,6 +4,7 @@
 #include "TestSupport.h"
 
 #include <openssl/evp.h>
+#include <openssl/x509.h>
 
 #include <cstddef>
 #include <cstdint>
@@ -22,6 +23,12 @@ Key LoadKey(const std::string& name); // one of the files in keys
 // New ones. Those for RSA take long.
 Key NewRsaKey(std::size_t bits = 1024);
 Key NewEcKey(const char* curve = "prime256v1");
+
+// Signed with the key itself.
+using Certificate = std::unique_ptr<X509, decltype(&X509_free)>;
+constexpr const char* kNotBefore = "20200101000000Z";
+constexpr const char* kNotAfter = "20491231235959Z";
+Certificate NewCertificate(const std::string& holder, long serialNumber, const Key& key);
 
 // What the algorithm reference of a security environment names: 42 is PKCS #1 signatures of SHA-256
 // digests, 1a is decryption with PKCS #1 padding. The operations throw std::invalid_argument for

@@ -117,6 +117,11 @@ void CryptoCard::DemandChannel(const std::string& path) {
     file.toRead.isChannelNeeded = file.toChange.isChannelNeeded = true;
 }
 
+void CryptoCard::DemandChannelForChanges(const std::string& path) {
+    const std::lock_guard<std::mutex> lock(m_mutex);
+    EntryAt(path).toChange.isChannelNeeded = true;
+}
+
 void CryptoCard::DemandChannelForKey(std::uint8_t reference) {
     const std::lock_guard<std::mutex> lock(m_mutex);
     m_keys.at({m_applications.back(), reference}).condition.isChannelNeeded = true;

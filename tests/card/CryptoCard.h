@@ -48,6 +48,7 @@ public:
 
     // The file or the key can be used only through a channel.
     void DemandChannel(const std::string& path);
+    void DemandChannelForChanges(const std::string& path);
     void DemandChannelForKey(std::uint8_t reference);
 
     // Takes part in the card's commands from now on; the first one that knows a command answers it.

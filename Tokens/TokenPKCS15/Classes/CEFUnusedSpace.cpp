@@ -1,0 +1,110 @@
+#include "TokenPKCS15/Classes/CEFUnusedSpace.h"
+
+#include "CoreLib/CardFrameworkException.h"
+#include "P15ASN1Codec/owners.h"
+
+#include <algorithm>
+
+namespace {
+
+using VC::ByteVector;
+
+bool Touch(const CUnusedSpace& a, const CUnusedSpace& b) {
+    return !a.area.path.empty() && a.area.path == b.area.path && a.end() >= b.area.offset &&
+           b.end() >= a.area.offset;
+}
+
+bool Overlap(const CUnusedSpace& a, const CUnusedSpace& b) {
+    return Touch(a, b) && a.end() > b.area.offset && b.end() > a.area.offset;
+}
+
+bool AreSameKeyPlace(const CUnusedSpace& a, const CUnusedSpace& b) {
+    return a.isKeyPlace() && b.isKeyPlace() && a.keyReference == b.keyReference;
+}
+
+CUnusedSpace Part(CUnusedSpace space, int offset, int end) {
+    space.area.offset = offset;
+    space.area.length = end - offset;
+    return space;
+}
+
+} // namespace
+
+void CEFUnusedSpace::addUnusedSpace(CUnusedSpace space) {
+    auto place = m_spaces.end();
+    for (auto next = m_spaces.begin(); next != m_spaces.end();) {
+        const auto each = next++;
+        if (AreSameKeyPlace(*each, space))
+            return;
+        if (!Touch(*each, space))
+            continue;
+        space = Part(*each, std::min(each->area.offset, space.area.offset),
+                     std::max(each->end(), space.end()));
+        place = m_spaces.erase(each);
+    }
+    m_spaces.insert(place, space);
+}
+
+void CEFUnusedSpace::removeUnusedSpace(const CUnusedSpace& used) {
+    for (auto next = m_spaces.begin(); next != m_spaces.end();) {
+        const auto each = next++;
+        if (!AreSameKeyPlace(*each, used) && !Overlap(*each, used))
+            continue;
+        if (!used.isKeyPlace() && each->area.offset < used.area.offset)
+            m_spaces.insert(each, Part(*each, each->area.offset, used.area.offset));
+        if (!used.isKeyPlace() && each->end() > used.end())
+            m_spaces.insert(each, Part(*each, used.end(), each->end()));
+        m_spaces.erase(each);
+    }
+}
+
+std::optional<CUnusedSpace> CEFUnusedSpace::findUnusedSpace(bool isPrivate, int size) const {
+    for (const CUnusedSpace& each : m_spaces) {
+        if (!each.area.path.empty() && (each.authId != 0) == isPrivate && each.area.length >= size)
+            return Part(each, each.area.offset, each.area.offset + size);
+    }
+    return {};
+}
+
+bool CEFUnusedSpace::Decode(const VC::ByteVectorBase& content) {
+    const OwnedP15Card card(cc_pkcs15_card_new());
+    m_spaces.clear();
+    if (card == nullptr)
+        return false;
+    cc_pkcs15_parse_unusedspace(content.begin(), static_cast<std::size_t>(content.size()),
+                                card.get());
+    for (const UnusedSpaceRecord* record = card->unusedSpaceList; record != nullptr;
+         record = record->next) {
+        CUnusedSpace space;
+        space.area.path.SetByteBuffer(record->path.value, static_cast<long>(record->path.length));
+        space.area.offset = record->path.index;
+        space.area.length = std::max(record->path.count, 0);
+        if (record->authId.length != 0)
+            space.authId = record->authId.value[0];
+        if (space.area.path.empty())
+            space.keyReference = static_cast<unsigned char>(record->keyReference);
+        addUnusedSpace(space);
+    }
+    return card->unusedSpaceRead != 0;
+}
+
+ByteVector CEFUnusedSpace::Encode() const {
+    const OwnedP15Card card(cc_pkcs15_card_new());
+    VC::Require(card != nullptr);
+    for (const CUnusedSpace& each : m_spaces) {
+        P15Path path;
+        path.length = std::min<std::size_t>(static_cast<std::size_t>(each.area.path.size()),
+                                            sizeof path.value);
+        std::copy_n(each.area.path.begin(), path.length, path.value);
+        path.index = each.area.offset;
+        path.count = each.area.length;
+        P15Id authId;
+        authId.value[0] = each.authId;
+        authId.length = each.authId != 0 ? 1 : 0;
+        VC::Require(cc_pkcs15_add_unusedspace(card.get(), &path, &authId, each.keyReference) == 0);
+    }
+    OwnedOctets encoded;
+    VC::Require(
+        cc_pkcs15_encode_unusedspace(nullptr, card.get(), encoded.Out(), encoded.OutLength()) == 0);
+    return {encoded.data(), static_cast<long>(encoded.size())};
+}

@@ -1,0 +1,246 @@
+#include "TokenPKCS15/Classes/EntryFile.h"
+
+#include <algorithm>
+#include <utility>
+
+namespace {
+
+using VC::ByteVector;
+using VC::ByteVectorBase;
+
+constexpr unsigned char kElement = 0x30;
+constexpr unsigned char kFilling = 0x80;
+
+// The head of an element that has `size` bytes with its head. Some sizes take a length that is
+// longer than it need be.
+ByteVector HeadOf(unsigned char tag, int size) {
+    const auto byte = [](int value) { return static_cast<unsigned char>(value); };
+    ByteVector head(0);
+    head.Append(tag);
+    if (size - 2 < 0x80) {
+        head.Append(byte(size - 2));
+    } else if (size - 3 < 0x100) {
+        head.Append(byte(0x81));
+        head.Append(byte(size - 3));
+    } else {
+        head.Append(byte(0x82));
+        head.Append(byte((size - 4) >> 8));
+        head.Append(byte(size - 4));
+    }
+    return head;
+}
+
+// With its head; 0 when it isn't whole.
+int SizeOfElement(const ByteVectorBase& data) {
+    constexpr int kLongestLength = 2;
+    if (data.size() < 2)
+        return 0;
+    const int count = data[1] < 0x80 ? 0 : data[1] - 0x80;
+    if (count > kLongestLength || data.size() < 2 + count || data[1] == 0x80)
+        return 0;
+    int length = count == 0 ? data[1] : 0;
+    for (int i = 0; i < count; ++i)
+        length = length << 8 | data[2 + i];
+    const int size = 2 + count + length;
+    return size <= data.size() ? size : 0;
+}
+
+} // namespace
+
+EntryFile::EntryFile(ByteVector content, int longestWrite, Write write, ByteVector headOfGap)
+    : m_content(std::move(content)), m_longestWrite(longestWrite), m_write(std::move(write)),
+      m_headOfGap(std::move(headOfGap)) {
+    while (TakeEntry(Used())) {
+    }
+}
+
+bool EntryFile::TakeEntry(int offset) {
+    if (offset == m_content.size() || m_content[offset] != kElement)
+        return false;
+    const int length = SizeOfElement(ByteVectorBase(offset, m_content));
+    m_isDamaged = length == 0;
+    if (!m_isDamaged)
+        m_entries.push_back({offset, length, offset, IsGap(offset, length)});
+    return !m_isDamaged;
+}
+
+bool EntryFile::IsGap(int offset, int length) const {
+    const ByteVector head = HeadOfGap(length);
+    return head.size() <= length &&
+           std::equal(head.begin(), head.end(), m_content.begin() + offset);
+}
+
+ByteVectorBase EntryFile::At(const Entry& entry) const {
+    return {m_content.begin() + entry.offset, entry.length};
+}
+
+int EntryFile::Used() const {
+    return m_entries.empty() ? 0 : m_entries.back().offset + m_entries.back().length;
+}
+
+EntryFile::Position EntryFile::Find(int offset) {
+    return std::find_if(m_entries.begin(), m_entries.end(),
+                        [&](const Entry& entry) { return entry.offset == offset && !entry.isGap; });
+}
+
+// Whatever stands behind it belongs to the gap.
+ByteVector EntryFile::HeadOfGap(int length) const {
+    ByteVector head = HeadOf(kElement, length);
+    head += m_headOfGap;
+    head += HeadOf(kFilling, length - head.size());
+    return head;
+}
+
+// ---- Changes ----
+
+CK_RV EntryFile::Append(const ByteVectorBase& element) {
+    if (m_isDamaged)
+        return CKR_DEVICE_ERROR;
+    const CK_RV rv = CloseGaps();
+    return rv == CKR_OK ? Add(element, -1) : rv;
+}
+
+CK_RV EntryFile::Replace(int offset, const ByteVectorBase& element) {
+    const Position old = Find(offset);
+    if (m_isDamaged || old == m_entries.end())
+        return CKR_DEVICE_ERROR;
+    const ByteVectorBase change = ChangeOf(*old, element);
+    if (old->length == element.size() && change.size() <= m_longestWrite)
+        return Put(offset + static_cast<int>(change.begin() - element.begin()), change);
+    const CK_RV rv = Add(element, old->original);
+    return rv == CKR_OK ? Remove(offset) : rv;
+}
+
+CK_RV EntryFile::Remove(int offset) {
+    const Position entry = Find(offset);
+    if (m_isDamaged || entry == m_entries.end())
+        return CKR_DEVICE_ERROR;
+    const CK_RV rv = MakeGap(entry);
+    return rv == CKR_OK ? CloseGaps() : rv;
+}
+
+// The part of the element that isn't as the entry has it.
+ByteVectorBase EntryFile::ChangeOf(const Entry& entry, const ByteVectorBase& element) const {
+    const ByteVectorBase old = At(entry);
+    const auto length = std::min(old.size(), element.size());
+    int start = 0;
+    int end = length;
+    while (start < end && old[start] == element[start])
+        ++start;
+    while (end > start && old[end - 1] == element[end - 1])
+        --end;
+    return {element.begin() + start, end - start};
+}
+
+// ---- Steps, after each of which the file is whole ----
+
+CK_RV EntryFile::Put(int offset, const ByteVectorBase& bytes) {
+    const CK_RV rv = m_write(offset, bytes);
+    if (rv == CKR_OK)
+        m_content.ReplacetAtByteVector(offset, bytes);
+    return rv;
+}
+
+// The last command writes the first bytes, and so lets readers see the rest.
+CK_RV EntryFile::PutLastFirst(int offset, const ByteVectorBase& bytes) {
+    CK_RV rv = CKR_OK;
+    for (int end = bytes.size(); end > 0 && rv == CKR_OK;) {
+        const int start = (end - 1) / m_longestWrite * m_longestWrite;
+        rv = Put(offset + start, {bytes.begin() + start, end - start});
+        end = start;
+    }
+    return rv;
+}
+
+CK_RV EntryFile::Add(const ByteVectorBase& element, int original) {
+    const int offset = Used();
+    const int end = offset + element.size();
+    if (end > m_content.size())
+        return CKR_DEVICE_MEMORY;
+    // What a change that was broken off has left there must not come into sight.
+    CK_RV rv = CKR_OK;
+    if (end < m_content.size() && m_content[end] == kElement)
+        rv = Put(end, ByteVector(static_cast<unsigned char>(0), 1));
+    if (rv == CKR_OK)
+        rv = PutLastFirst(offset, element);
+    if (rv == CKR_OK)
+        m_entries.push_back({offset, element.size(), original, false});
+    return rv;
+}
+
+CK_RV EntryFile::MakeGap(Position entry) {
+    const ByteVector head = HeadOfGap(entry->length);
+    if (head.size() > entry->length)
+        return CKR_DEVICE_ERROR;
+    const CK_RV rv = Put(entry->offset, head);
+    entry->isGap |= rv == CKR_OK;
+    return rv;
+}
+
+// A move that was broken off leaves the element in both places.
+bool EntryFile::IsGapOrDouble(const Entry& entry) const {
+    return entry.isGap || std::any_of(m_entries.begin(), m_entries.end(), [&](const Entry& other) {
+               return other.offset > entry.offset && At(other) == At(entry);
+           });
+}
+
+// The first gap wanders to the end, and takes up the others on its way.
+CK_RV EntryFile::CloseGaps() {
+    for (;;) {
+        const Position gap =
+            std::find_if(m_entries.begin(), m_entries.end(),
+                         [this](const Entry& entry) { return IsGapOrDouble(entry); });
+        if (gap == m_entries.end())
+            return CKR_OK;
+        const CK_RV rv = !gap->isGap                  ? MakeGap(gap)
+                         : gap + 1 != m_entries.end() ? MoveBehind(gap)
+                                                      : Wipe(gap);
+        if (rv != CKR_OK) // without room the gap stays until there is some
+            return rv == CKR_DEVICE_MEMORY ? CKR_OK : rv;
+    }
+}
+
+CK_RV EntryFile::MoveBehind(Position gap) {
+    const Position next = gap + 1;
+    const int both = gap->length + next->length;
+    if (next->isGap) {
+        const CK_RV rv = Put(gap->offset, HeadOfGap(both));
+        if (rv != CKR_OK)
+            return rv;
+        gap->length = both;
+        m_entries.erase(next);
+        return CKR_OK;
+    }
+    ByteVector moved(At(*next));
+    moved += HeadOfGap(gap->length);
+    if (moved.size() > m_longestWrite && moved.size() > gap->length)
+        return MoveToEnd(next);
+    const CK_RV rv = PutLastFirst(gap->offset, moved);
+    if (rv != CKR_OK)
+        return rv;
+    std::swap(*gap, *next);
+    gap->offset = next->offset;
+    next->offset = gap->offset + gap->length;
+    return CKR_OK;
+}
+
+// It is longer than the gap before it, and than a command.
+CK_RV EntryFile::MoveToEnd(Position entry) {
+    const auto index = entry - m_entries.begin();
+    const CK_RV rv = Add(ByteVector(At(*entry)), entry->original);
+    return rv == CKR_OK ? MakeGap(m_entries.begin() + index) : rv;
+}
+
+CK_RV EntryFile::Wipe(Position lastGap) {
+    const Entry gap = *lastGap;
+    for (int done = 0; done < gap.length;) {
+        const int length = std::min(gap.length - done, m_longestWrite);
+        const CK_RV rv = Put(gap.offset + done, ByteVector(static_cast<unsigned char>(0), length));
+        if (rv != CKR_OK)
+            return rv;
+        if (done == 0)
+            m_entries.pop_back();
+        done += length;
+    }
+    return CKR_OK;
+}

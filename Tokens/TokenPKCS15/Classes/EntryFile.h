@@ -1,0 +1,67 @@
+// A file of a card with DER elements one behind another, such as a directory of objects. Changes it
+// so that the card has all other elements whole after each single command, whatever ends the work
+// there.
+#pragma once
+
+#include "CoreLib/ByteVector.h"
+
+#include <p11-kit/pkcs11.h>
+
+#include <functional>
+#include <vector>
+
+class EntryFile {
+public:
+    // Writes the bytes with one command; what it answers but CKR_OK ends the change.
+    using Write = std::function<CK_RV(int offset, const VC::ByteVectorBase& bytes)>;
+
+    struct Entry {
+        int offset;
+        int length;
+        int original; // where it was when this object was made; -1 for a new one
+        bool isGap;   // left by a change that was broken off
+    };
+
+    // `content` is the whole file. `headOfGap` is what a gap has before its filling: elements that
+    // let readers of such a file pass it over. One command takes at least 32 bytes.
+    EntryFile(VC::ByteVector content, int longestWrite, Write write,
+              VC::ByteVector headOfGap = VC::ByteVector(0));
+
+    // As the card has them. Changes may bring them into another order.
+    const std::vector<Entry>& Entries() const { return m_entries; }
+    VC::ByteVectorBase At(const Entry& entry) const;
+
+    // CKR_DEVICE_MEMORY without room, and CKR_DEVICE_ERROR for a file that is damaged, or hasn't
+    // such an element: nothing is written then. Else they answer what the last command did. After a
+    // failure an element that was replaced may be there beside the new one, which comes later.
+    CK_RV Append(const VC::ByteVectorBase& element);
+    CK_RV Replace(int offset, const VC::ByteVectorBase& element);
+    CK_RV Remove(int offset);
+
+private:
+    using Position = std::vector<Entry>::iterator;
+
+    bool TakeEntry(int offset);
+    bool IsGap(int offset, int length) const;
+    bool IsGapOrDouble(const Entry& entry) const;
+    int Used() const;
+    Position Find(int offset);
+    VC::ByteVectorBase ChangeOf(const Entry& entry, const VC::ByteVectorBase& element) const;
+    VC::ByteVector HeadOfGap(int length) const;
+
+    CK_RV Put(int offset, const VC::ByteVectorBase& bytes);
+    CK_RV PutLastFirst(int offset, const VC::ByteVectorBase& bytes);
+    CK_RV Add(const VC::ByteVectorBase& element, int original);
+    CK_RV MakeGap(Position entry);
+    CK_RV CloseGaps();
+    CK_RV MoveBehind(Position gap);
+    CK_RV MoveToEnd(Position entry);
+    CK_RV Wipe(Position lastGap);
+
+    VC::ByteVector m_content;
+    const int m_longestWrite;
+    const Write m_write;
+    const VC::ByteVector m_headOfGap;
+    std::vector<Entry> m_entries;
+    bool m_isDamaged = false;
+};
