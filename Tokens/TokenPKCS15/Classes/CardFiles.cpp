@@ -1,6 +1,11 @@
 #include "TokenPKCS15/Classes/CardFiles.h"
 
+#include "CoreLib/CardFrameworkException.h"
+#include "TokenPKCS15/TokenGeneric/Classes/TokenChecks.h"
 #include "TokenPKCS15/TokenGeneric/HelperClasses/TokLog.h"
+
+#include <algorithm>
+#include <utility>
 
 namespace {
 
@@ -15,23 +20,12 @@ ByteVector MasterFile() {
     return ByteVector("3F00");
 }
 
-// Protects commands with a MAC, or also by encryption, until its end.
-class Protected {
-public:
-    Protected(CTokInterface::CardObject& card, SCU::SecurityLevel level)
-        : m_card(card), m_before(card.GetSecurityLevel()) {
-        m_card.SetSecurityLevel(level);
-        if (!m_card.IsAuthenticate())
-            m_card.Authenticate();
-    }
-    ~Protected() { m_card.SetSecurityLevel(m_before); }
-    Protected(const Protected&) = delete;
-    Protected& operator=(const Protected&) = delete;
-
-private:
-    CTokInterface::CardObject& m_card;
-    const SCU::SecurityLevel m_before;
-};
+// Whether there is something else behind the last element.
+bool HasAllEntries(const ByteVector& content) {
+    const EntryFile file(content, 0, nullptr);
+    const int used = file.Used();
+    return used < content.size() && content[used] != 0x30;
+}
 
 } // namespace
 
@@ -64,43 +58,92 @@ bool CEFInfo::TakeControlInformation(const ByteVectorBase& information) {
     return true;
 }
 
-CK_RV CardFiles::ReadFullEF(CEFInfo& file, ByteVector& content) {
-    const std::shared_ptr<CTokInterface::CardObject> card = m_token.getSCU();
-    if (card == nullptr)
-        return TOK_RESULT(CKR_TOKEN_NOT_PRESENT);
+// ---- Reading ----
+
+CTokInterface::CardObject& CardFiles::Card() const {
+    VC::Require(m_token.getSCU() != nullptr, VC::ExcCardRemoved);
+    return *m_token.getSCU();
+}
+
+CK_RV CardFiles::Select(CEFInfo& file) {
     ResponseApdu response;
-    card->SelectFileByPathFromRootReplyFCI(file.getShortPath(), response);
-    if (!response.IsSuccess())
+    Card().SelectFileByPathFromRootReplyFCI(file.getShortPath(), response);
+    if (!response.IsSuccess() || !file.TakeControlInformation(response.GetData()))
         return TOK_RESULT(CKR_DEVICE_ERROR);
-    if (!file.TakeControlInformation(response.GetData()))
-        return TOK_RESULT(CKR_FUNCTION_FAILED);
-    const auto length = static_cast<unsigned short>(file.getFileSize());
-    card->ReadBinary(0, length, response);
-    if (file.getIsPrivate() && response.GetSw() == kNeedsPin) {
-        m_presentPin();
-        card->ReadBinary(0, length, response);
-    }
+    const bool needsLogin = file.getIsPrivate() && IsPinReference(m_token.GetPinID(CKU_USER));
+    return needsLogin && !m_token.getIsLoggedElement(CKU_USER) ? CKR_USER_NOT_LOGGED_IN : CKR_OK;
+}
+
+CK_RV CardFiles::Read(const CEFInfo& file, int offset, int length, ByteVector& content) {
+    const auto read = [&](ResponseApdu& response) {
+        Card().ReadBinary(static_cast<unsigned short>(offset), static_cast<unsigned short>(length),
+                          response);
+    };
+    if (length == 0)
+        return CKR_OK;
+    ResponseApdu response;
+    read(response);
+    if (file.getIsPrivate() && response.GetSw() == kNeedsPin && m_presentPin())
+        read(response);
     if (!response.IsSuccess() || response.GetDataLength() != length)
-        return TOK_RESULT(CKR_FUNCTION_FAILED);
-    content = response.GetData();
+        return TOK_RESULT(CKR_DEVICE_ERROR);
+    content += response.GetData();
     return CKR_OK;
 }
 
+CK_RV CardFiles::ReadFullEF(CEFInfo& file, ByteVector& content) {
+    return ReadEFPart(file, 0, -1, content);
+}
+
+CK_RV CardFiles::ReadEFPart(CEFInfo& file, int offset, int length, ByteVector& content) {
+    content.clear();
+    const CK_RV rv = Select(file);
+    if (rv != CKR_OK)
+        return rv;
+    if (length < 0)
+        length = file.getFileSize() - offset;
+    if (offset < 0 || length < 0 || length > file.getFileSize() - offset)
+        return TOK_RESULT(CKR_DEVICE_ERROR);
+    return Read(file, offset, length, content);
+}
+
+CK_RV CardFiles::ReadEntries(CEFInfo& file, ByteVector& content) {
+    content.clear();
+    CK_RV rv = Select(file);
+    while (rv == CKR_OK && content.size() < file.getFileSize() && !HasAllEntries(content)) {
+        const int length = std::min(kLongestWrite, file.getFileSize() - content.size());
+        rv = Read(file, content.size(), length, content);
+    }
+    if (rv == CKR_OK)
+        content.resize(file.getFileSize(), 0);
+    return rv;
+}
+
+// ---- Writing ----
+
 CK_RV CardFiles::UpdateEFPart(const CEFInfo& file, int offset, const ByteVectorBase& data) {
-    const std::shared_ptr<CTokInterface::CardObject> card = m_token.getSCU();
-    if (card == nullptr)
-        return TOK_RESULT(CKR_TOKEN_NOT_PRESENT);
     ResponseApdu response;
     const auto write = [&](SCU::SecurityLevel level) {
-        const Protected channel(*card, level);
-        card->SelectFileByPathFromRoot(file.getShortPath(), response);
+        const Protected channel(Card(), level);
+        Card().SelectFileByPathFromRoot(file.getShortPath(), response);
         if (response.IsSuccess())
-            card->UpdateBinary(static_cast<unsigned short>(offset), ByteVector(data), response);
+            Card().UpdateBinary(static_cast<unsigned short>(offset), ByteVector(data), response);
     };
     write(1);
-    if (response.GetSw() == kNeedsPin) {
-        m_presentPin();
+    if (response.GetSw() == kNeedsPin && m_presentPin())
         write(2);
-    }
     return response.IsSuccess() ? CKR_OK : TOK_RESULT(CKR_DEVICE_ERROR);
+}
+
+CK_RV CardFiles::ChangeEntries(CEFInfo& file, const std::function<CK_RV(EntryFile&)>& work,
+                               const ByteVector& headOfGap) {
+    ByteVector content(0);
+    const CK_RV rv = ReadFullEF(file, content);
+    if (rv != CKR_OK)
+        return rv;
+    EntryFile entries(
+        std::move(content), kLongestWrite,
+        [&](int offset, const ByteVectorBase& bytes) { return UpdateEFPart(file, offset, bytes); },
+        headOfGap);
+    return work(entries);
 }

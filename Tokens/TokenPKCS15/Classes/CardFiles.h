@@ -2,6 +2,7 @@
 #pragma once
 
 #include "SmartCardUtility/SRC/SharedState/SharedCache.h"
+#include "TokenPKCS15/Classes/EntryFile.h"
 #include "TokenPKCS15/TokenGeneric/Classes/tokinterface.h"
 
 #include <functional>
@@ -16,7 +17,7 @@ public:
     const VC::ByteVector& getPath() const { return m_path; }
     VC::ByteVector getShortPath() const; // below the master file, as commands take it
 
-    int getFileSize() const { return m_fileSize; } // -1 until it was read
+    int getFileSize() const { return m_fileSize; } // -1 until it was selected
     bool getIsPrivate() const { return m_isPrivate; }
     bool getIsWriteProtected() const { return m_isWriteProtected; }
     bool getHasBeenRead() const { return m_hasBeenRead; }
@@ -33,24 +34,53 @@ private:
     bool m_hasBeenRead = false;
 };
 
-// Used within a transaction of the token. May throw what the card unit throws.
+// Protects the commands of a card unit with a MAC (1), or also by encryption (2), until its end.
+class Protected {
+public:
+    Protected(CTokInterface::CardObject& card, SCU::SecurityLevel level)
+        : m_card(card), m_before(card.GetSecurityLevel()) {
+        m_card.SetSecurityLevel(level);
+    }
+    ~Protected() { m_card.SetSecurityLevel(m_before); }
+    Protected(const Protected&) = delete;
+    Protected& operator=(const Protected&) = delete;
+
+private:
+    CTokInterface::CardObject& m_card;
+    const SCU::SecurityLevel m_before;
+};
+
+// Used within a transaction of the token. All take over what the card tells of the file. They
+// answer CKR_DEVICE_ERROR when there is no such file or a command is refused, and
+// CKR_USER_NOT_LOGGED_IN for a private file while the user isn't: the card may still know the PIN
+// that another program has sent. They may throw what the card unit throws.
 class CardFiles {
 public:
     static constexpr int kLongestWrite = SCU::s_BlockSize; // with one command
 
-    // Both outlive it. `presentPin` lets the card have the user's PIN again, if that is remembered:
-    // then the command is sent once more.
-    CardFiles(CTokInterface& token, std::function<void()> presentPin)
+    // Both outlive it. `presentPin` lets the card have the user's PIN again, and tells whether that
+    // was done: then the command is sent once more.
+    CardFiles(CTokInterface& token, std::function<bool()> presentPin)
         : m_token(token), m_presentPin(std::move(presentPin)) {}
 
-    // All of it. CKR_DEVICE_ERROR when there is no such file, and CKR_FUNCTION_FAILED when it can't
-    // be read.
+    // Only asks what the card tells of the file.
+    CK_RV Select(CEFInfo& file);
     CK_RV ReadFullEF(CEFInfo& file, VC::ByteVector& content);
-    // In commands of that length. CKR_DEVICE_ERROR when the card refuses one; those before are
-    // done.
+    // A file with elements one behind another, up to their end. What follows is zeros.
+    CK_RV ReadEntries(CEFInfo& file, VC::ByteVector& content);
+    // Without a length (-1) up to the end of the file.
+    CK_RV ReadEFPart(CEFInfo& file, int offset, int length, VC::ByteVector& content);
+
+    // With a command for each kLongestWrite bytes. Those before a refused one are done.
     CK_RV UpdateEFPart(const CEFInfo& file, int offset, const VC::ByteVectorBase& data);
+    // Gives `work` the file's elements as the card has them, to change them.
+    CK_RV ChangeEntries(CEFInfo& file, const std::function<CK_RV(EntryFile&)>& work,
+                        const VC::ByteVector& headOfGap = VC::ByteVector(0));
 
 private:
+    CTokInterface::CardObject& Card() const;
+    CK_RV Read(const CEFInfo& file, int offset, int length, VC::ByteVector& content);
+
     CTokInterface& m_token;
-    const std::function<void()> m_presentPin;
+    const std::function<bool()> m_presentPin;
 };

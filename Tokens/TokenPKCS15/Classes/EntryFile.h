@@ -30,6 +30,7 @@ public:
     // As the card has them. Changes may bring them into another order.
     const std::vector<Entry>& Entries() const { return m_entries; }
     VC::ByteVectorBase At(const Entry& entry) const;
+    int Used() const; // where the last entry ends
 
     // CKR_DEVICE_MEMORY without room, and CKR_DEVICE_ERROR for a file that is damaged, or hasn't
     // such an element: nothing is written then. Else they answer what the last command did. After a
@@ -44,7 +45,6 @@ private:
     bool TakeEntry(int offset);
     bool IsGap(int offset, int length) const;
     bool IsGapOrDouble(const Entry& entry) const;
-    int Used() const;
     Position Find(int offset);
     VC::ByteVectorBase ChangeOf(const Entry& entry, const VC::ByteVectorBase& element) const;
     VC::ByteVector HeadOfGap(int length) const;

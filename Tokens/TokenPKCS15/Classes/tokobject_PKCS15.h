@@ -1,39 +1,126 @@
-// The objects of a PKCS #15 card: keys, certificates and data, as their entries in the card's
-// directory files describe them.
+// The objects of a PKCS #15 card as programs see them: keys, certificates and data, each described
+// by its entry in one of the card's directory files.
 #pragma once
 
-#include "TokenPKCS15/Classes/CardFiles.h"
-#include "TokenPKCS15/TokenGeneric/Classes/tokobject.h"
+#include "Platform/X509Certificate.h"
+#include "TokenPKCS15/Classes/DirectoryEntry.h"
+#include "TokenPKCS15/Classes/ObjectTemplate.h"
 
 #include <memory>
 #include <optional>
+#include <vector>
 
-// What an object asks the rest of its card for. Used within a transaction of the token.
-class CardObjects {
-public:
-    virtual ~CardObjects() = default;
-    // The value at that place; nothing when it can't be read.
-    virtual std::optional<VC::ByteVector> ReadValue(const SFileReference& place) = 0;
-    struct PublicKey {
-        VC::ByteVector modulus{0};
-        VC::ByteVector exponent{0};
-    };
-    // Of the key pair with that reference and identifier: from the card's key, or its certificate.
-    virtual std::optional<PublicKey> FindPublicKey(unsigned char reference,
-                                                   const VC::ByteVectorBase& id) = 0;
+// Attributes that are this system's own.
+constexpr CK_ATTRIBUTE_TYPE CKA_VC = 0x80000003; // whether the key wants the PIN each time
+
+struct RsaPublicKey {
+    VC::ByteVector modulus{0};
+    VC::ByteVector exponent{0};
 };
 
-// The current file reference is the place of the entry, whose checksum the object has.
+// What an object asks the rest of its card for. Answers nothing when the card can't tell, and
+// throws what the card unit throws.
+class CardValues {
+public:
+    virtual ~CardValues() = default;
+    virtual std::optional<VC::ByteVector> ReadValue(const SFileReference& place) = 0;
+    // The public half of the pair with that reference, whose certificate has that identifier.
+    virtual std::optional<RsaPublicKey> ReadPublicKey(unsigned char reference,
+                                                      const VC::ByteVectorBase& id) = 0;
+    // The subject of that certificate.
+    virtual std::optional<VC::ByteVector> FindSubject(const VC::ByteVectorBase& id) = 0;
+};
+
+// Its current file reference is the place of the entry, and its checksum that of the entry's bytes.
 class CTokObject_PKCS15 : public CTokObject {
 public:
-    // Takes the next entry of a directory file for that class from the position on, as the codec's
-    // decoders do. Null at the end of the entries. Throws VC::CardFrameworkException when it's
-    // damaged.
-    static std::unique_ptr<CTokObject_PKCS15> Read(CK_OBJECT_CLASS objectClass, CardObjects& card,
-                                                   const VC::ByteVectorBase& content, int& position);
+    // Null for an entry that isn't of such an object. The card's values outlive it.
+    static std::unique_ptr<CTokObject_PKCS15> Read(CK_OBJECT_CLASS objectClass, CardValues& card,
+                                                   const VC::ByteVectorBase& encoding);
+    // Puts into the entry what a program may change there. Other attributes throw RefusedTemplate.
+    static void Change(DirectoryEntry& entry, CK_OBJECT_CLASS objectClass,
+                       const ObjectTemplate& changes);
 
-    // The types in the order in which programs see them.
-    virtual std::vector<CK_ATTRIBUTE_TYPE> Types() const = 0;
+    bool IsDescribedBy(const VC::ByteVectorBase& encoding) const;
+    // Takes over the entry as the card has it now. False for one that isn't of such an object.
+    bool TakeEntry(const VC::ByteVectorBase& encoding);
 
-    const SFileReference& getValueFileRef() const;
+    CK_RV GetAttributeValue(CK_ATTRIBUTE_TYPE type, VC::ByteVector& value) override;
+    // What a list of its attributes has: all that programs search by. There may be more.
+    std::vector<CK_ATTRIBUTE_TYPE> Types() const;
+
+    const DirectoryEntry& Entry() const { return *m_entry; }
+    SFileReference getValueFileRef() const { return m_entry->ValuePlace(); }
+
+protected:
+    using Value = std::optional<VC::ByteVector>;
+
+    CTokObject_PKCS15(CardValues& card, std::unique_ptr<DirectoryEntry> entry)
+        : m_card(card), m_entry(std::move(entry)) {}
+
+    // The attributes that aren't common to all kinds.
+    virtual Value ReadOwn(CK_ATTRIBUTE_TYPE type) = 0;
+    virtual void AddOwnTypes(std::vector<CK_ATTRIBUTE_TYPE>& types) const = 0;
+    virtual void ForgetValue() {}
+
+    CardValues& m_card;
+
+private:
+    Value ReadAny(CK_ATTRIBUTE_TYPE type);
+
+    void Adopt(const VC::ByteVectorBase& encoding);
+
+    std::unique_ptr<DirectoryEntry> m_entry;
+};
+
+class CObjKeys_PKCS15 : public CTokObject_PKCS15 {
+public:
+    CObjKeys_PKCS15(CardValues& card, std::unique_ptr<DirectoryEntry> entry)
+        : CTokObject_PKCS15(card, std::move(entry)) {}
+
+    unsigned char getReference() const; // 0 for one that the card doesn't name
+    // Whether the user must consent to each use.
+    bool getUserConsent() const { return Entry().Common().userConsent != 0; }
+    int getModulusLength() const {
+        return static_cast<int>(Entry().Key().modulusLength);
+    } // in bits
+
+protected:
+    Value ReadOwn(CK_ATTRIBUTE_TYPE type) override;
+    void AddOwnTypes(std::vector<CK_ATTRIBUTE_TYPE>& types) const override;
+
+private:
+    void ForgetValue() override { m_publicKey.reset(); }
+    const RsaPublicKey* PublicKey(); // null when nobody tells
+
+    std::optional<RsaPublicKey> m_publicKey;
+};
+
+class CObjCertificates_PKCS15 : public CTokObject_PKCS15 {
+public:
+    CObjCertificates_PKCS15(CardValues& card, std::unique_ptr<DirectoryEntry> entry)
+        : CTokObject_PKCS15(card, std::move(entry)) {}
+
+    // Null when it can't be read.
+    const X509Certificate* CacheValue();
+
+protected:
+    Value ReadOwn(CK_ATTRIBUTE_TYPE type) override;
+    void AddOwnTypes(std::vector<CK_ATTRIBUTE_TYPE>& types) const override;
+
+private:
+    void ForgetValue() override { m_certificate.reset(); }
+
+    VC::ByteVector m_value{0};
+    std::unique_ptr<X509Certificate> m_certificate;
+};
+
+class CObjDatas_PKCS15 : public CTokObject_PKCS15 {
+public:
+    CObjDatas_PKCS15(CardValues& card, std::unique_ptr<DirectoryEntry> entry)
+        : CTokObject_PKCS15(card, std::move(entry)) {}
+
+protected:
+    Value ReadOwn(CK_ATTRIBUTE_TYPE type) override;
+    void AddOwnTypes(std::vector<CK_ATTRIBUTE_TYPE>& types) const override;
 };

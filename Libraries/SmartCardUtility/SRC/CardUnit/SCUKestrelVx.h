@@ -541,21 +541,8 @@ public:
         return isEnabled;
     }
 
-private:
+protected:
     static constexpr SCUState kAnyState = ~State_Disconnected;
-
-    // Whether the state is the one that a command needs.
-    bool HasState(SCUState needed) {
-        if (needed == kAnyState)
-            return true;
-        return needed == State_Disconnected ? this->GetState_() == needed
-                                            : this->IsStateActive_(needed);
-    }
-
-    // The session keeps the name of an applet that the card has lost.
-    bool IsSelected(const AID& applet) {
-        return (T::GetState_() & State_Selected) != 0 && T::GetAID_() == applet;
-    }
 
     template <typename Delegate>
     void Call(const char* operation, SCUState needed, TracedCall::Values in, TracedCall::Values out,
@@ -574,6 +561,20 @@ private:
     void Send(const char* operation, SCUState needed, TracedCall::Values in,
               const ResponseApdu& response, const Delegate& delegate) {
         Call(operation, needed, in, {{"response", response}}, delegate);
+    }
+
+private:
+    // Whether the state is the one that a command needs.
+    bool HasState(SCUState needed) {
+        if (needed == kAnyState)
+            return true;
+        return needed == State_Disconnected ? this->GetState_() == needed
+                                            : this->IsStateActive_(needed);
+    }
+
+    // The session keeps the name of an applet that the card has lost.
+    bool IsSelected(const AID& applet) {
+        return (T::GetState_() & State_Selected) != 0 && T::GetAID_() == applet;
     }
 
     // A question, whose answer the trace shows under the label.

@@ -1,7 +1,7 @@
 // The keys and the display of a token's reader, on which PINs can be entered.
 #pragma once
 
-#include "SmartCardUtility/SRC/CardUnit/SCUKestrelVx.h"
+#include "SmartCardUtility/SRC/CardUnit/SCUKestrelV2.h"
 #include "SmartCardUtility/SRC/Readers/PinPadReader.h"
 
 #include <array>
@@ -13,7 +13,7 @@ using SecPinInfo = std::array<unsigned char, 8>;
 // Asks the reader once, through a connection to a card. Any thread, one at a time.
 class PinPad {
 public:
-    using CardObject = SCU::SCUKestrelVx<SCU::SCUKestrelV2Internal>;
+    using CardObject = SCU::SCUKestrelV2;
 
     // Of the readers that tell.
     enum class Version { Unknown, ShortPins, LongPins, Keyboard };

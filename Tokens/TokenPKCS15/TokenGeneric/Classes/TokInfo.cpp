@@ -26,13 +26,13 @@ constexpr MechanismInfo G_MECHANISMINFOS[] = {
 constexpr std::size_t kApplicationNameLength = 16;
 constexpr std::size_t kExtraNameLength = 48;
 
-// Cut to the field, or with zeros behind it.
-void Write(const std::string& text, CK_UTF8CHAR* field, std::size_t size) {
-    std::fill(std::copy_n(text.begin(), std::min(text.size(), size), field), field + size, 0);
+// Cut to the field, or filled up.
+void Write(const std::string& text, CK_UTF8CHAR* field, std::size_t size, char filling = 0) {
+    std::fill(std::copy_n(text.begin(), std::min(text.size(), size), field), field + size, filling);
 }
 template <std::size_t size>
 void Write(const std::string& text, CK_UTF8CHAR (&field)[size]) {
-    Write(text, field, size);
+    Write(text, field, size, ' ');
 }
 
 } // namespace

@@ -1,0 +1,335 @@
+#include "TokenPKCS15/Classes/CardPins.h"
+
+#include "CoreLib/CardFrameworkException.h"
+#include "P15ASN1Codec/owners.h"
+#include "Platform/config_file.h"
+#include "SmartCardUtility/SRC/Values/BerTLV.h"
+#include "TokenPKCS15/TokenGeneric/Classes/TokFactory.h"
+#include "TokenPKCS15/TokenGeneric/Classes/TokenChecks.h"
+#include "TokenPKCS15/TokenGeneric/HelperClasses/TokLog.h"
+
+#include <algorithm>
+
+namespace {
+
+using SCU::ResponseApdu;
+using VC::ByteVector;
+using VC::ByteVectorBase;
+
+enum PinFlags : unsigned {
+    IsInitialized = 1u << 4,
+    IsUnblocking = 1u << 6,
+    IsSo = 1u << 7,
+    IsIntegrityProtected = 1u << 9,
+    IsConfidentialityProtected = 1u << 10,
+};
+
+// Null for an entry that isn't a PIN's.
+const PinInfoRecord* DecodePin(const ByteVectorBase& encoding, OwnedObject& object) {
+    const std::uint8_t* next = encoding.begin();
+    auto left = static_cast<std::size_t>(encoding.size());
+    if (cc_pkcs15_decode_aodf_entry(nullptr, &object, &next, &left) != 0)
+        return nullptr;
+    return static_cast<const PinInfoRecord*>(object.data);
+}
+
+SPin DescriptionOf(const PinInfoRecord& record, const char* label) {
+    const auto number = [](std::size_t value) { return static_cast<std::uint16_t>(value); };
+    const auto is = [&](unsigned flags) { return (record.flags & flags) != 0; };
+    SPin pin;
+    pin.reference = static_cast<std::uint16_t>(record.reference);
+    pin.minLength = number(record.minLength);
+    pin.storedLength = number(record.storedLength);
+    pin.maxLength = number(std::min(record.maxLength, record.storedLength));
+    pin.padChar = record.padChar;
+    pin.isSo = is(IsSo | IsUnblocking);
+    pin.isUnblocking = is(IsUnblocking);
+    pin.isInitialized = is(IsInitialized);
+    pin.isIntegrityProtected = is(IsIntegrityProtected);
+    pin.isConfidentialityProtected = is(IsConfidentialityProtected);
+    pin.label = label;
+    return pin;
+}
+
+bool NeedsChannel(const SPin& pin) {
+    return pin.isIntegrityProtected || pin.isConfidentialityProtected;
+}
+
+PinCache& Cache() {
+    return CTokFactory::getInstance().getTokAdmin().pinCache();
+}
+
+} // namespace
+
+PinSettings::PinSettings() {
+    const VC::ConfigHandle settings(SYS_ConfigOpen("p11mux/PKCS11_v2.01_-_PKCS15_Module"));
+    const auto isOn = [&](const char* key, int otherwise) {
+        return VC::ConfigInt(settings.get(), key, otherwise);
+    };
+    showsTriesLeft = isOn("Display PIN Left", 1) > 0;
+    asksAgain = isOn("RepeatCheckPIN", 1) > 0;
+    showsErrors = isOn("PINGui", 1) > 0;
+    verifiesChanges = isOn("VerifyAfterChange", 1) != 0;
+    trustsChanges = isOn("IS_NPLX", 0) != 0;
+}
+
+CK_RV mapCkrvFromPinMgmtCardResponse(const ResponseApdu& response, CK_ULONG& triesLeft) {
+    const int status = response.GetSw();
+    if (response.IsSuccess())
+        return CKR_OK;
+    const bool isLocked =
+        status == 0x6300 || status == 0x63C0 || status == 0x6983 || status == 0x6984;
+    const bool isWrong = (status & 0xFFF0) == 0x63C0;
+    triesLeft = isLocked ? 0 : isWrong ? static_cast<CK_ULONG>(status & 0x0F) : kUnknownTries;
+    return TOK_RESULT(isLocked ? CKR_PIN_LOCKED : isWrong ? CKR_PIN_INCORRECT : CKR_DEVICE_ERROR);
+}
+
+// ---- Descriptions ----
+
+CK_RV CardPins::Read(const CEFInfo& file) {
+    m_file = file;
+    ByteVector content(0);
+    const CK_RV rv = m_files.ReadEntries(m_file, content);
+    if (rv != CKR_OK)
+        return rv;
+    m_user = {};
+    m_so = {};
+    const EntryFile entries(std::move(content), 0, nullptr);
+    for (const EntryFile::Entry& entry : entries.Entries()) {
+        OwnedObject object;
+        const PinInfoRecord* const record =
+            entry.isGap ? nullptr : DecodePin(entries.At(entry), object);
+        if (record == nullptr)
+            continue;
+        const SPin pin = DescriptionOf(*record, object.label);
+        (pin.isSo ? m_so : m_user) = pin;
+        if (!pin.isSo)
+            m_userAuthId.SetByteBuffer(record->authId.value,
+                                       static_cast<long>(record->authId.length));
+        Cache().StoreInitialized(m_token.identity(), static_cast<unsigned char>(pin.reference),
+                                 pin.isInitialized);
+    }
+    return CKR_OK;
+}
+
+CK_RV CardPins::SetFirstPinFlag(bool isInitialized) {
+    const CK_RV rv = m_files.ChangeEntries(m_file, [&](EntryFile& entries) -> CK_RV {
+        for (const EntryFile::Entry entry : std::vector(entries.Entries())) {
+            OwnedObject object;
+            const PinInfoRecord* const pin =
+                entry.isGap ? nullptr : DecodePin(entries.At(entry), object);
+            if (pin == nullptr || static_cast<std::uint16_t>(pin->reference) != m_user.reference)
+                continue;
+            unsigned& flags = static_cast<PinInfoRecord*>(object.data)->flags;
+            flags = isInitialized ? flags | IsInitialized : flags & ~IsInitialized;
+            OwnedOctets encoded;
+            if (cc_pkcs15_encode_aodf_entry(nullptr, &object, encoded.Out(), encoded.OutLength()) !=
+                0)
+                return CKR_FUNCTION_FAILED;
+            return entries.Replace(entry.offset,
+                                   {encoded.data(), static_cast<int>(encoded.size())});
+        }
+        return CKR_FUNCTION_FAILED;
+    });
+    if (rv != CKR_OK)
+        return TOK_RESULT(rv);
+    m_user.isInitialized = isInitialized;
+    return Cache().StoreInitialized(m_token.identity(), GetPinID(CKU_USER), isInitialized);
+}
+
+// Another process may have changed it; the card knows when nobody remembers.
+CK_RV CardPins::GetFirstPinFlag(unsigned char& mustBeChanged) {
+    const auto known = Cache().Get(m_token.identity(), GetPinID(CKU_USER));
+    if (known && known->isInitialized)
+        m_user.isInitialized = *known->isInitialized;
+    else if (const CK_RV rv = Read(CEFInfo(m_file)); rv != CKR_OK)
+        return rv;
+    mustBeChanged = !m_user.isInitialized;
+    return CKR_OK;
+}
+
+const SPin* CardPins::GetPinInfo(unsigned char pinRef) const {
+    for (const SPin* const pin : {&m_user, &m_so}) {
+        if (pin->reference != 0 && pin->reference == pinRef)
+            return pin;
+    }
+    return nullptr;
+}
+
+unsigned char CardPins::GetPinID(CK_USER_TYPE user) const {
+    const SPin* const pin = user == CKU_SO ? &m_so : user == CKU_USER ? &m_user : nullptr;
+    return static_cast<unsigned char>(pin != nullptr ? pin->reference : 0xFF);
+}
+
+void CardPins::getPinRange(CK_ULONG& min, CK_ULONG& max) const {
+    min = max = CK_UNAVAILABLE_INFORMATION;
+    if (m_user.reference == 0)
+        return;
+    min = m_user.minLength;
+    max = m_user.maxLength;
+    if (m_so.reference != 0) {
+        min = std::min<CK_ULONG>(min, m_so.minLength);
+        max = std::max<CK_ULONG>(max, m_so.maxLength);
+    }
+}
+
+bool CardPins::GetSecurePinInfo(SecPinInfo& info, bool isLoginRequired) const {
+    enum Place { VerifyUser = 0, VerifySo, ChangeUser = 3, ChangeSo, UnblockUser = 6 };
+    info = {};
+    const PinPad::Features& features = m_pinPad.GetFeatures();
+    const auto has = [&](unsigned long direct, unsigned long start, unsigned long finish,
+                         int length) {
+        return (direct != 0 || (start != 0 && finish != 0)) && m_pinPad.Takes(length);
+    };
+    const auto canVerify = [&](int length) {
+        return has(features.verifyDirect, features.verifyStart, features.verifyFinish, length);
+    };
+    const auto canModify = [&](int length) {
+        return has(features.modifyDirect, features.modifyStart, features.modifyFinish, length);
+    };
+    if (isLoginRequired && !NeedsChannel(m_user)) {
+        info[VerifyUser] = canVerify(m_user.storedLength);
+        info[ChangeUser] = canModify(2 * m_user.storedLength);
+        info[UnblockUser] = canModify(m_user.storedLength + m_so.storedLength);
+    }
+    if (m_so.reference != 0 && !NeedsChannel(m_so)) {
+        info[VerifySo] = canVerify(m_so.storedLength);
+        info[ChangeSo] = canModify(2 * m_so.storedLength);
+    }
+    return TOK_ANSWER(std::any_of(info.begin(), info.end(), [](int flag) { return flag != 0; }));
+}
+
+// ---- Commands ----
+
+CK_RV CardPins::Send(const SPin& protection, const std::function<void(ResponseApdu&)>& command,
+                     CK_ULONG& triesLeft) {
+    CTokInterface::CardObject& card = *m_token.getSCU();
+    const SCU::SecurityLevel level = protection.isConfidentialityProtected ? 2
+                                     : protection.isIntegrityProtected     ? 1
+                                                                       : card.GetSecurityLevel();
+    const Protected channel(card, level);
+    ResponseApdu response;
+    command(response);
+    return mapCkrvFromPinMgmtCardResponse(response, triesLeft);
+}
+
+CK_RV CardPins::VerifyPin(const ByteVectorBase& pin, unsigned char pinRef, CK_ULONG& triesLeft) {
+    triesLeft = kUnknownTries;
+    const SPin* const known = GetPinInfo(pinRef);
+    if (known == nullptr) {
+        TOK_ERROR("An incorrect scNumber has been given to VerifyPin", pinRef);
+        return TOK_RESULT(CKR_PIN_INVALID);
+    }
+    if (pin.empty())
+        return TOK_RESULT(VerifyOnPad(*known, triesLeft));
+    return Send(
+        *known,
+        [&](ResponseApdu& response) {
+            m_token.getSCU()->Verify(pinRef, PinBlock(pin, *known), response);
+        },
+        triesLeft);
+}
+
+// A question without a PIN changes nothing.
+CK_RV CardPins::GetPinTryLeft(unsigned char pinRef, CK_ULONG& triesLeft) {
+    triesLeft = kUnknownTries;
+    const SPin* const known = GetPinInfo(pinRef);
+    CTokInterface::CardObject& card = *m_token.getSCU();
+    bool isVerified = false;
+    const CK_RV rv = Send(
+        known != nullptr ? *known : SPin(),
+        [&](ResponseApdu& response) {
+            card.Verify(pinRef, ByteVector(0), response);
+            isVerified = response.IsSuccess();
+        },
+        triesLeft);
+    if (!isVerified)
+        return rv == CKR_DEVICE_ERROR ? TOK_RESULT(CKR_FUNCTION_FAILED) : CKR_OK;
+
+    constexpr unsigned short kState = 0xDF21; // begins with the tries
+    ByteVector request("A00E8301FF8C80DF2180DF2780DF2880");
+    request.Replace(4, pinRef);
+    ResponseApdu response;
+    card.GetDataBer(request, response);
+    const SCU::BerTLV answer(response.GetData());
+    const SCU::BerTLV* const state = response.IsSuccess() ? answer.findTag(kState) : nullptr;
+    if (state != nullptr && !state->ValueAsByteVector().empty())
+        triesLeft = state->ValueAsByteVector()[0];
+    return CKR_OK;
+}
+
+// In the customer's mode the reader's answers aren't looked at during a change.
+class CardPins::TrustedChange {
+public:
+    explicit TrustedChange(CardPins& pins) : m_pins(pins) {
+        m_pins.m_bPinChangedOnToken = true;
+        m_pins.m_bCheckPinPadAnswer = !m_pins.m_settings.trustsChanges;
+    }
+    ~TrustedChange() { m_pins.m_bCheckPinPadAnswer = true; }
+    TrustedChange(const TrustedChange&) = delete;
+    TrustedChange& operator=(const TrustedChange&) = delete;
+
+private:
+    CardPins& m_pins;
+};
+
+CK_RV CardPins::ChangePin(const ByteVectorBase& oldPin, const ByteVectorBase& newPin,
+                          unsigned char pinRef, CK_ULONG& triesLeft) {
+    triesLeft = kUnknownTries;
+    const TrustedChange change(*this);
+    const SPin* const pin = GetPinInfo(pinRef);
+    if (pin == nullptr)
+        return TOK_RESULT(CKR_FUNCTION_FAILED);
+    const bool isOnPad = newPin.empty();
+    if (!isOnPad && (newPin.size() < pin->minLength || newPin.size() > pin->maxLength))
+        return TOK_RESULT(CKR_PIN_LEN_RANGE);
+    const CK_RV rv =
+        isOnPad ? ChangeOnPad(*pin, oldPin, triesLeft)
+                : Send(
+                      *pin,
+                      [&](ResponseApdu& response) {
+                          m_token.getSCU()->ChangeReferenceData(pinRef, PinBlock(oldPin, *pin),
+                                                                PinBlock(newPin, *pin), response);
+                      },
+                      triesLeft);
+    if (rv != CKR_OK || (isOnPad && !m_settings.verifiesChanges))
+        return TOK_RESULT(rv);
+    // The PIN is changed, whatever happens now.
+    CK_ULONG tries = kUnknownTries;
+    if (VerifyPin(newPin, pinRef, tries) == CKR_OK && pin == &m_user && !m_user.isInitialized)
+        SetFirstPinFlag(true);
+    return CKR_OK;
+}
+
+CK_RV CardPins::UnblockPin(const ByteVectorBase& unblockingPin, const ByteVectorBase& newPin,
+                           unsigned char pinRef, CK_ULONG& triesLeft) {
+    triesLeft = kUnknownTries;
+    const TrustedChange change(*this);
+    if (m_user.reference == 0 || m_user.reference != pinRef) {
+        TOK_ERROR("An incorrect scNumber has been given to UnblockPin", pinRef);
+        return TOK_RESULT(CKR_PIN_INVALID);
+    }
+    const bool isOnPad = newPin.empty();
+    if (!isOnPad && (newPin.size() < m_user.minLength || newPin.size() > m_user.maxLength)) {
+        TOK_ERROR("An incorrect new User PIN length has been given to UnblockPin", 0);
+        return TOK_RESULT(CKR_PIN_LEN_RANGE);
+    }
+    const CK_RV rv =
+        isOnPad ? UnblockOnPad(unblockingPin, triesLeft)
+                : Send(
+                      m_user,
+                      [&](ResponseApdu& response) {
+                          m_token.getSCU()->ResetRetryCounter(SCU::Iso7816_8::CodeAndNewValue,
+                                                              pinRef, PinBlock(unblockingPin, m_so),
+                                                              PinBlock(newPin, m_user), response);
+                      },
+                      triesLeft);
+    if (rv != CKR_OK || (isOnPad && !m_settings.verifiesChanges))
+        return TOK_RESULT(rv);
+    // As after a change. The file of the PINs may be the administrator's.
+    CK_ULONG tries = kUnknownTries;
+    if (VerifyPin(unblockingPin, GetPinID(CKU_SO), tries) == CKR_OK && m_so.isUnblocking &&
+        !m_user.isInitialized)
+        SetFirstPinFlag(true);
+    return CKR_OK;
+}

@@ -1,0 +1,375 @@
+#include "TokenPKCS15/Classes/ObjectDirectory.h"
+
+#include "CoreLib/CardFrameworkException.h"
+#include "SmartCardUtility/SRC/Readers/SCardCommException.h"
+#include "SmartCardUtility/SRC/Values/BerTLV.h"
+#include "TokenPKCS15/TokenGeneric/Classes/TokFactory.h"
+#include "TokenPKCS15/TokenGeneric/Classes/TokenChecks.h"
+#include "TokenPKCS15/TokenGeneric/HelperClasses/TokLog.h"
+
+#include <algorithm>
+#include <utility>
+
+using SCU::ResponseApdu;
+using VC::ByteVector;
+using VC::ByteVectorBase;
+
+namespace {
+
+// Null for a kind of files that we have no use for.
+const CK_OBJECT_CLASS* ClassOf(int directoryKind) {
+    static constexpr std::pair<int, CK_OBJECT_CLASS> kClasses[] = {
+        {DF_PRIVATE_KEYS, CKO_PRIVATE_KEY},        {DF_PUBLIC_KEYS, CKO_PUBLIC_KEY},
+        {DF_CERTIFICATES, CKO_CERTIFICATE},        {DF_TRUSTED_CERTIFICATES, CKO_CERTIFICATE},
+        {DF_USEFUL_CERTIFICATES, CKO_CERTIFICATE}, {DF_DATA_OBJECTS, CKO_DATA},
+    };
+    for (const auto& [kind, objectClass] : kClasses) {
+        if (kind == directoryKind)
+            return &objectClass;
+    }
+    return nullptr;
+}
+
+// A change that was broken off may leave an entry twice. The later one counts, as for who finishes
+// the change.
+bool IsCurrent(const EntryFile& file, const EntryFile::Entry& entry) {
+    return !entry.isGap &&
+           std::none_of(file.Entries().begin(), file.Entries().end(), [&](const auto& other) {
+               return other.offset > entry.offset && file.At(other) == file.At(entry);
+           });
+}
+
+const EntryFile::Entry* FindOriginal(const EntryFile& file, int offset) {
+    for (const EntryFile::Entry& entry : file.Entries()) {
+        if (!entry.isGap && entry.original == offset)
+            return &entry;
+    }
+    return nullptr;
+}
+
+ByteVector Bytes(const ByteBuffer& buffer) {
+    return {buffer.GetData(), static_cast<long>(buffer.GetLength())};
+}
+
+std::optional<RsaPublicKey> KeyOf(const X509Certificate* certificate) {
+    RSAPublicKey key;
+    if (certificate != nullptr)
+        certificate->GetPublicKey(key);
+    if (key.GetModulus().GetLength() == 0)
+        return std::nullopt;
+    return RsaPublicKey{WithoutLeadingZeros(Bytes(key.GetModulus())),
+                        WithoutLeadingZeros(Bytes(key.GetPublicExponent()))};
+}
+
+// What a card refuses to tell, or tells in a way that nobody understands, isn't known.
+template <typename Ask>
+ByteVector AskCard(Ask ask) try {
+    ResponseApdu response;
+    ask(response);
+    return response.IsSuccess() ? response.GetData() : ByteVector(0);
+} catch (const SCU::SCardCommException&) {
+    throw;
+} catch (const VC::CardFrameworkException&) {
+    return ByteVector(0);
+}
+
+ByteVector AskExponent(CTokInterface::CardObject& card, unsigned char reference) {
+    constexpr unsigned short kExponent = 0x82;
+    ByteVector request("B603830100 7F49028200", 0);
+    request.Replace(4, reference);
+    const ByteVector answer =
+        AskCard([&](ResponseApdu& response) { card.GetDataBer(request, response); });
+    for (int pos = 0; pos < answer.size();) {
+        const SCU::BerTLV object(answer, pos);
+        if (const SCU::BerTLV* const exponent = object.findTag(kExponent))
+            return exponent->ValueAsByteVector();
+    }
+    return ByteVector(0);
+}
+
+} // namespace
+
+// ---- Directory files ----
+
+void ObjectDirectory::setApplication(const ByteVector& path) {
+    if (path != m_application)
+        Forget();
+    m_application = path;
+}
+
+CEFInfo ObjectDirectory::FileOf(const char* identifier) const {
+    constexpr int kFolder = 2;
+    ByteVector path = m_application.substr(0, kFolder);
+    path += ByteVector(identifier);
+    return CEFInfo(path);
+}
+
+CK_RV ObjectDirectory::GetEFList() {
+    if (m_isListed)
+        return CKR_OK;
+    CEFInfo directory = FileOf("5031");
+    ByteVector content(0);
+    const CK_RV rv = m_files.ReadFullEF(directory, content);
+    if (rv != CKR_OK)
+        return rv;
+    const OwnedP15Card card(cc_pkcs15_card_new());
+    VC::Require(card != nullptr);
+    // What stands before a damage is good.
+    cc_pkcs15_parse_odf(content.begin(), static_cast<std::size_t>(content.size()), card.get());
+    for (Part& part : m_parts)
+        part.files.clear();
+    for (const DfRecord* file = card->dfList; file != nullptr; file = file->next) {
+        const CK_OBJECT_CLASS* const objectClass = ClassOf(file->type);
+        if (objectClass != nullptr)
+            At(*objectClass).files.emplace_back(BytesOf(file->path));
+        else if (file->type == DF_AUTH_OBJECTS)
+            m_authentication = CEFInfo(BytesOf(file->path));
+    }
+    m_isListed = true;
+    return CKR_OK;
+}
+
+void ObjectDirectory::Forget() {
+    m_parts = {};
+    m_authentication = CEFInfo();
+    m_isListed = false;
+}
+
+// ---- Reading objects ----
+
+// The next file of the class that nobody has read. False when there is none.
+bool ObjectDirectory::ReadNext(CK_OBJECT_CLASS objectClass, bool withPrivate) {
+    for (CEFInfo& file : Files(objectClass)) {
+        if (file.getHasBeenRead())
+            continue;
+        const CK_RV rv = m_files.Select(file);
+        if (rv == CKR_USER_NOT_LOGGED_IN || (file.getIsPrivate() && !withPrivate))
+            continue; // perhaps later
+        file.setHasBeenRead(true);
+        if (rv != CKR_OK)
+            continue;
+        ReadObjects(objectClass, file);
+        return true;
+    }
+    return false;
+}
+
+// A file that can't be read, or is damaged, doesn't hide the others.
+void ObjectDirectory::ReadObjects(CK_OBJECT_CLASS objectClass, CEFInfo& file) {
+    ByteVector content(0);
+    if (m_files.ReadEntries(file, content) != CKR_OK)
+        return;
+    CTokObjManager& manager = CTokFactory::getInstance().getTokObjectManager();
+    const EntryFile entries(std::move(content), 0, nullptr);
+    for (const EntryFile::Entry& entry : entries.Entries()) {
+        const ByteVectorBase encoding = entries.At(entry);
+        auto object = IsCurrent(entries, entry)
+                          ? CTokObject_PKCS15::Read(objectClass, *this, encoding)
+                          : nullptr;
+        if (object == nullptr)
+            continue;
+        Place(*object, file, entry.offset, entry.length);
+        const CK_OBJECT_HANDLE handle = manager.getFreeHandle(m_token, *object);
+        if (handle == 0) {
+            TOK_ERROR("Unable to find a free object handle.", CKR_HOST_MEMORY);
+            return;
+        }
+        object->setObjectHandle(handle);
+        if (CTokObject_PKCS15* const known = Find(handle))
+            known->TakeEntry(encoding);
+        else
+            At(objectClass).objects.push_back(std::move(object));
+    }
+}
+
+void ObjectDirectory::Place(CTokObject_PKCS15& object, const CEFInfo& file, int offset,
+                            int length) const {
+    // Everybody may read that there is a private key, but only its user may have it.
+    const bool isUsersKey =
+        object.getObjectClass() == CKO_PRIVATE_KEY && object.Entry().Common().authId.length != 0;
+    object.setIsPrivate(file.getIsPrivate() || isUsersKey);
+    object.setIsWriteProtected(file.getIsWriteProtected());
+    object.setCurrentFileRef({file.getPath(), offset, length});
+}
+
+const ObjectDirectory::ObjectList& ObjectDirectory::ReadAll(CK_OBJECT_CLASS objectClass) {
+    if (GetEFList() == CKR_OK) {
+        while (ReadNext(objectClass, true)) {
+        }
+    }
+    return At(objectClass).objects;
+}
+
+CK_RV ObjectDirectory::ForEachEntry(CK_OBJECT_CLASS objectClass, const Visit& work) {
+    CK_RV rv = GetEFList();
+    for (CEFInfo& file : Files(objectClass)) {
+        ByteVector content(0);
+        if (rv == CKR_OK)
+            rv = m_files.ReadEntries(file, content);
+        if (rv == CKR_USER_NOT_LOGGED_IN)
+            rv = CKR_OK; // its values are in private files, too
+        const EntryFile entries(std::move(content), 0, nullptr);
+        for (const EntryFile::Entry& each : entries.Entries()) {
+            const auto entry = DirectoryEntry::Decode(objectClass, entries.At(each));
+            if (entry != nullptr && !each.isGap)
+                work(*entry);
+        }
+    }
+    return rv;
+}
+
+// ---- Finding objects ----
+
+CTokObject_PKCS15* ObjectDirectory::NextOf(CK_OBJECT_CLASS objectClass, const CK_BBOOL* isPrivate) {
+    const auto isWanted = [&](const auto& object) {
+        return !object->getHasBeenReturned() && CheckUser(m_token, *object) == CKR_OK &&
+               (isPrivate == nullptr || (*isPrivate != CK_FALSE) == object->getIsPrivate());
+    };
+    do {
+        const ObjectList& objects = At(objectClass).objects;
+        const auto found = std::find_if(objects.begin(), objects.end(), isWanted);
+        if (found != objects.end())
+            return found->get();
+    } while (ReadNext(objectClass, isPrivate == nullptr || *isPrivate != CK_FALSE));
+    return nullptr;
+}
+
+CK_RV ObjectDirectory::FindObject(CK_OBJECT_HANDLE& handle, const CK_OBJECT_CLASS* objectClass,
+                                  const CK_BBOOL* isPrivate) {
+    handle = 0;
+    const CK_RV rv = GetEFList();
+    for (CK_OBJECT_CLASS each = 0; each < m_parts.size() && rv == CKR_OK; ++each) {
+        if (objectClass != nullptr && *objectClass != each)
+            continue;
+        if (CTokObject_PKCS15* const object = NextOf(each, isPrivate)) {
+            object->setHasBeenReturned(true);
+            handle = object->getObjectHandle();
+            return CKR_OK;
+        }
+    }
+    return rv;
+}
+
+CTokObject_PKCS15* ObjectDirectory::Find(CK_OBJECT_HANDLE handle) {
+    for (const Part& part : m_parts) {
+        for (const auto& object : part.objects) {
+            if (object->getObjectHandle() == handle)
+                return object.get();
+        }
+    }
+    return nullptr;
+}
+
+CTokObject_PKCS15* ObjectDirectory::GetObjectFromHandle(CK_OBJECT_HANDLE handle) {
+    for (CK_OBJECT_CLASS each = 0; each < m_parts.size(); ++each)
+        ReadAll(each);
+    return Find(handle);
+}
+
+void ObjectDirectory::SynchroniseLocalCache(const std::vector<SObjRefEntry>& entries) {
+    m_isListed = false;
+    for (Part& part : m_parts) {
+        part.objects.remove_if([&](const auto& object) {
+            const auto entry =
+                std::find_if(entries.begin(), entries.end(), [&](const SObjRefEntry& each) {
+                    return each.handle == object->getObjectHandle();
+                });
+            if (entry != entries.end())
+                UpdateObject(*entry, *object);
+            return entry == entries.end();
+        });
+    }
+}
+
+// ---- Changes ----
+
+const EntryFile::Entry* ObjectDirectory::FindEntry(const EntryFile& entries, const CEFInfo& file,
+                                                   const CTokObject_PKCS15& object) {
+    const SFileReference& place = object.getCurrentFileRef();
+    const EntryFile::Entry* const entry =
+        place.path == file.getPath() ? FindOriginal(entries, place.offset) : nullptr;
+    return entry != nullptr && object.IsDescribedBy(entries.At(*entry)) ? entry : nullptr;
+}
+
+CTokObject_PKCS15& ObjectDirectory::Add(CK_OBJECT_CLASS objectClass, const CEFInfo& file,
+                                        int offset, const ByteVectorBase& encoding) {
+    auto object = CTokObject_PKCS15::Read(objectClass, *this, encoding);
+    VC::Require(object != nullptr);
+    Place(*object, file, offset, encoding.size());
+    return *At(objectClass).objects.emplace_back(std::move(object));
+}
+
+void ObjectDirectory::Remove(const CTokObject_PKCS15& object) {
+    At(object.getObjectClass()).objects.remove_if([&](const auto& each) {
+        return each.get() == &object;
+    });
+}
+
+CK_RV ObjectDirectory::ChangeEntries(CK_OBJECT_CLASS objectClass, CEFInfo& file,
+                                     const std::function<CK_RV(EntryFile&)>& work,
+                                     std::list<CTokObject*>& moved) {
+    return m_files.ChangeEntries(file, [&](EntryFile& entries) {
+        // Objects that another user's program has moved aren't where they were read.
+        std::vector<std::pair<CTokObject_PKCS15*, int>> objects;
+        for (const auto& object : At(objectClass).objects) {
+            if (FindEntry(entries, file, *object) != nullptr)
+                objects.emplace_back(object.get(), object->getCurrentFileRef().offset);
+        }
+        const CK_RV rv = work(entries);
+        for (const auto& [object, offset] : objects) {
+            const EntryFile::Entry* const entry = FindOriginal(entries, offset);
+            if (entry == nullptr)
+                continue;
+            const bool isChanged = !object->IsDescribedBy(entries.At(*entry));
+            if (isChanged)
+                object->TakeEntry(entries.At(*entry));
+            if (isChanged || entry->offset != offset) {
+                object->setCurrentFileRef({file.getPath(), entry->offset, entry->length});
+                moved.push_back(object);
+            }
+        }
+        return rv;
+    });
+}
+
+// ---- What objects ask for ----
+
+std::optional<ByteVector> ObjectDirectory::ReadValue(const SFileReference& place) {
+    CEFInfo file(place.path);
+    ByteVector value(0);
+    if (m_files.ReadEFPart(file, place.offset, place.length, value) != CKR_OK)
+        return std::nullopt;
+    return value;
+}
+
+CObjCertificates_PKCS15* ObjectDirectory::FindCertificate(const ByteVectorBase& id) {
+    for (const auto& object : ReadAll(CKO_CERTIFICATE)) {
+        if (!id.empty() && BytesOf(object->Entry().Certificate().id) == id)
+            return static_cast<CObjCertificates_PKCS15*>(object.get());
+    }
+    return nullptr;
+}
+
+std::optional<ByteVector> ObjectDirectory::FindSubject(const ByteVectorBase& id) {
+    CObjCertificates_PKCS15* const certificate = FindCertificate(id);
+    ByteVector subject(0);
+    if (certificate == nullptr || certificate->GetAttributeValue(CKA_SUBJECT, subject) != CKR_OK)
+        return std::nullopt;
+    return subject;
+}
+
+// The card's own key counts: its certificate may be that of the key before, until there is a new
+// one.
+std::optional<RsaPublicKey> ObjectDirectory::ReadPublicKey(unsigned char reference,
+                                                           const ByteVectorBase& id) {
+    VC::Require(m_token.getSCU() != nullptr, VC::ExcCardRemoved);
+    CTokInterface::CardObject& card = *m_token.getSCU();
+    CObjCertificates_PKCS15* const certificate = FindCertificate(id);
+    const std::optional<RsaPublicKey> certified =
+        KeyOf(certificate != nullptr ? certificate->CacheValue() : nullptr);
+    const ByteVector modulus = WithoutLeadingZeros(
+        AskCard([&](ResponseApdu& response) { card.GetModulusPublicKey(reference, response); }));
+    if (modulus.empty() || (certified && certified->modulus == modulus))
+        return certified;
+    return RsaPublicKey{modulus, WithoutLeadingZeros(AskExponent(card, reference))};
+}

@@ -1,0 +1,92 @@
+// What a card application has: its directory files, and the objects that they describe.
+//
+// A directory file is read when somebody looks for objects that may stand there, and again when
+// another process has changed something. Operations come within a transaction of the token, answer
+// as those of CTokInterface with the same names do, and may throw what the card unit throws.
+#pragma once
+
+#include "TokenPKCS15/Classes/CardFiles.h"
+#include "TokenPKCS15/Classes/tokobject_PKCS15.h"
+
+#include <array>
+#include <functional>
+#include <list>
+#include <memory>
+#include <set>
+#include <vector>
+
+class ObjectDirectory : private CardValues {
+public:
+    using ObjectList = std::list<std::unique_ptr<CTokObject_PKCS15>>;
+
+    // Both outlive it.
+    ObjectDirectory(CTokInterface& token, CardFiles& files) : m_token(token), m_files(files) {}
+
+    // The application's folder, by its path below the master file. What was read of another one is
+    // forgotten.
+    void setApplication(const VC::ByteVector& path);
+    const VC::ByteVector& Application() const { return m_application; }
+    // A file of the application itself, by its identifier, as "5032".
+    CEFInfo FileOf(const char* identifier) const;
+
+    // Lists the directory files, unless that was done.
+    CK_RV GetEFList();
+    CEFInfo& AuthenticationFile() { return m_authentication; } // that describes the PINs
+    std::vector<CEFInfo>& Files(CK_OBJECT_CLASS objectClass) { return At(objectClass).files; }
+
+    // ---- Objects ----
+
+    CK_RV FindObject(CK_OBJECT_HANDLE& handle, const CK_OBJECT_CLASS* objectClass,
+                     const CK_BBOOL* isPrivate);
+    CTokObject_PKCS15* GetObjectFromHandle(CK_OBJECT_HANDLE handle);
+    void SynchroniseLocalCache(const std::vector<SObjRefEntry>& entries);
+    void Forget(); // everything but the application
+
+    // All that the user may read, from all files.
+    const ObjectList& ReadAll(CK_OBJECT_CLASS objectClass);
+    // Calls `work` with each entry as the card has it now, whoever has changed it since the objects
+    // were read.
+    using Visit = std::function<void(const DirectoryEntry& entry)>;
+    CK_RV ForEachEntry(CK_OBJECT_CLASS objectClass, const Visit& work);
+
+    // For those who change the card. The new object has no handle yet.
+    CTokObject_PKCS15& Add(CK_OBJECT_CLASS objectClass, const CEFInfo& file, int offset,
+                           const VC::ByteVectorBase& encoding);
+    void Remove(const CTokObject_PKCS15& object);
+    // The object's entry in a file that nobody has changed yet; null when it's another one by now.
+    static const EntryFile::Entry* FindEntry(const EntryFile& entries, const CEFInfo& file,
+                                             const CTokObject_PKCS15& object);
+    // Lets `work` change the entries of a file. The objects follow them; `moved` gets those that
+    // have another place or entry now.
+    CK_RV ChangeEntries(CK_OBJECT_CLASS objectClass, CEFInfo& file,
+                        const std::function<CK_RV(EntryFile&)>& work,
+                        std::list<CTokObject*>& moved);
+
+private:
+    struct Part {
+        std::vector<CEFInfo> files;
+        ObjectList objects;
+    };
+
+    Part& At(CK_OBJECT_CLASS objectClass) { return m_parts.at(objectClass); }
+    bool MayRead(CEFInfo& file);
+    bool ReadNext(CK_OBJECT_CLASS objectClass, bool withPrivate);
+    void ReadObjects(CK_OBJECT_CLASS objectClass, CEFInfo& file);
+    void Place(CTokObject_PKCS15& object, const CEFInfo& file, int offset, int length) const;
+    CTokObject_PKCS15* Find(CK_OBJECT_HANDLE handle);
+    CTokObject_PKCS15* NextOf(CK_OBJECT_CLASS objectClass, const CK_BBOOL* isPrivate);
+
+    // For the objects.
+    std::optional<VC::ByteVector> ReadValue(const SFileReference& place) override;
+    std::optional<RsaPublicKey> ReadPublicKey(unsigned char reference,
+                                              const VC::ByteVectorBase& id) override;
+    std::optional<VC::ByteVector> FindSubject(const VC::ByteVectorBase& id) override;
+    CObjCertificates_PKCS15* FindCertificate(const VC::ByteVectorBase& id);
+
+    CTokInterface& m_token;
+    CardFiles& m_files;
+    VC::ByteVector m_application{0};
+    bool m_isListed = false;
+    CEFInfo m_authentication;
+    std::array<Part, 4> m_parts; // by class: data, certificates, public and private keys
+};

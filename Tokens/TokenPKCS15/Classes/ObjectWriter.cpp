@@ -1,0 +1,459 @@
+#include "TokenPKCS15/Classes/ObjectWriter.h"
+
+#include "CoreLib/CardFrameworkException.h"
+#include "TokenPKCS15/TokenGeneric/HelperClasses/TokLog.h"
+
+#include <algorithm>
+#include <utility>
+
+using SCU::ResponseApdu;
+using VC::ByteVector;
+using VC::ByteVectorBase;
+
+namespace {
+
+constexpr unsigned short kNeedsPin = 0x6982;
+
+constexpr unsigned kPrivate = 1u << 0; // flags of objects
+constexpr unsigned kModifiable = 1u << 1;
+
+// Usages of a private key with that of the public key that goes with it.
+struct Usage {
+    CK_ATTRIBUTE_TYPE type;
+    unsigned privateBit;
+    unsigned publicBit;
+};
+constexpr Usage kUsages[] = {
+    {CKA_DECRYPT, 1u << 1, 1u << 0},
+    {CKA_SIGN, 1u << 2, 1u << 6},
+    {CKA_SIGN_RECOVER, 1u << 3, 1u << 7},
+    {CKA_UNWRAP, 1u << 5, 1u << 4},
+};
+constexpr unsigned kSensitive = 0x1;
+constexpr unsigned kMadeHere = 0x1C; // always sensitive, never extractable, local
+
+// What the program wants the key for; 0 when it doesn't say.
+unsigned WantedUsage(const ObjectTemplate& given) {
+    unsigned usage = 0;
+    for (const Usage& each : kUsages)
+        usage |= given.Flag(each.type, false) ? each.privateBit : 0;
+    return usage;
+}
+
+unsigned PublicUsage(unsigned privateUsage) {
+    unsigned usage = 0;
+    for (const Usage& each : kUsages)
+        usage |= (privateUsage & each.privateBit) != 0 ? each.publicBit : 0;
+    return usage;
+}
+
+int CountBits(unsigned bits) {
+    int count = 0;
+    for (; bits != 0; bits &= bits - 1)
+        ++count;
+    return count;
+}
+
+// What only the creation of an object takes, and what the card tells by itself.
+AttributeList ChangesOf(const ObjectTemplate& given, CK_OBJECT_CLASS objectClass) {
+    constexpr CK_ATTRIBUTE_TYPE kForData[] = {CKA_APPLICATION, CKA_OBJECT_ID};
+    AttributeList changes;
+    for (const CObjAttribute& attribute : given) {
+        const bool isForData = std::find(std::begin(kForData), std::end(kForData),
+                                         attribute.getType()) != std::end(kForData);
+        if (attribute.getType() == CKA_LABEL || (objectClass == CKO_DATA && isForData) ||
+            (objectClass != CKO_DATA && attribute.getType() == CKA_ID))
+            changes.push_back(attribute);
+    }
+    return changes;
+}
+
+} // namespace
+
+// An object on its way to the card.
+struct ObjectWriter::NewObject {
+    NewObject(CK_OBJECT_CLASS itsClass, const ObjectTemplate& attributes,
+              std::list<CTokObject*>& movedObjects)
+        : objectClass(itsClass), given(attributes), moved(movedObjects), entry(itsClass) {}
+
+    const CK_OBJECT_CLASS objectClass;
+    const ObjectTemplate& given;
+    std::list<CTokObject*>& moved;
+    DirectoryEntry entry;
+    CEFInfo* file = nullptr;      // for the entry
+    CTokObject* object = nullptr; // once it is there
+};
+
+struct ObjectWriter::PrivateNumbers {
+    explicit PrivateNumbers(const ObjectTemplate& given)
+        : p(Read(given, CKA_PRIME_1)), q(Read(given, CKA_PRIME_2)), dP(Read(given, CKA_EXPONENT_1)),
+          dQ(Read(given, CKA_EXPONENT_2)), qInv(Read(given, CKA_COEFFICIENT)) {}
+
+    static ByteVector Read(const ObjectTemplate& given, CK_ATTRIBUTE_TYPE type) {
+        const ByteVector number = WithoutLeadingZeros(given.Bytes(type));
+        const int length = WithoutLeadingZeros(given.Bytes(CKA_MODULUS)).size() / 2;
+        Accept(!number.empty(), CKR_TEMPLATE_INCOMPLETE);
+        Accept(number.size() <= length, CKR_ATTRIBUTE_VALUE_INVALID);
+        ByteVector padded(static_cast<unsigned char>(0), length - number.size());
+        return padded += number;
+    }
+
+    ByteVector p, q, dP, dQ, qInv;
+};
+
+// ---- New objects ----
+
+CK_RV ObjectWriter::CreateObject(const AttributeList& attributes, CTokObject*& object,
+                                 std::list<CTokObject*>& moved) try {
+    const ObjectTemplate given(attributes);
+    const CK_OBJECT_CLASS objectClass = given.Number(CKA_CLASS, CKO_VENDOR_DEFINED);
+    if (objectClass > CKO_PRIVATE_KEY)
+        return TOK_RESULT(CKR_FUNCTION_NOT_SUPPORTED);
+    NewObject next(objectClass, given, moved);
+    const bool isKey = objectClass == CKO_PRIVATE_KEY || objectClass == CKO_PUBLIC_KEY;
+    Accept(!isKey || given.Number(CKA_KEY_TYPE, CKK_RSA) == CKK_RSA, CKR_FUNCTION_NOT_SUPPORTED);
+    // Public keys are everybody's, whatever the template says.
+    const bool isPrivate =
+        given.Flag(CKA_PRIVATE, objectClass == CKO_PRIVATE_KEY) && objectClass != CKO_PUBLIC_KEY;
+    next.file = &FileFor(objectClass, isPrivate);
+    next.entry.Common().flags =
+        (isPrivate ? kPrivate : 0) | (given.Flag(CKA_MODIFIABLE, true) ? kModifiable : 0);
+    if (isPrivate) {
+        next.entry.Common().authId = IdOf(m_pins.UserAuthId());
+        m_pins.CheckPinValidation(false);
+    }
+    const AttributeList changes = ChangesOf(given, objectClass);
+    CTokObject_PKCS15::Change(next.entry, objectClass, ObjectTemplate(changes));
+    const CK_RV rv = objectClass == CKO_PRIVATE_KEY  ? CreatePrivateKey(next)
+                     : objectClass == CKO_PUBLIC_KEY ? CreatePublicKey(next)
+                                                     : CreateValue(next);
+    object = next.object;
+    return TOK_RESULT(rv);
+} catch (const RefusedTemplate& refusal) {
+    return TOK_RESULT(refusal.rv);
+}
+
+// CKR_FUNCTION_NOT_SUPPORTED when the card can't hold such an object.
+CEFInfo& ObjectWriter::FileFor(CK_OBJECT_CLASS objectClass, bool isPrivate) {
+    const CK_RV rv = m_directory.GetEFList();
+    Accept(rv == CKR_OK, rv);
+    for (CEFInfo& file : m_directory.Files(objectClass)) {
+        const CK_RV selected = m_files.Select(file);
+        const bool isOpenToAll = !file.getIsPrivate();
+        // Everybody may read that there is a private key.
+        if (file.getIsWriteProtected() ||
+            (isOpenToAll == isPrivate && objectClass != CKO_PRIVATE_KEY))
+            continue;
+        Accept(selected == CKR_OK, selected);
+        return file;
+    }
+    throw RefusedTemplate{CKR_FUNCTION_NOT_SUPPORTED};
+}
+
+unsigned char ObjectWriter::Protection(bool isPrivate) const {
+    return isPrivate ? m_pins.GetPinID(CKU_USER) : 0;
+}
+
+CK_RV ObjectWriter::WriteValue(bool isPrivate, const ByteVectorBase& value, SFileReference& place) {
+    const CK_RV rv = m_room.FindSpace(isPrivate, value.size(), place);
+    return rv == CKR_OK && !value.empty()
+               ? m_files.UpdateEFPart(CEFInfo(place.path), place.offset, value)
+               : rv;
+}
+
+CK_RV ObjectWriter::CreateValue(NewObject& next) {
+    const ByteVectorBase value = next.given.Bytes(CKA_VALUE);
+    if (next.objectClass == CKO_CERTIFICATE) {
+        Accept(next.given.Number(CKA_CERTIFICATE_TYPE, CKC_X_509) == CKC_X_509,
+               CKR_ATTRIBUTE_VALUE_INVALID);
+        Accept(!value.empty(), CKR_TEMPLATE_INCOMPLETE);
+    }
+    SFileReference place;
+    const CK_RV rv = WriteValue(next.file->getIsPrivate(), value, place);
+    if (rv != CKR_OK)
+        return rv;
+    next.entry.SetValuePlace(place);
+    return Append(next);
+}
+
+// The entry makes it an object. What the list of free space says too much until then does no harm.
+CK_RV ObjectWriter::Append(NewObject& next) {
+    const ByteVector encoding = next.entry.Encode();
+    int offset = 0;
+    const CK_RV rv = m_directory.ChangeEntries(
+        next.objectClass, *next.file,
+        [&](EntryFile& entries) {
+            const CK_RV appended = entries.Append(encoding);
+            offset = entries.Used() - encoding.size();
+            return appended;
+        },
+        next.moved);
+    if (rv != CKR_OK)
+        return rv;
+    next.object = &m_directory.Add(next.objectClass, *next.file, offset, encoding);
+    m_room.NoteUse();
+    return CKR_OK;
+}
+
+// ---- Changes ----
+
+CK_RV ObjectWriter::OnEntry(CTokObject_PKCS15& object,
+                            const std::function<CK_RV(EntryFile&, int offset)>& work,
+                            std::list<CTokObject*>& moved) {
+    const CK_OBJECT_CLASS objectClass = object.getObjectClass();
+    for (CEFInfo& file : m_directory.Files(objectClass)) {
+        if (file.getPath() != object.getCurrentFileRef().path)
+            continue;
+        return m_directory.ChangeEntries(
+            objectClass, file,
+            [&](EntryFile& entries) {
+                const auto* const entry = ObjectDirectory::FindEntry(entries, file, object);
+                return entry != nullptr ? work(entries, entry->offset) : CKR_OBJECT_HANDLE_INVALID;
+            },
+            moved);
+    }
+    return CKR_FUNCTION_FAILED;
+}
+
+CK_RV ObjectWriter::UpdateObject(CTokObject_PKCS15& object, const AttributeList& attributes,
+                                 std::list<CTokObject*>& moved) try {
+    Accept(object.getIsModifiable(), CKR_ACTION_PROHIBITED);
+    Accept(!object.getIsWriteProtected(), CKR_TOKEN_WRITE_PROTECTED);
+    if (object.getIsPrivate())
+        m_pins.CheckPinValidation(false);
+    return TOK_RESULT(Change(object, ObjectTemplate(attributes), moved));
+} catch (const RefusedTemplate& refusal) {
+    return TOK_RESULT(refusal.rv);
+}
+
+// A new value gets a place of its own: until the entry has that, the old one counts.
+CK_RV ObjectWriter::Change(CTokObject_PKCS15& object, const ObjectTemplate& changes,
+                           std::list<CTokObject*>& moved) {
+    const CK_OBJECT_CLASS objectClass = object.getObjectClass();
+    const auto entry = DirectoryEntry::Decode(objectClass, object.Entry().Encode());
+    VC::Require(entry != nullptr);
+    CTokObject_PKCS15::Change(*entry, objectClass, changes);
+    const SFileReference oldValue = object.getValueFileRef();
+    const bool hasNewValue = changes.Has(CKA_VALUE);
+    if (hasNewValue) {
+        SFileReference place;
+        const CK_RV rv = WriteValue(object.getIsPrivate(), changes.Bytes(CKA_VALUE), place);
+        if (rv != CKR_OK)
+            return rv;
+        entry->SetValuePlace(place);
+    }
+    const ByteVector encoding = entry->Encode();
+    CK_RV rv = OnEntry(
+        object, [&](EntryFile& entries, int offset) { return entries.Replace(offset, encoding); },
+        moved);
+    if (rv != CKR_OK)
+        return rv;
+    if (hasNewValue) {
+        rv = m_room.NoteUse();
+        if (rv == CKR_OK && !oldValue.path.empty())
+            rv = m_room.GiveBackSpace(oldValue, Protection(object.getIsPrivate()));
+    }
+    return rv;
+}
+
+CK_RV ObjectWriter::DeleteObjectOnCard(CTokObject_PKCS15& object,
+                                       std::list<CTokObject*>& moved) try {
+    Accept(!object.getIsWriteProtected(), CKR_FUNCTION_FAILED);
+    if (object.getIsPrivate())
+        m_pins.CheckPinValidation(false);
+    CK_RV rv = OnEntry(
+        object, [](EntryFile& entries, int offset) { return entries.Remove(offset); }, moved);
+    if (rv != CKR_OK)
+        return TOK_RESULT(rv);
+    const SFileReference value = object.getValueFileRef();
+    const unsigned char protection = Protection(object.getIsPrivate());
+    if (!value.path.empty())
+        rv = m_room.GiveBackSpace(value, protection);
+    else if (object.getObjectClass() == CKO_PRIVATE_KEY)
+        rv = m_room.FreeUnusedKeyContainer(static_cast<CObjKeys_PKCS15&>(object).getReference(),
+                                           protection);
+    moved.remove(&object);
+    m_directory.Remove(object);
+    return TOK_RESULT(rv);
+} catch (const RefusedTemplate& refusal) {
+    return TOK_RESULT(refusal.rv);
+}
+
+CK_RV ObjectWriter::DestroyAllObjects() {
+    CK_RV rv = CKR_OK;
+    std::list<CTokObject*> moved;
+    for (const CK_OBJECT_CLASS objectClass :
+         {CKO_DATA, CKO_CERTIFICATE, CKO_PUBLIC_KEY, CKO_PRIVATE_KEY}) {
+        const ObjectDirectory::ObjectList& objects = m_directory.ReadAll(objectClass);
+        for (auto next = objects.begin(); next != objects.end() && rv == CKR_OK;) {
+            CTokObject_PKCS15& object = **next++;
+            if (!object.getIsWriteProtected())
+                rv = DeleteObjectOnCard(object, moved);
+        }
+    }
+    return rv;
+}
+
+// ---- Keys ----
+
+// Among those that are free the one that does most of what the program wants.
+CObjKeyContainer ObjectWriter::ChoosePlace(unsigned usage, int bits, unsigned char preferred) {
+    std::list<CObjKeyContainer> places;
+    const CK_RV rv = m_room.FreeKeyPlaces(preferred, places);
+    Accept(rv == CKR_OK, rv);
+    places.remove_if([&](const CObjKeyContainer& place) {
+        return place.modulusLength != bits || (usage != 0 && (place.usage & usage) == 0);
+    });
+    Accept(!places.empty(), CKR_DEVICE_MEMORY);
+    return *std::max_element(places.begin(), places.end(), [&](const auto& a, const auto& b) {
+        const auto rank = [&](const CObjKeyContainer& place) {
+            return std::pair(CountBits(place.usage & (usage != 0 ? usage : ~0u)),
+                             place.reference == preferred);
+        };
+        return rank(a) < rank(b);
+    });
+}
+
+void ObjectWriter::FillKey(NewObject& next, const CObjKeyContainer& place, unsigned usage,
+                           bool isLocal) {
+    KeyInfoRecord& key = next.entry.Key();
+    const bool isPrivate = next.objectClass == CKO_PRIVATE_KEY;
+    const unsigned privateUsage = usage != 0 ? place.usage & usage : place.usage;
+    key.usage = isPrivate ? privateUsage : PublicUsage(privateUsage);
+    key.accessFlags = (isPrivate ? kSensitive : 0) | (isLocal ? kMadeHere : 0);
+    key.keyReference = place.reference;
+    key.modulusLength = static_cast<std::size_t>(place.modulusLength);
+    key.path = PathOf(CEFInfo(m_directory.Application()).getPath());
+    next.entry.Common().userConsent = isPrivate && place.needsConsent;
+}
+
+CK_RV ObjectWriter::CreatePublicKey(NewObject& next) {
+    const RsaPublicKey key = {WithoutLeadingZeros(next.given.Bytes(CKA_MODULUS)),
+                              WithoutLeadingZeros(next.given.Bytes(CKA_PUBLIC_EXPONENT))};
+    const bool isGenerated = key.modulus.empty();
+    const CK_ULONG bits = isGenerated ? next.given.Number(CKA_MODULUS_BITS, 0)
+                                      : static_cast<CK_ULONG>(key.modulus.size()) * 8;
+    Accept(bits != 0 && !key.exponent.empty(), CKR_TEMPLATE_INCOMPLETE);
+    Accept(bits <= 0xFFFF, CKR_ATTRIBUTE_VALUE_INVALID);
+    const CObjKeyContainer place = ChoosePlace(0, static_cast<int>(bits), 0);
+    FillKey(next, place, 0, isGenerated);
+    CK_RV rv = isGenerated ? CKR_OK : SetCardObjectPublicKey(place.reference, key);
+    if (rv == CKR_OK)
+        rv = Append(next);
+    m_pair.reset();
+    if (rv == CKR_OK && isGenerated)
+        m_pair = Pair{place.reference, place.modulusLength, key.exponent};
+    return rv;
+}
+
+CK_RV ObjectWriter::CreatePrivateKey(NewObject& next) {
+    const RsaPublicKey key = {WithoutLeadingZeros(next.given.Bytes(CKA_MODULUS)),
+                              WithoutLeadingZeros(next.given.Bytes(CKA_PUBLIC_EXPONENT))};
+    const bool isGenerated = key.modulus.empty();
+    Accept(isGenerated ? m_pair.has_value() : !key.exponent.empty(), CKR_TEMPLATE_INCOMPLETE);
+    const std::optional<Pair> pair = std::exchange(m_pair, std::nullopt);
+    const std::optional<PrivateNumbers> numbers =
+        isGenerated ? std::nullopt : std::optional<PrivateNumbers>(next.given);
+
+    // Both halves of a pair have the same place.
+    const unsigned char publicHalf = isGenerated ? pair->reference : FindPublicHalf(key.modulus);
+    const unsigned usage = WantedUsage(next.given);
+    const int bits = isGenerated ? pair->bits : key.modulus.size() * 8;
+    const CObjKeyContainer place = ChoosePlace(usage, bits, publicHalf);
+    FillKey(next, place, usage, isGenerated);
+
+    CK_RV rv = isGenerated ? GenerateKeyPair(place.reference, pair->exponent)
+                           : SetCardObjectPublicKey(place.reference, key);
+    if (rv == CKR_OK && numbers)
+        rv = SetCardObjectPrivateKey(place.reference, *numbers);
+    if (rv == CKR_OK && publicHalf != 0 && publicHalf != place.reference)
+        rv = UpdatePublicKeyReference(publicHalf, place.reference, next.moved);
+    return rv == CKR_OK ? Append(next) : rv;
+}
+
+// The public key with that modulus that has no private one yet; 0 when there is none.
+unsigned char ObjectWriter::FindPublicHalf(const ByteVectorBase& modulus) {
+    std::set<int> privateKeys;
+    const CK_RV rv = m_directory.ForEachEntry(CKO_PRIVATE_KEY, [&](const DirectoryEntry& entry) {
+        privateKeys.insert(entry.Key().keyReference);
+    });
+    Accept(rv == CKR_OK, rv);
+    for (const auto& object : m_directory.ReadAll(CKO_PUBLIC_KEY)) {
+        const unsigned char reference = static_cast<CObjKeys_PKCS15&>(*object).getReference();
+        ByteVector its(0);
+        if (privateKeys.count(reference) == 0 &&
+            object->GetAttributeValue(CKA_MODULUS, its) == CKR_OK && its == modulus)
+            return reference;
+    }
+    return 0;
+}
+
+CK_RV ObjectWriter::UpdatePublicKeyReference(unsigned char from, unsigned char to,
+                                             std::list<CTokObject*>& moved) {
+    for (CEFInfo& file : m_directory.Files(CKO_PUBLIC_KEY)) {
+        const CK_RV rv = m_directory.ChangeEntries(
+            CKO_PUBLIC_KEY, file,
+            [&](EntryFile& entries) -> CK_RV {
+                for (const EntryFile::Entry each : std::vector(entries.Entries())) {
+                    const auto entry = DirectoryEntry::Decode(CKO_PUBLIC_KEY, entries.At(each));
+                    if (each.isGap || entry == nullptr || entry->Key().keyReference != from)
+                        continue;
+                    entry->Key().keyReference = to;
+                    return entries.Replace(each.offset, entry->Encode());
+                }
+                return CKR_OK;
+            },
+            moved);
+        if (rv != CKR_OK)
+            return rv;
+    }
+    return CKR_OK;
+}
+
+// Commands for keys always come through the channel. Some want the PIN, too.
+CK_RV ObjectWriter::SendKeyPart(const std::function<void(ResponseApdu&)>& command) {
+    ResponseApdu response;
+    command(response);
+    if (response.GetSw() == kNeedsPin && m_pins.CheckPinValidation(true))
+        command(response);
+    return response.IsSuccess() ? CKR_OK : TOK_RESULT(CKR_DEVICE_ERROR);
+}
+
+// The card takes the modulus as a number with a sign.
+CK_RV ObjectWriter::SetCardObjectPublicKey(unsigned char reference, const RsaPublicKey& key) {
+    ByteVector modulus(static_cast<unsigned char>(0), 1);
+    modulus += key.modulus;
+    return SendKeyPart([&](ResponseApdu& response) {
+        m_token.getSCU()->PutDataPublicKeyDST(reference, modulus, key.exponent, response);
+    });
+}
+
+CK_RV ObjectWriter::SetCardObjectPrivateKey(unsigned char reference,
+                                            const PrivateNumbers& numbers) {
+    using Unit = CTokInterface::CardObject;
+    const std::pair<Unit::KeyCRTElement, const ByteVector&> elements[] = {
+        {Unit::PrimeP, numbers.p},
+        {Unit::PrimeQ, numbers.q},
+        {Unit::ExponentDP, numbers.dP},
+        {Unit::ExponentDQ, numbers.dQ},
+        {Unit::CoefficientQInv, numbers.qInv},
+    };
+    for (const auto& element : elements) {
+        const CK_RV rv = SendKeyPart([&](ResponseApdu& response) {
+            m_token.getSCU()->PutDataPrivateKeyDST(reference, element.first, element.second,
+                                                   response);
+        });
+        if (rv != CKR_OK)
+            return rv;
+    }
+    return CKR_OK;
+}
+
+CK_RV ObjectWriter::GenerateKeyPair(unsigned char reference, const ByteVector& exponent) {
+    const CK_RV rv = SendKeyPart([&](ResponseApdu& response) {
+        m_token.getSCU()->GeneratePublicKeyPair(reference, exponent, response);
+    });
+    if (rv != CKR_OK)
+        TOK_ERROR("SCU::GeneratePublicKeyPair failed.", rv);
+    return rv == CKR_OK ? CKR_OK : CKR_FUNCTION_FAILED;
+}

@@ -1,0 +1,170 @@
+// What the keys on the card do.
+#include "CoreLib/CardFrameworkException.h"
+#include "CryptoTools/SecretBytes.h"
+#include "DialogBridge/Dialogs/PinDialog.h"
+#include "DialogBridge/Dialogs/ResourceTexts.h"
+#include "TokenPKCS15/Classes/tokinterface_PKCS15.h"
+#include "TokenPKCS15/TokenGeneric/Classes/TokFactory.h"
+#include "TokenPKCS15/TokenGeneric/Classes/TokTransaction.h"
+#include "TokenPKCS15/TokenGeneric/HelperClasses/TokLog.h"
+
+#include <algorithm>
+#include <utility>
+
+namespace {
+
+using SCU::ResponseApdu;
+using VC::ByteVector;
+using VC::ByteVectorBase;
+
+constexpr unsigned short kNeedsPin = 0x6982;
+
+CK_RV Give(const ByteVectorBase& result, CK_BYTE* out, CK_ULONG* length) {
+    const CK_ULONG room = std::exchange(*length, static_cast<CK_ULONG>(result.size()));
+    if (out == nullptr)
+        return CKR_OK;
+    if (room < *length)
+        return CKR_BUFFER_TOO_SMALL;
+    std::copy_n(result.begin(), result.size(), out);
+    return CKR_OK;
+}
+
+// Labels of PINs are in UTF-8.
+std::wstring Widened(const std::string& text) {
+    std::wstring wide(text.size(), L' ');
+    std::transform(text.begin(), text.end(), wide.begin(),
+                   [](char c) { return static_cast<wchar_t>(static_cast<unsigned char>(c)); });
+    return wide;
+}
+
+std::wstring QuestionFor(const SPin& pin) {
+    std::wstring text(VC::TextOf(8042));
+    const std::size_t place = text.find(L"%s");
+    const std::wstring name =
+        pin.label.empty() ? std::wstring(VC::TextOf(8055)) : Widened(pin.label);
+    return place == text.npos ? text : text.replace(place, 2, name);
+}
+
+} // namespace
+
+// ---- Consent ----
+
+// A login for one signature: it doesn't count for the next one.
+CK_RV CTokenInterface_PKCS15::LogInAgain(const ByteVectorBase& pin) {
+    const CK_RV rv = CTokFactory::getInstance().getTokAdmin().Login(*this, CKU_USER, pin);
+    setIsInternalLogin(true);
+    return rv;
+}
+
+CK_RV CTokenInterface_PKCS15::AskForPin() {
+    constexpr int kPin = 8133;
+    constexpr std::size_t kLongest = 32;
+    if (IsAuthPathProtected(m_pins.User().storedLength, true))
+        return LogInAgain({});
+    VC::LoadTranslation();
+    const std::wstring question = QuestionFor(m_pins.User());
+    CTokPause pause(*this);
+    const VC::Entry entry = VC::AskForSecret(
+        kPin, {VC::TextOf(8057), question, VC::TextOf(7045), VC::TextOf(7020)}, false, kLongest);
+    if (!pause.End())
+        return CKR_DEVICE_REMOVED;
+    if (entry.result != VC::DialogResult::Done)
+        return entry.result == VC::DialogResult::Cancelled ? CKR_FUNCTION_CANCELED
+                                                           : CKR_FUNCTION_FAILED;
+    const auto& pin = entry.secrets.front();
+    return pin.empty() ? CKR_PIN_INCORRECT : LogInAgain({pin.data(), static_cast<int>(pin.size())});
+}
+
+CK_RV CTokenInterface_PKCS15::AskForConsent() {
+    for (;;) {
+        CK_ULONG tries = kUnknownTries;
+        if (GetPinTryLeft(GetPinID(CKU_USER), tries) != CKR_OK)
+            return CKR_PIN_INCORRECT;
+        const CK_RV rv = tries == 0 ? CKR_PIN_LOCKED : AskForPin();
+        const bool isWrong = rv == CKR_PIN_INCORRECT || rv == CKR_PIN_LOCKED;
+        if (!isWrong || !m_pins.ShowErrorAndRepeat(rv))
+            return rv;
+    }
+}
+
+// ---- Signing ----
+
+ResponseApdu CTokenInterface_PKCS15::SignOnCard(const CObjKeys_PKCS15& key,
+                                                const SOperation& operation,
+                                                const ByteVectorBase& data) {
+    CardObject& card = *getSCU();
+    const Protected channel(card, key.getUserConsent() ? 1 : card.GetSecurityLevel());
+    ResponseApdu response;
+    card.MSE_SetDigitalSignatureTemplate(static_cast<unsigned short>(operation.algorithm),
+                                         key.getReference(), response);
+    if (!response.IsSuccess()) {
+        TOK_ERROR("MSE_SetDigitalSignatureTemplate returned an error", response.GetSw());
+        return response;
+    }
+    card.PSO_HashExtern(ByteVector(data), response);
+    if (!response.IsSuccess()) {
+        TOK_ERROR("PSO_Hash returned an error", response.GetSw());
+        return response;
+    }
+    card.PSO_ComputeDigitalSignature(response);
+    if (!response.IsSuccess())
+        TOK_ERROR("PSO_ComputeDigitalSignature returned an error", response.GetSw());
+    return response;
+}
+
+CK_RV CTokenInterface_PKCS15::Sign(CTokObject& object, const SOperation& operation,
+                                   const ByteVectorBase& data, CK_BYTE* signature,
+                                   CK_ULONG* length) {
+    auto& key = static_cast<CObjKeys_PKCS15&>(object);
+    const auto size = static_cast<CK_ULONG>((key.getModulusLength() + 7) / 8);
+    if (signature == nullptr || *length < size) {
+        *length = size;
+        return signature == nullptr ? CKR_OK : TOK_RESULT(CKR_BUFFER_TOO_SMALL);
+    }
+    // Who has just logged in has consented to one signature.
+    const bool mustConsent = key.getUserConsent() && !isExternalLogin();
+    setIsInternalLogin(true);
+    const CK_RV rv = mustConsent ? AskForConsent() : CKR_OK;
+    if (rv != CKR_OK)
+        return TOK_RESULT(rv);
+    if (!mustConsent && key.getIsPrivate())
+        m_pins.CheckPinValidation(false);
+    ResponseApdu response = SignOnCard(key, operation, data);
+    if (response.GetSw() == kNeedsPin && !mustConsent && m_pins.CheckPinValidation(true))
+        response = SignOnCard(key, operation, data);
+    return TOK_RESULT(response.IsSuccess() ? Give(response.GetData(), signature, length)
+                                           : CKR_FUNCTION_FAILED);
+}
+
+// ---- Deciphering ----
+
+ResponseApdu CTokenInterface_PKCS15::DecipherOnCard(const CObjKeys_PKCS15& key,
+                                                    const SOperation& operation,
+                                                    const ByteVectorBase& data) {
+    ResponseApdu response;
+    getSCU()->MSE_SetConfidentialityTemplate(static_cast<unsigned short>(operation.algorithm),
+                                             key.getReference(), response);
+    if (!response.IsSuccess()) {
+        TOK_ERROR("MSE_SetConfidentialityTemplate returned an error", response.GetSw());
+        return response;
+    }
+    getSCU()->PSO_Decipher(ByteVector(data), response);
+    if (!response.IsSuccess())
+        TOK_ERROR("PSO_Decipher returned an error", response.GetSw());
+    return response;
+}
+
+CK_RV CTokenInterface_PKCS15::Decrypt(CTokObject& object, const SOperation& operation,
+                                      const ByteVectorBase& data, CK_BYTE* plaintext,
+                                      CK_ULONG* length) {
+    auto& key = static_cast<CObjKeys_PKCS15&>(object);
+    if (key.getIsPrivate())
+        m_pins.CheckPinValidation(false);
+    ResponseApdu response = DecipherOnCard(key, operation, data);
+    if (response.GetSw() == kNeedsPin && m_pins.CheckPinValidation(true))
+        response = DecipherOnCard(key, operation, data);
+    if (response.IsSuccess())
+        return TOK_RESULT(Give(response.GetData(), plaintext, length));
+    const bool isInvalid = response.GetSw() == 0x6700 || response.GetSw() == 0x6A80;
+    return TOK_RESULT(isInvalid ? CKR_ENCRYPTED_DATA_INVALID : CKR_FUNCTION_FAILED);
+}

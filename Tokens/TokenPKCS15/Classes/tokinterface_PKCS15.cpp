@@ -1,0 +1,530 @@
+#include "TokenPKCS15/Classes/tokinterface_PKCS15.h"
+
+#include "CoreLib/CardFrameworkException.h"
+#include "DialogBridge/Dialogs/LoggingConsent.h"
+#include "P15ASN1Codec/card.h"
+#include "P15ASN1Codec/dir.h"
+#include "SmartCardUtility/SRC/Readers/SCardCommException.h"
+#include "TokenPKCS15/Classes/MatchOnCard.h"
+#include "TokenPKCS15/TokenGeneric/Classes/P15CardTracker.h"
+#include "TokenPKCS15/TokenGeneric/Classes/TokFactory.h"
+#include "TokenPKCS15/TokenGeneric/Classes/TokTransaction.h"
+#include "TokenPKCS15/TokenGeneric/HelperClasses/TokLog.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <utility>
+
+using SCU::ResponseApdu;
+using VC::ByteVector;
+using VC::ByteVectorBase;
+
+namespace {
+
+constexpr char kTokenInfo[] = "5032";
+
+// A text of the card with the length that programs get.
+std::string Cut(const char* text, std::size_t length) {
+    return std::string(text != nullptr ? text : "").substr(0, length);
+}
+
+template <std::size_t size>
+void Fill(unsigned char (&field)[size], const std::string& text) {
+    std::fill(std::copy_n(text.begin(), std::min(text.size(), size), field), field + size, ' ');
+}
+
+CK_RV ParseTokenInfo(const ByteVector& content, TokenInfoRecord& info) {
+    const int result = cc_pkcs15_parse_tokeninfo(nullptr, &info, content.begin(),
+                                                 static_cast<std::size_t>(content.size()));
+    return result == 0 ? CKR_OK : CKR_FUNCTION_FAILED;
+}
+
+} // namespace
+
+// ---- The session ----
+
+void CTokenInterface_PKCS15::setApplet(const SCU::AID& applet) {
+    CTokInterface::setApplet(applet);
+    m_isPresent = true;
+}
+
+// A card of another kind answers in ways that nobody here understands.
+bool CTokenInterface_PKCS15::Connect(CTokInterface* sharedWith) try {
+    if (sharedWith != nullptr)
+        setSCU(*sharedWith);
+    else if (getSCU() == nullptr)
+        renewSCU();
+    if (sharedWith == nullptr && !getSCU()->IsOpen(true))
+        getSCU()->Open(getStatus().strReader, 0, 0, 0, true, false);
+    return getSCU() != nullptr && getSCU()->IsOpen(false);
+} catch (const SCU::SCardCommException&) {
+    throw;
+} catch (const VC::CardFrameworkException& e) {
+    TOK_ERROR(e.GetDebugMessage(), 0);
+    return false;
+}
+
+bool CTokenInterface_PKCS15::OpenSession(CTokInterface* sharedWith) {
+    if (!m_isOpen)
+        m_isOpen = m_isPresent = Connect(sharedWith);
+    return TOK_ANSWER(m_isOpen);
+}
+
+bool CTokenInterface_PKCS15::CloseSession() {
+    if (!m_isOpen)
+        return TOK_ANSWER(true);
+    ClearLocalCache();
+    m_usesFingers.reset();
+    m_bioUnits.reset();
+    m_isOpen = m_isPresent = false;
+    if (getSCU() != nullptr && !CTokFactory::getInstance().IsCardShared(*this))
+        getSCU()->Close();
+    return TOK_ANSWER(true);
+}
+
+bool CTokenInterface_PKCS15::IsSessionBroken() {
+    return TOK_ANSWER(m_isOpen && getSCU() != nullptr && !getSCU()->IsOpen(true));
+}
+
+CK_RV CTokenInterface_PKCS15::RestoreSession() {
+    const std::string before = m_info.serialNumber;
+    m_isOpen = false;
+    if (!OpenSession(nullptr))
+        return TOK_RESULT(CKR_FUNCTION_FAILED);
+    const CTokTransaction transaction(*this);
+    if (!transaction)
+        return TOK_RESULT(CKR_TOKEN_NOT_PRESENT);
+    const CK_RV rv = GetTokenInfo();
+    const bool isOther = !before.empty() && before != m_info.serialNumber;
+    return TOK_RESULT(rv == CKR_OK && isOther ? CKR_DEVICE_REMOVED : rv);
+}
+
+// Without a list of cards any card will do.
+bool CTokenInterface_PKCS15::IsATRValid() try {
+    SCU::StringList names;
+    GetSupportedSmartCards(names);
+    PCSCStatus status;
+    g_cardTracker->LocateCard(getStatus().strReader, status);
+    return TOK_ANSWER(names.GetCount() == 0 || (status.dwState & SCARD_STATE_ATRMATCH) != 0);
+} catch (const SCU::SCardCommException&) {
+    return TOK_ANSWER(false);
+}
+
+bool CTokenInterface_PKCS15::IsCardConnectionValid() try {
+    if (getSCU() == nullptr)
+        return TOK_ANSWER(false);
+    PCSCStatus status;
+    bool mustCheck = false;
+    g_cardTracker->GetReaderState(getStatus().strReader, status, mustCheck);
+    if (mustCheck)
+        getSCU()->GetCardStatus(status);
+    return TOK_ANSWER(status.dwState != SCARD_UNKNOWN && status.dwState != SCARD_ABSENT);
+} catch (const VC::CardFrameworkException& e) {
+    TOK_ERROR(e.GetDebugMessage(), 0);
+    CTokFactory::getInstance().SetCardConnectionBroken(*this);
+    return TOK_ANSWER(false);
+}
+
+void CTokenInterface_PKCS15::ForgetCard() {
+    ClearLocalCache();
+    m_info = {};
+    m_firmware.reset();
+    m_isOpen = m_isPresent = false;
+    m_usesFingers.reset();
+    m_bioUnits.reset();
+    setIsApplicationInitialized(false);
+    releaseSCU();
+}
+
+bool CTokenInterface_PKCS15::ProcessCardInsertEvent(CTokInterface* sharedWith) {
+    if (sharedWith == nullptr)
+        doLogging();
+    ++m_events;
+    ForgetCard();
+    if (!IsATRValid() || !OpenSession(sharedWith))
+        return true;
+    if (!m_directory.Application().empty())
+        InitializeApplication();
+    return true;
+}
+
+bool CTokenInterface_PKCS15::ProcessCardRemoveEvent() {
+    setGDPRComplianceState(0);
+    ++m_events;
+    const bool wasPresent = m_isPresent;
+    ForgetCard();
+    m_applicationName.clear();
+    return TOK_ANSWER(wasPresent);
+}
+
+// ---- Applications ----
+
+void CTokenInterface_PKCS15::GetSupportedSmartCards(SCU::StringList& names) {
+    CardObject::GetSupportedSmartCardList(names);
+}
+
+void CTokenInterface_PKCS15::GetSupportedApplets(std::list<SCU::AID>& applets) {
+    if (getSCU() != nullptr)
+        getSCU()->GetSupportedAIDList(applets);
+}
+
+CK_RV CTokenInterface_PKCS15::GetSupportedApplications(const SCU::AID& applet,
+                                                       ApplicationList& list) {
+    const CTokTransaction transaction(*this);
+    if (!transaction)
+        return TOK_RESULT(CKR_TOKEN_NOT_PRESENT);
+    getSCU()->CheckCorvaneCard();
+    ResponseApdu response;
+    getSCU()->SelectApplet(applet, response);
+    if (!response.IsSuccess()) {
+        TOK_ERROR("Unable to select specified applet", response.GetSw());
+        return TOK_RESULT(CKR_FUNCTION_FAILED);
+    }
+    const CK_RV rv = GetDIRInfo(list);
+    if (rv != CKR_OK)
+        TOK_ERROR("GetDIRInfo error", rv);
+    return TOK_RESULT(rv == CKR_OK ? CKR_OK : CKR_FUNCTION_FAILED);
+}
+
+CK_RV CTokenInterface_PKCS15::GetDIRInfo(ApplicationList& list) {
+    constexpr int kMasterFile = 2;
+    CEFInfo file(ByteVector("2F00"));
+    ByteVector content(0);
+    const CK_RV rv = m_files.ReadFullEF(file, content);
+    if (rv != CKR_OK)
+        return rv;
+    OwnedRecord<cc_card, cc_free_apps> card;
+    const std::uint8_t* next = content.begin();
+    auto left = static_cast<std::size_t>(content.size());
+    int result = 0;
+    while (left != 0 && result == 0)
+        result = cc_pkcs15_parse_dir_record(&card, &next, &left, -1);
+    if (result != 0 && result != CC_ERROR_ASN1_END_OF_CONTENTS)
+        return CKR_FUNCTION_FAILED;
+    for (int i = 0; i < card.applicationCount; ++i) {
+        const AppRecord& record = *card.applications[i];
+        auto application = std::make_unique<CApplicationInfo_PKCS15>();
+        application->aid = SCU::AID(record.aid, static_cast<long>(record.aidLength));
+        const ByteVector path = BytesOf(record.path);
+        application->path = path.substr(kMasterFile, path.size());
+        if (card.applicationCount > 1)
+            application->label = "App " + std::to_string(i + 1);
+        list.push_back(std::move(application));
+    }
+    return CKR_OK;
+}
+
+void CTokenInterface_PKCS15::setApplicationInfo(const CApplicationInfo& application) {
+    m_directory.setApplication(application.path);
+    m_room.Forget();
+    const auto* const named = dynamic_cast<const CApplicationInfo_PKCS15*>(&application);
+    m_applicationName = named != nullptr ? named->label : "";
+}
+
+CK_RV CTokenInterface_PKCS15::InitializeApplication() {
+    const CTokTransaction transaction(*this);
+    if (!transaction)
+        return TOK_RESULT(CKR_TOKEN_NOT_PRESENT);
+    ResponseApdu response;
+    getSCU()->SelectApplet(getApplet(), response);
+    CK_RV rv = response.IsSuccess() ? m_directory.GetEFList() : CKR_DEVICE_ERROR;
+    if (rv == CKR_OK)
+        rv = m_pins.Read(m_directory.AuthenticationFile());
+    if (rv == CKR_OK)
+        rv = GetTokenInfo();
+    setIsApplicationInitialized(rv == CKR_OK);
+    return TOK_RESULT(rv);
+}
+
+// ---- What it says of itself ----
+
+CK_RV CTokenInterface_PKCS15::GetSlotInfo(CK_SLOT_INFO& info, std::string& applicationName) {
+    const std::string& reader = getStatus().strReader;
+    Fill(info.slotDescription, reader);
+    Fill(info.manufacturerID, reader.substr(0, reader.find(' ')));
+    const bool hasToken = m_isPresent && isApplicationInitialized();
+    info.flags = CKF_REMOVABLE_DEVICE | CKF_HW_SLOT | (hasToken ? CKF_TOKEN_PRESENT : 0);
+    if (getIsVirtualSlot() && !hasToken)
+        return TOK_RESULT(CKR_SLOT_ID_INVALID);
+    applicationName = m_isPresent ? m_applicationName : "";
+    return CKR_OK;
+}
+
+CK_RV CTokenInterface_PKCS15::GetTokenInfo() {
+    CEFInfo file = m_directory.FileOf(kTokenInfo);
+    ByteVector content(0);
+    OwnedTokenInfo info;
+    CK_RV rv = m_files.ReadFullEF(file, content);
+    if (rv == CKR_OK)
+        rv = ParseTokenInfo(content, info);
+    if (rv != CKR_OK)
+        return TOK_RESULT(rv);
+    m_info = {Cut(info.label, 32),
+              Cut(info.serialNumber, 16),
+              Cut(info.manufacturerId, 32),
+              (info.flags & TOKEN_READ_ONLY) != 0,
+              (info.flags & TOKEN_LOGIN_REQUIRED) != 0,
+              (info.flags & TOKEN_PRN_GENERATION) != 0};
+    return CKR_OK;
+}
+
+// "v3.1", or the same without the letter.
+void CTokenInterface_PKCS15::getFirmware(CK_VERSION& version) {
+    if (!m_firmware && getSCU() != nullptr) {
+        const std::string text = getSCU()->GetAppletVersion();
+        int major = 0;
+        int minor = 0;
+        if (std::sscanf(text.c_str(), "v%d.%d", &major, &minor) < 1)
+            std::sscanf(text.c_str(), "%d.%d", &major, &minor);
+        m_firmware = {static_cast<CK_BYTE>(major), static_cast<CK_BYTE>(minor)};
+    }
+    version = m_firmware.value_or(CK_VERSION{});
+}
+
+namespace {
+
+bool IsAbove3(const CK_VERSION& version) {
+    return version.major > 3 || (version.major == 3 && version.minor != 0);
+}
+
+} // namespace
+
+std::string CTokenInterface_PKCS15::getModel() {
+    CK_VERSION version{};
+    getFirmware(version);
+    return IsAbove3(version) ? "Vellum V3" : "Vellum V2";
+}
+
+void CTokenInterface_PKCS15::getHardwareOS(CK_VERSION& version) {
+    const ByteVector& atr = getStatus().bufAtr;
+    version = atr.size() >= 2 ? CK_VERSION{atr[0], atr[1]} : CK_VERSION{};
+}
+
+CK_RV CTokenInterface_PKCS15::getKeyContainers(std::list<CK_KEY_CONT_INFO>& containers) {
+    return TOK_RESULT(m_room.getKeyContainers(containers));
+}
+
+CK_RV CTokenInterface_PKCS15::GetMechanismList(std::vector<CK_MECHANISM_TYPE>& list) {
+    list.insert(list.end(),
+                {CKM_RSA_PKCS, CKM_RSA_PKCS_KEY_PAIR_GEN, CKM_MD5_RSA_PKCS, CKM_SHA1_RSA_PKCS});
+    CK_VERSION version{};
+    getFirmware(version);
+    if (IsAbove3(version))
+        list.push_back(CKM_SHA256_RSA_PKCS);
+    return CKR_OK;
+}
+
+// The other fields stay as they are, and where they are if the label isn't longer than before.
+CK_RV CTokenInterface_PKCS15::UpdateLabel(const unsigned char (&label)[32]) {
+    CEFInfo file = m_directory.FileOf(kTokenInfo);
+    ByteVector content(0);
+    OwnedTokenInfo info;
+    CK_RV rv = m_files.ReadFullEF(file, content);
+    if (rv == CKR_OK)
+        rv = ParseTokenInfo(content, info);
+    if (rv != CKR_OK)
+        return TOK_RESULT(rv);
+    std::string text(label, label + sizeof label);
+    text.erase(text.find_last_not_of(' ') + 1);
+    const std::size_t oldLength = info.label != nullptr ? std::strlen(info.label) : 0;
+    text.resize(std::max(text.size(), std::min(oldLength, sizeof label)), ' ');
+    std::free(std::exchange(info.label, strdup(text.c_str())));
+    OwnedOctets encoded;
+    if (cc_pkcs15_encode_tokeninfo(nullptr, &info, encoded.Out(), encoded.OutLength()) != 0) {
+        TOK_ERROR("PKCS15 Codec fails encoding EF CIA Info", 0);
+        return TOK_RESULT(CKR_FUNCTION_FAILED);
+    }
+    const auto size = static_cast<int>(encoded.size());
+    if (size > content.size())
+        return TOK_RESULT(CKR_DEVICE_MEMORY);
+    int start = 0;
+    int end = size;
+    while (start < end && encoded.data()[start] == content[start])
+        ++start;
+    while (end > start && encoded.data()[end - 1] == content[end - 1])
+        --end;
+    return start == end ? CKR_OK
+                        : TOK_RESULT(m_files.UpdateEFPart(
+                              file, start, ByteVectorBase(encoded.data() + start, end - start)));
+}
+
+// ---- Objects ----
+
+CK_RV CTokenInterface_PKCS15::FindObject(CK_OBJECT_HANDLE& handle,
+                                         const CK_OBJECT_CLASS* objectClass,
+                                         const CK_BBOOL* isPrivate) {
+    return m_directory.FindObject(handle, objectClass, isPrivate);
+}
+
+CTokObject* CTokenInterface_PKCS15::GetObjectFromHandle(CK_OBJECT_HANDLE handle) {
+    return m_directory.GetObjectFromHandle(handle);
+}
+
+CK_RV CTokenInterface_PKCS15::RetrieveObjectAttributes(CTokObject& object,
+                                                       AttributeList& attributes) {
+    for (const CK_ATTRIBUTE_TYPE type : static_cast<CTokObject_PKCS15&>(object).Types()) {
+        ByteVector value(0);
+        if (object.GetAttributeValue(type, value) != CKR_OK)
+            continue;
+        CObjAttribute& attribute = attributes.emplace_back(type);
+        attribute.copyValue(value);
+        attribute.setLength(static_cast<CK_ULONG>(value.size()));
+    }
+    return CKR_OK;
+}
+
+CK_RV CTokenInterface_PKCS15::CreateObject(const AttributeList& attributes, CTokObject*& object,
+                                           std::list<CTokObject*>& moved) {
+    return m_writer.CreateObject(attributes, object, moved);
+}
+
+CK_RV CTokenInterface_PKCS15::UpdateObject(CTokObject& object, const AttributeList& attributes,
+                                           std::list<CTokObject*>& moved) {
+    return m_writer.UpdateObject(static_cast<CTokObject_PKCS15&>(object), attributes, moved);
+}
+
+CK_RV CTokenInterface_PKCS15::DeleteObjectFromHandle(CK_OBJECT_HANDLE handle,
+                                                     std::list<CTokObject*>& moved) {
+    CTokObject_PKCS15* const object = m_directory.GetObjectFromHandle(handle);
+    return object != nullptr ? m_writer.DeleteObjectOnCard(*object, moved)
+                             : TOK_RESULT(CKR_OBJECT_HANDLE_INVALID);
+}
+
+void CTokenInterface_PKCS15::ClearLocalCache() {
+    m_directory.Forget();
+    m_room.Forget();
+    m_writer.ForgetPair();
+    Logout();
+}
+
+void CTokenInterface_PKCS15::SynchroniseLocalCache(const std::vector<SObjRefEntry>& entries) {
+    m_directory.SynchroniseLocalCache(entries);
+    m_room.Forget();
+}
+
+// ---- PINs ----
+
+bool CTokenInterface_PKCS15::IsAuthPathProtected(unsigned short pinLength, bool checkLength) {
+    return CTokInterface::IsAuthPathProtected(pinLength, checkLength);
+}
+
+bool CTokenInterface_PKCS15::GetSecurePinInfo(SecPinInfo& info) {
+    constexpr int kFinger = 7;
+    if (IsAuthPathProtected(0, false))
+        return m_pins.GetSecurePinInfo(info, getIsLoginRequired());
+    if (!m_usesFingers)
+        m_usesFingers = UseBiometric();
+    info = {};
+    info[kFinger] = *m_usesFingers;
+    return TOK_ANSWER(true);
+}
+
+CK_RV CTokenInterface_PKCS15::VerifyPin(const ByteVectorBase& pin, unsigned char pinRef,
+                                        CK_ULONG& triesLeft) {
+    return m_pins.VerifyPin(pin, pinRef, triesLeft);
+}
+
+CK_RV CTokenInterface_PKCS15::ChangePin(const ByteVectorBase& oldPin, const ByteVectorBase& newPin,
+                                        unsigned char pinRef, CK_ULONG& triesLeft) {
+    return m_pins.ChangePin(oldPin, newPin, pinRef, triesLeft);
+}
+
+CK_RV CTokenInterface_PKCS15::UnblockPin(const ByteVectorBase& unblockingPin,
+                                         const ByteVectorBase& newPin, unsigned char pinRef,
+                                         CK_ULONG& triesLeft) {
+    return m_pins.UnblockPin(unblockingPin, newPin, pinRef, triesLeft);
+}
+
+CK_RV CTokenInterface_PKCS15::GetPinTryLeft(unsigned char pinRef, CK_ULONG& triesLeft) {
+    return m_pins.GetPinTryLeft(pinRef, triesLeft);
+}
+
+void CTokenInterface_PKCS15::GetPINsInfo(SPin& user, SPin& so) {
+    user = m_pins.User();
+    so = m_pins.So();
+}
+
+CK_RV CTokenInterface_PKCS15::SetFirstPinFlag(unsigned char isInitialized) {
+    return m_pins.SetFirstPinFlag(isInitialized == 1);
+}
+
+CK_RV CTokenInterface_PKCS15::GetFirstPinFlag(unsigned char& mustBeChanged) {
+    return m_pins.GetFirstPinFlag(mustBeChanged);
+}
+
+// ---- Fingers ----
+
+CK_RV CTokenInterface_PKCS15::VerifyBioLib(const ByteVectorBase& sample, unsigned char finger,
+                                           CK_ULONG& triesLeft) {
+    const CTokTransaction transaction(*this);
+    if (!transaction)
+        return TOK_RESULT(CKR_TOKEN_NOT_PRESENT);
+    const CK_RV rv = MatchOnCard(*getSCU()).VerifyBioLib(sample, finger, triesLeft);
+    if (rv == CKR_PIN_LOCKED)
+        m_usesFingers.reset();
+    return rv;
+}
+
+CK_RV CTokenInterface_PKCS15::Unblock_Fingerprints(const ByteVectorBase& code) {
+    const CTokTransaction transaction(*this);
+    if (!transaction)
+        return TOK_RESULT(CKR_TOKEN_NOT_PRESENT);
+    const CK_RV rv = MatchOnCard(*getSCU()).Unblock_Fingerprints(code);
+    if (rv == CKR_OK)
+        m_usesFingers.reset();
+    return rv;
+}
+
+// A card whose user has a PIN of its application alone knows no fingers.
+int CTokenInterface_PKCS15::GetBioData(std::vector<FINGER_DATA>& fingers) {
+    constexpr unsigned char kLocalPin = 0x80;
+    const CTokTransaction transaction(*this);
+    if ((GetPinID(CKU_USER) & kLocalPin) != 0 || !transaction)
+        return 0;
+    return MatchOnCard(*getSCU()).GetBioData(fingers);
+}
+
+void CTokenInterface_PKCS15::GetBioUnits(std::vector<std::shared_ptr<BioUnit>>& units) {
+    if (!m_bioUnits)
+        m_bioUnits = BioLib::enumBioUnits();
+    units = *m_bioUnits;
+}
+
+unsigned char CTokenInterface_PKCS15::GetBioFingerReference(int finger) {
+    return MatchOnCard::GetBioFingerReference(finger);
+}
+
+void CTokenInterface_PKCS15::GetBITInfo(int& first, int& second) {
+    first = 1;
+    second = 10000;
+    const CTokTransaction transaction(*this);
+    if (transaction)
+        MatchOnCard(*getSCU()).GetBITInfo(first, second);
+}
+
+// ---- Files ----
+
+CK_RV CTokenInterface_PKCS15::SelectFile(const ByteVector& path, const ByteVector& aid,
+                                         ByteVector& answer) {
+    if (getSCU() == nullptr)
+        return TOK_RESULT(CKR_TOKEN_NOT_PRESENT);
+    ResponseApdu response;
+    if (!path.empty())
+        getSCU()->SelectFileByPathFromRootReplyFCI(CEFInfo(path).getShortPath(), response);
+    else if (!aid.empty())
+        getSCU()->SelectDFByName(std::string(aid.begin(), aid.begin() + aid.size()), response);
+    else
+        getSCU()->SelectMF(response);
+    if (response.IsSuccess()) {
+        answer = response.GetData();
+        return CKR_OK;
+    }
+    TOK_ERROR("SCU::SelectFile() failed.", response.GetSw());
+    answer = response.GetBytes();
+    return TOK_RESULT(CKR_FUNCTION_FAILED);
+}
+
+CK_RV CTokenInterface_PKCS15::ReadFullEF(const ByteVector& path, ByteVector& content) {
+    CEFInfo file(path);
+    return m_files.ReadFullEF(file, content);
+}

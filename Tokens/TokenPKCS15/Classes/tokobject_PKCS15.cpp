@@ -1,0 +1,386 @@
+#include "TokenPKCS15/Classes/tokobject_PKCS15.h"
+
+#include "CoreLib/Digest.h"
+#include "Platform/X509CertificateParser.h"
+#include "Platform/format_text.h"
+
+#include <algorithm>
+#include <cstring>
+
+using VC::ByteVector;
+using VC::ByteVectorBase;
+
+namespace {
+
+// ---- Values ----
+
+ByteVector Flag(bool value) {
+    return {static_cast<unsigned char>(value ? CK_TRUE : CK_FALSE), 1};
+}
+ByteVector Number(CK_ULONG value) {
+    return {reinterpret_cast<const unsigned char*>(&value), sizeof value};
+}
+ByteVector Text(const char* text) {
+    ByteVector bytes(0);
+    bytes.SetByteBuffer(text, static_cast<long>(std::strlen(text)));
+    return bytes;
+}
+ByteVector Bytes(const ByteBuffer& buffer) {
+    return {buffer.GetData(), static_cast<long>(buffer.GetLength())};
+}
+ByteVector Date(int year, int month, int day) {
+    return year != 0 ? Text(VC::FormatText("%04d%02d%02d", year, month, day).c_str())
+                     : ByteVector(0);
+}
+
+// ---- Flags of the entries ----
+
+constexpr unsigned kModifiable = 1u << 1;
+
+enum Usage : unsigned {
+    Encrypts = 1u << 0,
+    Decrypts = 1u << 1,
+    Signs = 1u << 2,
+    SignsRecoverably = 1u << 3,
+    Wraps = 1u << 4,
+    Unwraps = 1u << 5,
+    Verifies = 1u << 6,
+    VerifiesRecoverably = 1u << 7,
+    Derives = 1u << 8,
+};
+enum Access : unsigned {
+    IsSensitive = 1u << 0,
+    IsExtractable = 1u << 1,
+    WasAlwaysSensitive = 1u << 2,
+    WasNeverExtractable = 1u << 3,
+    IsLocal = 1u << 4,
+};
+
+struct KeyFlag {
+    CK_ATTRIBUTE_TYPE type;
+    CK_OBJECT_CLASS objectClass; // that has it
+    unsigned KeyInfoRecord::*flags;
+    unsigned bit;
+};
+constexpr KeyFlag kKeyFlags[] = {
+    {CKA_DERIVE, CKO_PRIVATE_KEY, &KeyInfoRecord::usage, Derives},
+    {CKA_DECRYPT, CKO_PRIVATE_KEY, &KeyInfoRecord::usage, Decrypts},
+    {CKA_SIGN, CKO_PRIVATE_KEY, &KeyInfoRecord::usage, Signs},
+    {CKA_SIGN_RECOVER, CKO_PRIVATE_KEY, &KeyInfoRecord::usage, SignsRecoverably},
+    {CKA_UNWRAP, CKO_PRIVATE_KEY, &KeyInfoRecord::usage, Unwraps},
+    {CKA_SENSITIVE, CKO_PRIVATE_KEY, &KeyInfoRecord::accessFlags, IsSensitive},
+    {CKA_EXTRACTABLE, CKO_PRIVATE_KEY, &KeyInfoRecord::accessFlags, IsExtractable},
+    {CKA_ALWAYS_SENSITIVE, CKO_PRIVATE_KEY, &KeyInfoRecord::accessFlags, WasAlwaysSensitive},
+    {CKA_NEVER_EXTRACTABLE, CKO_PRIVATE_KEY, &KeyInfoRecord::accessFlags, WasNeverExtractable},
+    {CKA_LOCAL, CKO_PRIVATE_KEY, &KeyInfoRecord::accessFlags, IsLocal},
+    {CKA_DERIVE, CKO_PUBLIC_KEY, &KeyInfoRecord::usage, Derives},
+    {CKA_ENCRYPT, CKO_PUBLIC_KEY, &KeyInfoRecord::usage, Encrypts},
+    {CKA_VERIFY, CKO_PUBLIC_KEY, &KeyInfoRecord::usage, Verifies},
+    {CKA_VERIFY_RECOVER, CKO_PUBLIC_KEY, &KeyInfoRecord::usage, VerifiesRecoverably},
+    {CKA_WRAP, CKO_PUBLIC_KEY, &KeyInfoRecord::usage, Wraps},
+    {CKA_LOCAL, CKO_PUBLIC_KEY, &KeyInfoRecord::accessFlags, IsLocal},
+};
+
+const KeyFlag* FindFlag(CK_OBJECT_CLASS objectClass, CK_ATTRIBUTE_TYPE type) {
+    const auto* const flag =
+        std::find_if(std::begin(kKeyFlags), std::end(kKeyFlags), [&](const KeyFlag& each) {
+            return each.type == type && each.objectClass == objectClass;
+        });
+    return flag != std::end(kKeyFlags) ? flag : nullptr;
+}
+
+// ---- Object identifiers ----
+
+AsnTemplateEntry IdentifierTemplate(ObjectIdRecord& id) {
+    return {"id", asn::ASN1_OBJECT, 6, asn::ASN1_PRESENT, &id};
+}
+
+ByteVector EncodeIdentifier(ObjectIdRecord id) {
+    const AsnTemplateEntry entries[] = {IdentifierTemplate(id), {}};
+    OwnedOctets encoded;
+    if (id.value[0] < 0 ||
+        cc_asn1_encode(nullptr, entries, encoded.Out(), encoded.OutLength()) != 0)
+        return ByteVector(0);
+    return {encoded.data(), static_cast<long>(encoded.size())};
+}
+
+ObjectIdRecord DecodeIdentifier(const ByteVectorBase& value) {
+    ObjectIdRecord id;
+    AsnTemplateEntry entries[] = {IdentifierTemplate(id), {}};
+    const bool isRead = value.empty() || cc_asn1_decode(nullptr, entries, value.begin(),
+                                                        static_cast<std::size_t>(value.size()),
+                                                        nullptr, nullptr) == 0;
+    Accept(isRead, CKR_ATTRIBUTE_VALUE_INVALID);
+    return id;
+}
+
+} // namespace
+
+// ---- All objects ----
+
+std::unique_ptr<CTokObject_PKCS15> CTokObject_PKCS15::Read(CK_OBJECT_CLASS objectClass,
+                                                           CardValues& card,
+                                                           const ByteVectorBase& encoding) {
+    std::unique_ptr<DirectoryEntry> entry = DirectoryEntry::Decode(objectClass, encoding);
+    if (entry == nullptr)
+        return nullptr;
+    std::unique_ptr<CTokObject_PKCS15> object;
+    if (objectClass == CKO_CERTIFICATE)
+        object = std::make_unique<CObjCertificates_PKCS15>(card, std::move(entry));
+    else if (objectClass == CKO_DATA)
+        object = std::make_unique<CObjDatas_PKCS15>(card, std::move(entry));
+    else
+        object = std::make_unique<CObjKeys_PKCS15>(card, std::move(entry));
+    object->setObjectClass(objectClass);
+    object->Adopt(encoding);
+    return object;
+}
+
+bool CTokObject_PKCS15::IsDescribedBy(const ByteVectorBase& encoding) const {
+    ObjectChecksum checksum;
+    SYS_SHA1(encoding.begin(), static_cast<std::size_t>(encoding.size()), checksum.data());
+    return checksum == getObjectChecksum();
+}
+
+bool CTokObject_PKCS15::TakeEntry(const ByteVectorBase& encoding) {
+    std::unique_ptr<DirectoryEntry> entry = DirectoryEntry::Decode(getObjectClass(), encoding);
+    if (entry == nullptr)
+        return false;
+    m_entry = std::move(entry);
+    ForgetValue();
+    Adopt(encoding);
+    return true;
+}
+
+void CTokObject_PKCS15::Adopt(const ByteVectorBase& encoding) {
+    setIsModifiable((m_entry->Common().flags & kModifiable) != 0);
+    computeObjectChecksum(encoding);
+}
+
+CK_RV CTokObject_PKCS15::GetAttributeValue(CK_ATTRIBUTE_TYPE type, ByteVector& value) {
+    Value read = ReadAny(type);
+    if (!read)
+        return CKR_ATTRIBUTE_TYPE_INVALID;
+    value = std::move(*read);
+    return CKR_OK;
+}
+
+CTokObject_PKCS15::Value CTokObject_PKCS15::ReadAny(CK_ATTRIBUTE_TYPE type) {
+    switch (type) {
+    case CKA_CLASS:
+        return Number(getObjectClass());
+    case CKA_TOKEN:
+        return Flag(true);
+    case CKA_PRIVATE:
+        return Flag(getIsPrivate());
+    case CKA_MODIFIABLE:
+        return Flag(getIsModifiable());
+    case CKA_COPYABLE:
+        return Flag(false);
+    case CKA_DESTROYABLE:
+        return Flag(!getIsWriteProtected());
+    case CKA_LABEL:
+        return Text(Entry().Common().label);
+    default:
+        return ReadOwn(type);
+    }
+}
+
+std::vector<CK_ATTRIBUTE_TYPE> CTokObject_PKCS15::Types() const {
+    std::vector<CK_ATTRIBUTE_TYPE> types = {CKA_CLASS,      CKA_TOKEN,    CKA_PRIVATE,
+                                            CKA_MODIFIABLE, CKA_COPYABLE, CKA_DESTROYABLE,
+                                            CKA_LABEL};
+    AddOwnTypes(types);
+    return types;
+}
+
+// ---- Keys ----
+
+unsigned char CObjKeys_PKCS15::getReference() const {
+    return static_cast<unsigned char>(std::max(Entry().Key().keyReference, 0));
+}
+
+const RsaPublicKey* CObjKeys_PKCS15::PublicKey() {
+    if (!m_publicKey)
+        m_publicKey = m_card.ReadPublicKey(getReference(), BytesOf(Entry().Key().id));
+    return m_publicKey ? &*m_publicKey : nullptr;
+}
+
+CTokObject_PKCS15::Value CObjKeys_PKCS15::ReadOwn(CK_ATTRIBUTE_TYPE type) {
+    const KeyInfoRecord& key = Entry().Key();
+    const bool isPrivate = getObjectClass() == CKO_PRIVATE_KEY;
+    if (const KeyFlag* const flag = FindFlag(getObjectClass(), type))
+        return Flag((key.*flag->flags & flag->bit) != 0);
+    switch (type) {
+    case CKA_KEY_TYPE:
+        return Number(CKK_RSA);
+    case CKA_ID:
+        return BytesOf(key.id);
+    case CKA_SUBJECT:
+        return m_card.FindSubject(BytesOf(key.id));
+    case CKA_KEY_GEN_MECHANISM:
+        return Number((key.accessFlags & IsLocal) != 0 ? CKM_RSA_PKCS_KEY_PAIR_GEN
+                                                       : CK_UNAVAILABLE_INFORMATION);
+    case CKA_MODULUS:
+        return PublicKey() != nullptr ? Value(PublicKey()->modulus) : std::nullopt;
+    case CKA_PUBLIC_EXPONENT:
+        return PublicKey() != nullptr ? Value(PublicKey()->exponent) : std::nullopt;
+    case CKA_MODULUS_BITS:
+        return isPrivate ? std::nullopt : Value(Number(key.modulusLength));
+    // The module asks for the consent itself: programs need no login of their own for it.
+    case CKA_ALWAYS_AUTHENTICATE:
+        return isPrivate ? Value(Flag(false)) : std::nullopt;
+    case CKA_VC:
+        return isPrivate ? Value(Flag(getUserConsent())) : std::nullopt;
+    default:
+        return std::nullopt;
+    }
+}
+
+void CObjKeys_PKCS15::AddOwnTypes(std::vector<CK_ATTRIBUTE_TYPE>& types) const {
+    types.insert(types.end(), {CKA_KEY_TYPE, CKA_ID, CKA_SUBJECT, CKA_KEY_GEN_MECHANISM,
+                               CKA_MODULUS, CKA_PUBLIC_EXPONENT});
+    if (getObjectClass() == CKO_PRIVATE_KEY)
+        types.insert(types.end(), {CKA_ALWAYS_AUTHENTICATE, CKA_VC});
+    else
+        types.push_back(CKA_MODULUS_BITS);
+    for (const KeyFlag& flag : kKeyFlags) {
+        if (flag.objectClass == getObjectClass())
+            types.push_back(flag.type);
+    }
+}
+
+// ---- Certificates ----
+
+const X509Certificate* CObjCertificates_PKCS15::CacheValue() {
+    if (m_certificate != nullptr)
+        return m_certificate.get();
+    const CertInfoRecord& entry = Entry().Certificate();
+    const Value value = entry.path.length != 0
+                            ? m_card.ReadValue(getValueFileRef())
+                            : ByteVector(entry.value.value, static_cast<long>(entry.value.length));
+    if (!value)
+        return nullptr;
+    // Its file may have other bytes behind it.
+    const std::uint8_t* end = value->begin();
+    auto left = static_cast<std::size_t>(value->size());
+    std::size_t length = 0;
+    if (cc_asn1_skip_tag(nullptr, &end, &left, asn::ASN1_TAG_SEQUENCE, &length) == nullptr)
+        return nullptr;
+    m_value = value->substr(0, static_cast<int>(end - value->begin()));
+    m_certificate =
+        X509CertificateParser().Parse(m_value.begin(), static_cast<std::size_t>(m_value.size()));
+    return m_certificate.get();
+}
+
+CTokObject_PKCS15::Value CObjCertificates_PKCS15::ReadOwn(CK_ATTRIBUTE_TYPE type) {
+    constexpr int kCheckValueLength = 3;
+    constexpr CK_ULONG kUnspecified = 0;
+    constexpr CK_ULONG kAuthority = 2;
+    int year = 0;
+    int month = 0;
+    int day = 0;
+    switch (type) {
+    case CKA_CERTIFICATE_TYPE:
+        return Number(CKC_X_509);
+    case CKA_CERTIFICATE_CATEGORY:
+        return Number(Entry().Certificate().authority != 0 ? kAuthority : kUnspecified);
+    case CKA_ID:
+        return BytesOf(Entry().Certificate().id);
+    default:
+        break;
+    }
+    const X509Certificate* const certificate = CacheValue();
+    if (certificate == nullptr)
+        return std::nullopt;
+    switch (type) {
+    case CKA_VALUE:
+        return m_value;
+    case CKA_SUBJECT:
+        return Bytes(certificate->GetSubject());
+    case CKA_ISSUER:
+        return Bytes(certificate->GetIssuer());
+    case CKA_SERIAL_NUMBER:
+        return Bytes(certificate->GetDERSerialNumber());
+    case CKA_CHECK_VALUE:
+        return ByteVector(VC::CDigest(VC::CDigest::SHA1, m_value)).substr(0, kCheckValueLength);
+    case CKA_START_DATE:
+        certificate->GetNotBefore(year, month, day);
+        return Date(year, month, day);
+    case CKA_END_DATE:
+        certificate->GetNotAfter(year, month, day);
+        return Date(year, month, day);
+    default:
+        return std::nullopt;
+    }
+}
+
+void CObjCertificates_PKCS15::AddOwnTypes(std::vector<CK_ATTRIBUTE_TYPE>& types) const {
+    types.insert(types.end(),
+                 {CKA_CERTIFICATE_TYPE, CKA_CERTIFICATE_CATEGORY, CKA_ID, CKA_SUBJECT, CKA_ISSUER,
+                  CKA_SERIAL_NUMBER, CKA_CHECK_VALUE, CKA_START_DATE, CKA_END_DATE});
+}
+
+// ---- Data ----
+
+CTokObject_PKCS15::Value CObjDatas_PKCS15::ReadOwn(CK_ATTRIBUTE_TYPE type) {
+    switch (type) {
+    case CKA_APPLICATION:
+        return Text(Entry().Data().applicationName);
+    case CKA_OBJECT_ID:
+        return EncodeIdentifier(Entry().Data().applicationId);
+    case CKA_VALUE:
+        return m_card.ReadValue(getValueFileRef());
+    default:
+        return std::nullopt;
+    }
+}
+
+void CObjDatas_PKCS15::AddOwnTypes(std::vector<CK_ATTRIBUTE_TYPE>& types) const {
+    types.insert(types.end(), {CKA_APPLICATION, CKA_OBJECT_ID});
+}
+
+// ---- Changes ----
+
+namespace {
+
+void ChangeKey(KeyInfoRecord& key, CK_OBJECT_CLASS objectClass, const CObjAttribute& change) {
+    const KeyFlag* const flag = FindFlag(objectClass, change.getType());
+    const ByteVector& value = change.getValue();
+    if (flag != nullptr) {
+        Accept(value.size() == sizeof(CK_BBOOL), CKR_ATTRIBUTE_VALUE_INVALID);
+        unsigned& flags = key.*flag->flags;
+        flags = value[0] != CK_FALSE ? flags | flag->bit : flags & ~flag->bit;
+    } else if (change.getType() == CKA_ID) {
+        key.id = IdOf(value);
+    } else {
+        throw RefusedTemplate{CKR_ATTRIBUTE_TYPE_INVALID};
+    }
+}
+
+void ChangeData(DataObjectInfoRecord& data, const CObjAttribute& change) {
+    if (change.getType() == CKA_APPLICATION)
+        SetText(data.applicationName, TextOf(change.getValue()));
+    else if (change.getType() == CKA_OBJECT_ID)
+        data.applicationId = DecodeIdentifier(change.getValue());
+    else
+        Accept(change.getType() == CKA_VALUE, CKR_ATTRIBUTE_TYPE_INVALID);
+}
+
+} // namespace
+
+void CTokObject_PKCS15::Change(DirectoryEntry& entry, CK_OBJECT_CLASS objectClass,
+                               const ObjectTemplate& changes) {
+    for (const CObjAttribute& change : changes) {
+        if (change.getType() == CKA_LABEL) {
+            SetText(entry.Common().label, TextOf(change.getValue()));
+        } else if (objectClass == CKO_DATA) {
+            ChangeData(entry.Data(), change);
+        } else if (objectClass == CKO_CERTIFICATE) {
+            Accept(change.getType() == CKA_ID, CKR_ATTRIBUTE_TYPE_INVALID);
+            entry.Certificate().id = IdOf(change.getValue());
+        } else {
+            ChangeKey(entry.Key(), objectClass, change);
+        }
+    }
+}
