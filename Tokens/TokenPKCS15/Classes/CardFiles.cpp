@@ -20,11 +20,17 @@ ByteVector MasterFile() {
     return ByteVector("3F00");
 }
 
-// Whether there is something else behind the last element.
-bool HasAllEntries(const ByteVector& content) {
-    const EntryFile file(content, 0, nullptr);
-    const int used = file.Used();
-    return used < content.size() && content[used] != 0x30;
+// Whether padding follows the last element.
+bool HasAllElements(const ByteVector& content) {
+    for (int end = 0; end < content.size();) {
+        if (content[end] == 0x00 || content[end] == 0xFF)
+            return true;
+        const int size = SizeOfElement(ByteVectorBase(end, content));
+        if (size == 0)
+            return false;
+        end += size;
+    }
+    return false;
 }
 
 } // namespace
@@ -110,7 +116,7 @@ CK_RV CardFiles::ReadEFPart(CEFInfo& file, int offset, int length, ByteVector& c
 CK_RV CardFiles::ReadEntries(CEFInfo& file, ByteVector& content) {
     content.clear();
     CK_RV rv = Select(file);
-    while (rv == CKR_OK && content.size() < file.getFileSize() && !HasAllEntries(content)) {
+    while (rv == CKR_OK && content.size() < file.getFileSize() && !HasAllElements(content)) {
         const int length = std::min(kLongestWrite, file.getFileSize() - content.size());
         rv = Read(file, content.size(), length, content);
     }

@@ -30,7 +30,8 @@ ByteVector HeadOf(unsigned char tag, int size) {
     return head;
 }
 
-// With its head; 0 when it isn't whole.
+} // namespace
+
 int SizeOfElement(const ByteVectorBase& data) {
     constexpr int kLongestLength = 2;
     if (data.size() < 2)
@@ -44,8 +45,6 @@ int SizeOfElement(const ByteVectorBase& data) {
     const int size = 2 + count + length;
     return size <= data.size() ? size : 0;
 }
-
-} // namespace
 
 EntryFile::EntryFile(ByteVector content, int longestWrite, Write write, ByteVector headOfGap)
     : m_content(std::move(content)), m_longestWrite(longestWrite), m_write(std::move(write)),

@@ -10,6 +10,9 @@
 #include <functional>
 #include <vector>
 
+// The size of the element at the start, with its tag and length; 0 when it isn't whole.
+int SizeOfElement(const VC::ByteVectorBase& data);
+
 class EntryFile {
 public:
     // Writes the bytes with one command; what it answers but CKR_OK ends the change.

@@ -109,7 +109,7 @@ CK_RV ObjectDirectory::GetEFList() {
         return CKR_OK;
     CEFInfo directory = FileOf("5031");
     ByteVector content(0);
-    const CK_RV rv = m_files.ReadFullEF(directory, content);
+    const CK_RV rv = m_files.ReadEntries(directory, content);
     if (rv != CKR_OK)
         return rv;
     const OwnedP15Card card(cc_pkcs15_card_new());

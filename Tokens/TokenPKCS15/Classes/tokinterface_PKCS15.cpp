@@ -190,7 +190,7 @@ CK_RV CTokenInterface_PKCS15::GetDIRInfo(ApplicationList& list) {
     constexpr int kMasterFile = 2;
     CEFInfo file(ByteVector("2F00"));
     ByteVector content(0);
-    const CK_RV rv = m_files.ReadFullEF(file, content);
+    const CK_RV rv = m_files.ReadEntries(file, content);
     if (rv != CKR_OK)
         return rv;
     OwnedRecord<cc_card, cc_free_apps> card;
@@ -254,7 +254,7 @@ CK_RV CTokenInterface_PKCS15::GetTokenInfo() {
     CEFInfo file = m_directory.FileOf(kTokenInfo);
     ByteVector content(0);
     OwnedTokenInfo info;
-    CK_RV rv = m_files.ReadFullEF(file, content);
+    CK_RV rv = m_files.ReadEntries(file, content);
     if (rv == CKR_OK)
         rv = ParseTokenInfo(content, info);
     if (rv != CKR_OK)
@@ -319,7 +319,7 @@ CK_RV CTokenInterface_PKCS15::UpdateLabel(const unsigned char (&label)[32]) {
     CEFInfo file = m_directory.FileOf(kTokenInfo);
     ByteVector content(0);
     OwnedTokenInfo info;
-    CK_RV rv = m_files.ReadFullEF(file, content);
+    CK_RV rv = m_files.ReadEntries(file, content);
     if (rv == CKR_OK)
         rv = ParseTokenInfo(content, info);
     if (rv != CKR_OK)
