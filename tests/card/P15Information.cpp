@@ -66,7 +66,7 @@ std::string PublicKey(const KeyPair& key) {
 
 // ---- PINs ----
 
-std::string Pin(const char* label, const char* id, std::uint8_t reference, const char* flags,
+std::string Pin(const char* label, const char* id, std::uint8_t reference, const std::string& flags,
                 std::size_t least) {
     return "30(30(0c('" + std::string(label) + "') 03(0640)) 30(04(" + id + ")) a1(30(03(" + flags +
            ") 0a(01) 02(" + Hex(least, 1) + ") 02(08) 02(08) 80(00" + Hex(reference, 1) +
@@ -117,8 +117,12 @@ void P15Information::PutOn(KestrelCard& card) const {
     addList(kPublicKeys, PublicKey(kSigning) + (hasConsentKey ? PublicKey(kConsent) : ""));
     addList(kKeyContainers, PrivateKey(kSigning) + PrivateKey(kEmptyPlace) +
                                 (hasConsentKey ? PrivateKey(kConsent) : ""));
+    const char* const protections[] = {"00", "40", "20"};
     addList(kAuthentication,
-            Pin("User PIN", "01", KestrelCard::kPin, hasChangedPin ? "020c" : "0204", 4) +
+            Pin("User PIN", "01", KestrelCard::kPin,
+                std::string(hasChangedPin ? "050c" : "0504") +
+                    protections[static_cast<int>(pinProtection)],
+                4) +
                 Pin("Administrator PIN", "02", KestrelCard::kAdministratorPin, "000f", 8));
 
     const Bytes certificate = P15Certificate();

@@ -17,6 +17,8 @@ struct P15Information {
     static constexpr std::uint8_t kConsentKey = 3;
     // The user has changed the PIN since he got the card.
     bool hasChangedPin = true;
+    // Whether commands with that PIN come through the channel, and are enciphered there.
+    enum class Protection { None, Mac, Encryption } pinProtection = Protection::None;
     // How many applications the card lists. All have the same files.
     int applications = 1;
     // How long the file with the card's information is; 0: as long as that is now.

@@ -3,7 +3,9 @@
 #include "CoreLib/CardFrameworkException.h"
 #include "P15ASN1Codec/owners.h"
 #include "Platform/config_file.h"
+#include "SmartCardUtility/SRC/Readers/SCardCommException.h"
 #include "SmartCardUtility/SRC/Values/BerTLV.h"
+#include "TokenPKCS15/Classes/DirectoryEntry.h"
 #include "TokenPKCS15/TokenGeneric/Classes/TokFactory.h"
 #include "TokenPKCS15/TokenGeneric/Classes/TokenChecks.h"
 #include "TokenPKCS15/TokenGeneric/HelperClasses/TokLog.h"
@@ -24,13 +26,34 @@ enum PinFlags : unsigned {
     IsConfidentialityProtected = 1u << 10,
 };
 
-// Null for an entry that isn't a PIN's.
+// Null for an entry that is damaged.
 const PinInfoRecord* DecodePin(const ByteVectorBase& encoding, OwnedObject& object) {
     const std::uint8_t* next = encoding.begin();
     auto left = static_cast<std::size_t>(encoding.size());
     if (cc_pkcs15_decode_aodf_entry(nullptr, &object, &next, &left) != 0)
         return nullptr;
     return static_cast<const PinInfoRecord*>(object.data);
+}
+
+// The entry of a PIN with that flag. Flags are a bit string: how many bits of its last byte don't
+// count, then the bits.
+ByteVector Marked(const ByteVectorBase& entry, bool isInitialized) {
+    constexpr int kBit = 0x08;
+    constexpr int kUnusedBehind = 3;
+    SCU::BerTLV pin(entry);
+    SCU::BerTLV* field = &pin;
+    for (const unsigned short tag : {0xA1, 0x30, 0x03}) {
+        field = field->findTag(tag);
+        VC::Require(field != nullptr);
+    }
+    ByteVector flags = field->ValueAsByteVector();
+    if (flags.size() < 2)
+        flags.resize(2, 0);
+    if (isInitialized && flags.size() == 2 && flags[0] > kUnusedBehind)
+        flags[0] = kUnusedBehind;
+    flags[1] = static_cast<unsigned char>(isInitialized ? flags[1] | kBit : flags[1] & ~kBit);
+    field->SetValue(flags);
+    return pin.ToByteVector();
 }
 
 SPin DescriptionOf(const PinInfoRecord& record, const char* label) {
@@ -92,42 +115,41 @@ CK_RV CardPins::Read(const CEFInfo& file) {
     const CK_RV rv = m_files.ReadEntries(m_file, content);
     if (rv != CKR_OK)
         return rv;
-    m_user = {};
-    m_so = {};
+    SPin user;
+    SPin so;
+    ByteVector userAuthId(0);
     const EntryFile entries(std::move(content), 0, nullptr);
     for (const EntryFile::Entry& entry : entries.Entries()) {
-        OwnedObject object;
-        const PinInfoRecord* const record =
-            entry.isGap ? nullptr : DecodePin(entries.At(entry), object);
-        if (record == nullptr)
+        if (entry.isGap)
             continue;
+        OwnedObject object;
+        const PinInfoRecord* const record = DecodePin(entries.At(entry), object);
+        if (record == nullptr) {
+            TOK_ERROR("cc_pkcs15_decode_aodf_entry failed", entry.offset);
+            return TOK_RESULT(CKR_FUNCTION_FAILED);
+        }
         const SPin pin = DescriptionOf(*record, object.label);
-        (pin.isSo ? m_so : m_user) = pin;
+        (pin.isSo ? so : user) = pin;
         if (!pin.isSo)
-            m_userAuthId.SetByteBuffer(record->authId.value,
-                                       static_cast<long>(record->authId.length));
+            userAuthId = BytesOf(record->authId);
         Cache().StoreInitialized(m_token.identity(), static_cast<unsigned char>(pin.reference),
                                  pin.isInitialized);
     }
+    m_user = user;
+    m_so = so;
+    m_userAuthId = userAuthId;
     return CKR_OK;
 }
 
+// Nothing else in the entry changes.
 CK_RV CardPins::SetFirstPinFlag(bool isInitialized) {
     const CK_RV rv = m_files.ChangeEntries(m_file, [&](EntryFile& entries) -> CK_RV {
-        for (const EntryFile::Entry entry : std::vector(entries.Entries())) {
+        for (const EntryFile::Entry& entry : entries.Entries()) {
             OwnedObject object;
             const PinInfoRecord* const pin =
                 entry.isGap ? nullptr : DecodePin(entries.At(entry), object);
-            if (pin == nullptr || static_cast<std::uint16_t>(pin->reference) != m_user.reference)
-                continue;
-            unsigned& flags = static_cast<PinInfoRecord*>(object.data)->flags;
-            flags = isInitialized ? flags | IsInitialized : flags & ~IsInitialized;
-            OwnedOctets encoded;
-            if (cc_pkcs15_encode_aodf_entry(nullptr, &object, encoded.Out(), encoded.OutLength()) !=
-                0)
-                return CKR_FUNCTION_FAILED;
-            return entries.Replace(entry.offset,
-                                   {encoded.data(), static_cast<int>(encoded.size())});
+            if (pin != nullptr && static_cast<std::uint16_t>(pin->reference) == m_user.reference)
+                return entries.Replace(entry.offset, Marked(entries.At(entry), isInitialized));
         }
         return CKR_FUNCTION_FAILED;
     });
@@ -150,7 +172,8 @@ CK_RV CardPins::GetFirstPinFlag(unsigned char& mustBeChanged) {
 
 const SPin* CardPins::GetPinInfo(unsigned char pinRef) const {
     for (const SPin* const pin : {&m_user, &m_so}) {
-        if (pin->reference != 0 && pin->reference == pinRef)
+        // An empty block would only ask, and the answer might be yes.
+        if (pin->storedLength != 0 && static_cast<unsigned char>(pin->reference) == pinRef)
             return pin;
     }
     return nullptr;
@@ -230,8 +253,21 @@ CK_RV CardPins::VerifyPin(const ByteVectorBase& pin, unsigned char pinRef, CK_UL
         triesLeft);
 }
 
+namespace {
+
+// The card's answer about a PIN that it has verified.
+CK_ULONG TriesIn(const ByteVectorBase& answer) {
+    constexpr unsigned short kState = 0xDF21; // begins with them
+    const SCU::BerTLV pin(answer);
+    const SCU::BerTLV* const state = pin.findTag(kState);
+    return state != nullptr && !state->ValueAsByteVector().empty() ? state->ValueAsByteVector()[0]
+                                                                   : kUnknownTries;
+}
+
+} // namespace
+
 // A question without a PIN changes nothing.
-CK_RV CardPins::GetPinTryLeft(unsigned char pinRef, CK_ULONG& triesLeft) {
+CK_RV CardPins::GetPinTryLeft(unsigned char pinRef, CK_ULONG& triesLeft) try {
     triesLeft = kUnknownTries;
     const SPin* const known = GetPinInfo(pinRef);
     CTokInterface::CardObject& card = *m_token.getSCU();
@@ -246,15 +282,19 @@ CK_RV CardPins::GetPinTryLeft(unsigned char pinRef, CK_ULONG& triesLeft) {
     if (!isVerified)
         return rv == CKR_DEVICE_ERROR ? TOK_RESULT(CKR_FUNCTION_FAILED) : CKR_OK;
 
-    constexpr unsigned short kState = 0xDF21; // begins with the tries
     ByteVector request("A00E8301FF8C80DF2180DF2780DF2880");
     request.Replace(4, pinRef);
     ResponseApdu response;
     card.GetDataBer(request, response);
-    const SCU::BerTLV answer(response.GetData());
-    const SCU::BerTLV* const state = response.IsSuccess() ? answer.findTag(kState) : nullptr;
-    if (state != nullptr && !state->ValueAsByteVector().empty())
-        triesLeft = state->ValueAsByteVector()[0];
+    if (response.IsSuccess())
+        triesLeft = TriesIn(response.GetData());
+    return CKR_OK;
+} catch (const SCU::SCardCommException&) {
+    throw;
+} catch (const VC::CardFrameworkException& e) {
+    // Without the channel that this PIN needs the rest of the card can still be used.
+    TOK_ERROR(e.GetDebugMessage(), 0);
+    triesLeft = kUnknownTries;
     return CKR_OK;
 }
 
@@ -305,7 +345,7 @@ CK_RV CardPins::UnblockPin(const ByteVectorBase& unblockingPin, const ByteVector
                            unsigned char pinRef, CK_ULONG& triesLeft) {
     triesLeft = kUnknownTries;
     const TrustedChange change(*this);
-    if (m_user.reference == 0 || m_user.reference != pinRef) {
+    if (GetPinInfo(pinRef) != &m_user || m_so.storedLength == 0) {
         TOK_ERROR("An incorrect scNumber has been given to UnblockPin", pinRef);
         return TOK_RESULT(CKR_PIN_INVALID);
     }

@@ -67,9 +67,12 @@ public:
         else
             VC::ShowMessage(VC::TextOf(title), text, VC::InformationStyle);
     }
-    ~Box() { VC::CancelDialogs(); }
+    ~Box() { m_dialogs.Cancel(); }
     Box(const Box&) = delete;
     Box& operator=(const Box&) = delete;
+
+private:
+    VC::OwnDialogs m_dialogs;
 };
 
 // ---- On the reader ----
@@ -82,13 +85,13 @@ bool CardPins::CanUsePad(const SPin& pin, int length) {
 CK_RV CardPins::VerifyOnPad(const SPin& pin, CK_ULONG& triesLeft) {
     if (!CanUsePad(pin, pin.storedLength))
         return CKR_PIN_INVALID;
-    ResponseApdu response;
     if (!m_bCheckPinPadAnswer) {
-        m_entry.FinishVerification(response);
+        m_entry.FinishVerification();
         return CKR_OK;
     }
     VC::LoadTranslation();
     const Box box(m_token, kVerification, std::wstring(VC::TextOf(pin.isSo ? 8142 : 8141)));
+    ResponseApdu response;
     const CK_RV rv = m_entry.VerifyPin_PinPad(pin, response);
     return rv == CKR_FUNCTION_CANCELED ? rv : mapCkrvFromPinMgmtCardResponse(response, triesLeft);
 }
@@ -134,7 +137,7 @@ bool CardPins::CheckPinValidation(bool force) {
         return false;
     CTokAdmin& admin = CTokFactory::getInstance().getTokAdmin();
     const auto known = admin.pinCache().Get(m_token.identity(), pinRef);
-    if (!known || (!force && known->lastVerifyOk && !known->isRelogNeeded))
+    if (!force && (!known || (known->lastVerifyOk && !known->isRelogNeeded)))
         return false;
     if (m_settings.trustsChanges && m_bPinChangedOnToken)
         return true;
@@ -157,8 +160,7 @@ bool CardPins::ShowErrorAndRepeat(CK_RV rv) {
     if (m_settings.showsErrors) {
         CTokPause pause(m_token);
         VC::ShowMessage(L"Smart Card Error", text, VC::ConfirmStyle);
-        if (!pause.End())
-            return false;
+        VC::Require(pause.End(), VC::ExcCardRemoved);
     }
     return !isLocked && m_settings.asksAgain;
 }

@@ -2,21 +2,20 @@
 
 #include "CoreLib/CardFrameworkException.h"
 #include "Platform/config_file.h"
-#include "Platform/dyn.h"
+#include "SmartCardUtility/SRC/Readers/PinPadDriver.h"
 #include "SmartCardUtility/SRC/Readers/SCardCommException.h"
 #include "TokenPKCS15/TokenGeneric/HelperClasses/TokLog.h"
 
 #include <winscard.h>
 
 #include <algorithm>
-#include <array>
 #include <cctype>
 #include <chrono>
-#include <cstring>
 #include <thread>
 
 namespace {
 
+using SCU::CommandApdu;
 using SCU::ResponseApdu;
 using VC::ByteVector;
 using VC::ByteVectorBase;
@@ -26,7 +25,6 @@ constexpr unsigned char kOnValidationKey = 0x02;
 constexpr unsigned char kOnLongestPin = 0x01;
 constexpr unsigned char kShortPin = 8;
 constexpr int kLongestBlock = 16; // that readers know
-constexpr std::size_t kLongestStructure = 512;
 
 unsigned char Byte(int value) {
     return static_cast<unsigned char>(value);
@@ -36,19 +34,8 @@ unsigned char BlockLength(int maxLength) {
     return maxLength < kLongestBlock ? Byte(maxLength) : kShortPin;
 }
 
-// The command of an exchange with its length in front, the lowest byte first.
-ByteVector WithLength(const ByteVector& command) {
-    ByteVector bytes(0);
-    for (int i = 0; i < 4; ++i)
-        bytes.Append(Byte(command.size() >> 8 * i));
-    return bytes += command;
-}
-
-ByteVector Command(unsigned char instruction, const SPin& pin, const ByteVector& data) {
-    ByteVector command(0);
-    for (const int byte : {0, int{instruction}, 0, int{pin.reference}, data.size()})
-        command.Append(Byte(byte));
-    return command += data;
+CommandApdu Command(unsigned char instruction, const SPin& pin, const ByteVector& data) {
+    return {0, instruction, 0, Byte(pin.reference), data};
 }
 
 ByteVector Padding(const SPin& pin) {
@@ -64,52 +51,6 @@ ByteVector Blocks(const ByteVectorBase& given, const SPin& first, const SPin& se
 bool IsCancel(int status) {
     return status == 0xFFFF || status == 0x6400 || status == 0x6401;
 }
-
-// ---- The settings' module that knows the lengths of the PINs ----
-
-struct PinLengths {
-    int min;
-    int max;
-};
-
-class LengthModule {
-public:
-    LengthModule() {
-        void* entry = nullptr;
-        if (SYS_dyn_LoadLibrary(&m_library, "VexPPM.dll") == 0 &&
-            SYS_dyn_GetAddress(&m_library, &entry, "PPCRead2") == 0)
-            m_read = reinterpret_cast<Read>(entry);
-    }
-    ~LengthModule() {
-        if (m_library != nullptr)
-            SYS_dyn_CloseLibrary(&m_library);
-    }
-    LengthModule(const LengthModule&) = delete;
-    LengthModule& operator=(const LengthModule&) = delete;
-
-    // Raises them to what the module says. False when it doesn't answer.
-    bool Raise(const char* first, const char* second, PinLengths& lengths) const {
-        constexpr std::size_t kValues = 260;
-        std::array<unsigned char, 288> buffer{};
-        if (m_read == nullptr)
-            return false;
-        const unsigned short code = m_read(buffer.data(), nullptr, first, second);
-        if (code != 0 && code != 2)
-            return false;
-        std::array<std::uint16_t, 3> values{}; // whether the others count, and both lengths
-        std::memcpy(values.data(), buffer.data() + kValues, sizeof values);
-        if (values[0] != 0) {
-            lengths.min = std::max<int>(lengths.min, values[1]);
-            lengths.max = std::max<int>(lengths.max, values[2]);
-        }
-        return true;
-    }
-
-private:
-    using Read = unsigned short (*)(void*, void*, const char*, const char*);
-    void* m_library = nullptr;
-    Read m_read = nullptr;
-};
 
 } // namespace
 
@@ -140,14 +81,20 @@ void PinPadEntry::AwaitKeys(int entries) {
     }
 }
 
-CK_RV PinPadEntry::Exchange(const Codes& codes, const ByteVector& structure, int entries,
-                            ResponseApdu& answer) try {
+CK_RV PinPadEntry::Exchange(const Codes& codes, ByteVector structure, const CommandApdu& command,
+                            int entries, ResponseApdu& answer) try {
+    if (command.IsExtendedLength()) // which readers don't take
+        return CKR_FUNCTION_FAILED;
+    for (int i = 0; i < 4; ++i) // the length, its lowest byte first
+        structure.Append(Byte(command.GetLength() >> 8 * i));
+    structure += command.GetBytes();
+
     CTokInterface::CardObject& card = *m_token.getSCU();
     const bool isInSteps = codes.direct == 0 && codes.start != 0 && codes.finish != 0;
     card.LeaveOtherApplet();
-    card.SendReaderCommand(isInSteps ? codes.start : codes.direct, SCU::CommandApdu(structure),
-                           answer);
+    card.SendReaderCommand(isInSteps ? codes.start : codes.direct, CommandApdu(structure), answer);
     if (isInSteps && m_pinPad.GetFeatures().getKeyPressed != 0) {
+        answer = {}; // that was the reader's
         AwaitKeys(entries);
         card.SendReaderCommand(codes.finish, {}, answer);
     }
@@ -184,10 +131,9 @@ CK_RV PinPadEntry::VerifyPin_PinPad(const SPin& pin, ResponseApdu& answer) {
         0,
         0,
     };
-    ByteVector structure(fields, sizeof fields);
-    structure += WithLength(Command(kVerify, pin, Padding(pin)));
-    const CK_RV rv = Exchange({features.verifyDirect, features.verifyStart, features.verifyFinish},
-                              structure, 1, answer);
+    const CK_RV rv =
+        Exchange({features.verifyDirect, features.verifyStart, features.verifyFinish},
+                 ByteVector(fields, sizeof fields), Command(kVerify, pin, Padding(pin)), 1, answer);
     if (rv != CKR_OK)
         return TOK_RESULT(rv);
     if (IsCancel(answer.GetSw()) || answer.GetSw() == 0x6402)
@@ -195,9 +141,11 @@ CK_RV PinPadEntry::VerifyPin_PinPad(const SPin& pin, ResponseApdu& answer) {
     return TOK_RESULT(answer.IsSuccess() ? CKR_OK : CKR_FUNCTION_FAILED);
 }
 
-CK_RV PinPadEntry::FinishVerification(ResponseApdu& answer) {
-    const unsigned long finish = m_pinPad.GetFeatures().verifyFinish;
-    return TOK_RESULT(Exchange({finish, 0, 0}, ByteVector(0), 1, answer));
+void PinPadEntry::FinishVerification() try {
+    ResponseApdu answer;
+    m_token.getSCU()->SendReaderCommand(m_pinPad.GetFeatures().verifyFinish, {}, answer);
+} catch (const SCU::SCardCommException& e) {
+    TOK_ERROR(e.GetDebugMessage(), 0);
 }
 
 // ---- Changing ----
@@ -210,7 +158,7 @@ struct PinPadEntry::ModifyFields {
     unsigned char endsOn = kOnValidationKey;
 };
 
-CK_RV PinPadEntry::Modify(const ModifyFields& fields, const ByteVector& command, bool isOldOnPad,
+CK_RV PinPadEntry::Modify(const ModifyFields& fields, const CommandApdu& command, bool isOldOnPad,
                           PinPad::Action action, ResponseApdu& answer) {
     constexpr unsigned char kConfirmNew = 1;
     constexpr unsigned char kEnterOld = 2;
@@ -239,12 +187,8 @@ CK_RV PinPadEntry::Modify(const ModifyFields& fields, const ByteVector& command,
         0,
         0,
     };
-    ByteVector bytes(structure, sizeof structure);
-    bytes += WithLength(command);
-    if (static_cast<std::size_t>(bytes.size()) > kLongestStructure)
-        return TOK_RESULT(CKR_FUNCTION_FAILED);
     const CK_RV rv = Exchange({features.modifyDirect, features.modifyStart, features.modifyFinish},
-                              bytes, entries, answer);
+                              ByteVector(structure, sizeof structure), command, entries, answer);
     if (rv != CKR_OK)
         return TOK_RESULT(rv);
     if (IsCancel(answer.GetSw()))
@@ -270,17 +214,14 @@ CK_RV PinPadEntry::ModifyPin_PinPad(const SPin& pin, const ByteVectorBase& oldPi
 CK_RV PinPadEntry::UnblockPin_PinPad(const SPin& user, const SPin& so,
                                      const ByteVectorBase& unblockingPin, ResponseApdu& answer) {
     constexpr unsigned char kResetRetryCounter = 0x2C;
-    PinLengths ofUser = {user.minLength, user.maxLength};
-    PinLengths ofSo = {so.minLength, so.maxLength};
-    {
-        const LengthModule module;
-        if (!module.Raise("1", "8", ofUser))
-            ofUser.min = kShortPin;
-        module.Raise(so.isSo ? "0" : "1", "9", ofSo);
-    }
+    const auto ofUser = SCU::PinPadDriverLengths(false);
+    const auto ofSo = SCU::PinPadDriverLengths(true).value_or(SCU::PinLengths{0, 0});
+    const int userMin = ofUser ? std::max<int>(user.minLength, ofUser->min) : kShortPin;
+    const int min = std::min(userMin, std::max<int>(so.minLength, ofSo.min));
+    const int max =
+        std::max({int{user.maxLength}, int{so.maxLength}, ofUser ? ofUser->max : 0, ofSo.max});
     const ModifyFields fields = {kShortPin, Byte(so.storedLength),
-                                 HasShortPins() ? kShortPin : Byte(std::max(ofUser.max, ofSo.max)),
-                                 Byte(std::min(ofUser.min, ofSo.min))};
+                                 HasShortPins() ? kShortPin : Byte(max), Byte(min)};
     return Modify(fields, Command(kResetRetryCounter, user, Blocks(unblockingPin, so, user)),
                   unblockingPin.empty(), PinPad::Action::UnblockUser, answer);
 }

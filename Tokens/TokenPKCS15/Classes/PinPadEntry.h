@@ -13,8 +13,8 @@ public:
     PinPadEntry(CTokInterface& token, PinPad& pinPad) : m_token(token), m_pinPad(pinPad) {}
 
     CK_RV VerifyPin_PinPad(const SPin& pin, SCU::ResponseApdu& answer);
-    // Ends a verification that the reader has made with something else.
-    CK_RV FinishVerification(SCU::ResponseApdu& answer);
+    // Only ends what the reader may have begun, whatever the answer is.
+    void FinishVerification();
     // The new PIN is entered twice. CKR_PIN_INCORRECT when the user didn't do the same again.
     CK_RV ModifyPin_PinPad(const SPin& pin, const VC::ByteVectorBase& oldPin,
                            SCU::ResponseApdu& answer);
@@ -29,10 +29,10 @@ private:
     };
     struct ModifyFields;
 
-    CK_RV Exchange(const Codes& codes, const VC::ByteVector& structure, int entries,
-                   SCU::ResponseApdu& answer);
+    CK_RV Exchange(const Codes& codes, VC::ByteVector structure, const SCU::CommandApdu& command,
+                   int entries, SCU::ResponseApdu& answer);
     void AwaitKeys(int entries);
-    CK_RV Modify(const ModifyFields& fields, const VC::ByteVector& command, bool isOldOnPad,
+    CK_RV Modify(const ModifyFields& fields, const SCU::CommandApdu& command, bool isOldOnPad,
                  PinPad::Action action, SCU::ResponseApdu& answer);
     void RetrievePinpadParameters(bool isSo, ModifyFields& fields);
     bool HasShortPins() const { return m_pinPad.GetVersion() == PinPad::Version::ShortPins; }

@@ -9,9 +9,9 @@
 #include "IAS/SRC/Commands/IasTerminal.h"
 #include "IAS/SRC/Commands/SecureMessaging.h"
 #include "IAS/SRC/Commands/Transaction.h"
-#include "IAS/SRC/Objects/PinPadDriver.h"
 #include "IAS/SRC/Scu/Random.h"
 #include "Platform/config_file.h"
+#include "SmartCardUtility/SRC/Readers/PinPadDriver.h"
 #include "SmartCardUtility/SRC/Runtime/Log.h"
 
 #include <algorithm>
@@ -100,8 +100,8 @@ struct PinPadEntry::Place {
                (IsPadded() ? min <= stored : min == stored) && stored <= kMostData / 2;
     }
     // What the user may enter, which must not leave its place.
-    PinLengths Limits() const {
-        const auto driver = PinPadDriverLengths(IsAdministrators(flags));
+    SCU::PinLengths Limits() const {
+        const auto driver = SCU::PinPadDriverLengths(IsAdministrators(flags));
         const int longest = std::max(max > 0 ? max : stored, driver ? driver->max : 0);
         return {std::max(min, driver ? driver->min : 0), std::min(longest, stored)};
     }
@@ -289,8 +289,8 @@ void PinPadEntry::Replace(unsigned char ins, int accessMode, const Place& old, c
 
     Command<SpeReplacePinTemplate> command({0x00, ins, 0x00, m_pin.Reference()}, data);
     command.newPinOffset = static_cast<std::uint32_t>(newOffset);
-    const PinLengths ofOld = old.Limits();
-    const PinLengths ofNew = next.Limits();
+    const SCU::PinLengths ofOld = old.Limits();
+    const SCU::PinLengths ofNew = next.Limits();
     command.minLength = numeric_cast<unsigned char>(std::min(ofOld.min, ofNew.min));
     command.maxLength = numeric_cast<unsigned char>(std::max(ofOld.max, ofNew.max));
 

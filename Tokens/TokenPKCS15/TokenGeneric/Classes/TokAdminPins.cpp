@@ -47,6 +47,11 @@ bool IsFinger(CTokInterface& token, const VC::ByteVector& pin) {
     return false;
 }
 
+bool HasOneTry(CTokInterface& token, unsigned char pinRef) {
+    CK_ULONG tries = kUnknownTries;
+    return token.GetPinTryLeft(pinRef, tries) == CKR_OK && tries == 1;
+}
+
 // Digits as many as the shortest PIN has; empty when the settings don't have them.
 VC::ByteVector DefaultPin(CTokInterface& token) {
     const VC::ConfigHandle settings(SYS_ConfigOpen("p11mux/PKCS11_v2.01_-_PKCS15_Module"));
@@ -199,14 +204,17 @@ CK_RV CTokAdmin::relog(CTokInterface& token) {
     SPin user;
     SPin so;
     token.GetPINsInfo(user, so);
-    const VC::ByteVector pin = m_pinCache.GetPin(token.identity(), pinRef);
+    VC::ByteVector pin = m_pinCache.GetPin(token.identity(), pinRef);
+    const bool isFinger = IsFinger(token, pin);
+    // Another user's program may have changed it since: the last try is for who knows the PIN.
+    if (!pin.empty() && !isFinger && HasOneTry(token, pinRef))
+        pin.clear();
     if (pin.empty() && !token.IsAuthPathProtected(user.storedLength, true)) {
         token.setIsLoggedElement(CKU_USER, false);
         return TOK_RESULT(CKR_FUNCTION_FAILED);
     }
 
     CK_ULONG tries = kUnknownTries;
-    const bool isFinger = IsFinger(token, pin);
     const CK_RV rv = isFinger ? token.VerifyBioLib(VC::ByteVectorBase(1, pin), pin[0], tries)
                               : token.VerifyPin(pin, pinRef, tries);
     if (isFinger) // which has tries of its own

@@ -1,16 +1,15 @@
 // A user who enters his PIN on the keys of the reader, which sends it to the card.
 #include "CoreLib/tests/FailureOf.h"
-#include "FakePinPad.h"
 #include "IAS/SRC/tests/StatusOf.h"
 #include "IAS/SRC/tests/service/OpenedCard.h"
 #include "OwnMachine.h"
+#include "PinPadWithCard.h"
 #include "VectorOf.h"
 
 #include <dlfcn.h>
 #include <gtest/gtest.h>
 
 #include <algorithm>
-#include <cstring>
 #include <functional>
 #include <memory>
 #include <string>
@@ -25,12 +24,7 @@ using test::IasCard;
 using test::StatusOf;
 using VC::ByteVector;
 using Info = test::CardInformation;
-using Texts = std::vector<std::string>;
 using Record = IAS::CCioPasswordAuth;
-
-constexpr char kReader[] = "Reader";
-constexpr DWORD kVerifyPin = 6;
-constexpr DWORD kModifyPin = 7;
 
 const ByteVector kNothing(0);
 
@@ -39,9 +33,8 @@ std::string Padded(std::string pin, char padding = '\xff') {
     return pin;
 }
 
-// The reader has PINs of 4 to 8 digits. What its user enters stands in m_entries, one text for each
-// question; one who runs out of them cancels.
-class PinPadEntryTest : public test::FakePinPad {
+// The reader has PINs of 4 to 8 digits.
+class PinPadEntryTest : public test::PinPadWithCard {
 protected:
     PinPadEntryTest() {
         Info information;
@@ -51,84 +44,13 @@ protected:
         m_chip->AddHandshake(m_interference);
         SetReader(test::kDirect + test::kMessages + "120400000012");
         m_answers[0x12] = "060104070108";
-        SetUpService();
+        PutIn(m_chip);
         m_card = std::make_unique<IAS::VlmCard>(kReader,
                                                 std::vector{ByteVector(IasCard::Applet().c_str())},
                                                 false, true, IAS::CardServices{m_objects, m_user});
         m_transaction = std::make_unique<IAS::CTransaction>(*m_card);
         m_handle = m_card->authenticationFromId(0, ByteVector("AD01"));
         m_pin = std::dynamic_pointer_cast<IAS::IPin>(m_card->getAuth(0, ByteVector("AD01")));
-    }
-
-    void SetUpService() {
-        using test::g_scard;
-        g_scard.Connect = [](SCARDCONTEXT, LPCSTR, DWORD, DWORD, SCARDHANDLE* card,
-                             DWORD* protocol) -> LONG {
-            *card = 1;
-            *protocol = SCARD_PROTOCOL_T1;
-            return 0;
-        };
-        g_scard.Disconnect = [](SCARDHANDLE, DWORD) -> LONG { return 0; };
-        g_scard.BeginTransaction = [](SCARDHANDLE) -> LONG { return 0; };
-        g_scard.EndTransaction = [](SCARDHANDLE, DWORD) -> LONG { return 0; };
-        g_scard.GetStatusChange = [](SCARDCONTEXT, DWORD, SCARD_READERSTATE* state, DWORD) -> LONG {
-            state->dwEventState = SCARD_STATE_PRESENT;
-            return 0;
-        };
-        g_scard.Status = [this](SCARDHANDLE, LPSTR reader, DWORD* length, DWORD* state,
-                                DWORD* protocol, BYTE* atr, DWORD* atrLength) -> LONG {
-            std::strcpy(reader, kReader);
-            *length = sizeof kReader;
-            *state = SCARD_PRESENT;
-            *protocol = SCARD_PROTOCOL_T1;
-            const Bytes bytes = m_chip->Atr();
-            std::copy(bytes.begin(), bytes.end(), atr);
-            *atrLength = bytes.size();
-            return m_status;
-        };
-        g_scard.Transmit = [this](SCARDHANDLE, const SCARD_IO_REQUEST*, const BYTE* command,
-                                  DWORD length, SCARD_IO_REQUEST*, BYTE* out,
-                                  DWORD* outLength) -> LONG {
-            return Give(m_chip->Process({command, command + length}), out, outLength);
-        };
-        const auto control = g_scard.Control;
-        g_scard.Control = [=](SCARDHANDLE card, DWORD code, LPCVOID in, DWORD length, LPVOID out,
-                              DWORD outLength, DWORD* returned) -> LONG {
-            const bool isEntry = code == kVerifyPin || code == kModifyPin;
-            if (isEntry && m_onEntry)
-                m_onEntry();
-            if (!isEntry || m_failures > 0)
-                return control(card, code, in, length, out, outLength, returned);
-            const auto* const bytes = static_cast<const BYTE*>(in);
-            return Give(Enter(code, {bytes, bytes + length}), static_cast<BYTE*>(out), returned);
-        };
-    }
-
-    static LONG Give(const Bytes& answer, BYTE* out, DWORD* length) {
-        std::copy(answer.begin(), answer.end(), out);
-        *length = answer.size();
-        return 0;
-    }
-
-    // What a reader does with its orders.
-    Bytes Enter(DWORD code, const Bytes& order) {
-        const bool isChange = code == kModifyPin;
-        const std::size_t fields = isChange ? 20 : 15;
-        Bytes command(order.begin() + fields + 4, order.end());
-        m_limits = {order[isChange ? 8 : 6], order[isChange ? 7 : 5]};
-        const bool asksOld = isChange && (order[9] & 2) != 0;
-        std::vector<std::size_t> places = {0};
-        if (isChange)
-            places = asksOld ? std::vector<std::size_t>{order[5], order[6]}
-                             : std::vector<std::size_t>{order[6]};
-        for (const std::size_t place : places) {
-            if (m_entries.empty())
-                return {0x64, 0x01};
-            const std::string entry = m_entries.front();
-            m_entries.erase(m_entries.begin());
-            std::copy(entry.begin(), entry.end(), command.begin() + 5 + place);
-        }
-        return m_chip->Process(command);
     }
 
     const Record& PinRecord() const {
@@ -152,9 +74,6 @@ protected:
     std::unique_ptr<IAS::CTransaction> m_transaction;
     IAS::ObjectHandle m_handle;
     std::shared_ptr<IAS::IPin> m_pin;
-    Texts m_entries;
-    std::function<void()> m_onEntry;
-    std::pair<int, int> m_limits; // of the PIN, as the reader was told them
 };
 
 // Whether the reader takes the place of the keyboard.

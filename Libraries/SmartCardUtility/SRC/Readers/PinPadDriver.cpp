@@ -1,11 +1,11 @@
-#include "IAS/SRC/Objects/PinPadDriver.h"
+#include "SmartCardUtility/SRC/Readers/PinPadDriver.h"
 
 #include "Platform/dyn.h"
 
 #include <cstdint>
 #include <cstring>
 
-namespace IAS {
+namespace SCU {
 
 namespace {
 
@@ -43,9 +43,10 @@ std::optional<PinLengths> PinPadDriverLengths(bool isAdministrators) {
     const int result = reinterpret_cast<Read>(entry)(block, 0, isAdministrators ? "0" : "1",
                                                      isAdministrators ? "9" : "8");
     const unsigned char* const limits = block + kLimitsAt;
-    if ((result != 0 && result != kAlsoRead) || NumberAt(limits) == 0)
+    if (result != 0 && result != kAlsoRead)
         return std::nullopt;
-    return PinLengths{NumberAt(limits + 2), NumberAt(limits + 4)};
+    return NumberAt(limits) == 0 ? PinLengths{0, 0}
+                                 : PinLengths{NumberAt(limits + 2), NumberAt(limits + 4)};
 }
 
-} // namespace IAS
+} // namespace SCU

@@ -3,7 +3,7 @@
 
 #include <optional>
 
-namespace IAS {
+namespace SCU {
 
 struct PinLengths {
     int min;
@@ -11,7 +11,7 @@ struct PinLengths {
 };
 
 // For PINs that unblock others or are an administrator's, or for all others. Nothing without such
-// a library, and when it sets no limits.
+// a library, and when it doesn't know; zeros when it sets no limits.
 std::optional<PinLengths> PinPadDriverLengths(bool isAdministrators);
 
-} // namespace IAS
+} // namespace SCU

@@ -1,0 +1,266 @@
+// Users and their PINs.
+#include "P15Program.h"
+#include "TokenPKCS15/TokenGeneric/Classes/Parameters.h"
+
+#include <algorithm>
+#include <string>
+#include <vector>
+
+using namespace test;
+
+namespace {
+
+CK_BYTE* Text(const std::string& text) {
+    return reinterpret_cast<CK_BYTE*>(const_cast<char*>(text.data()));
+}
+
+class PinsTest : public P15ProgramTest {
+protected:
+    explicit PinsTest(const P15Information& information = {})
+        : P15ProgramTest(IssuedCard(information)) {
+        m_installation.Configure("DefaultUserPin: 9876543210\n");
+    }
+
+    CK_RV LogIn(const std::string& pin, CK_USER_TYPE user = CKU_USER) {
+        return m_library->C_Login(OpenSession(), user, Text(pin), pin.size());
+    }
+    CK_RV ChangePin(const std::string& before, const std::string& after) {
+        return m_library->C_SetPIN(OpenSession(), Text(before), before.size(), Text(after),
+                                   after.size());
+    }
+    CK_RV InitPin(const std::string& pin) {
+        return m_library->C_InitPIN(OpenSession(), Text(pin), pin.size());
+    }
+    // The program's only one.
+    CK_SESSION_HANDLE OpenSession() {
+        if (!m_session)
+            m_session.emplace(m_library);
+        return *m_session;
+    }
+    void LogOut() { EXPECT_EQ(m_library->C_Logout(OpenSession()), CKR_OK); }
+
+    CK_ULONG Tries() const {
+        CK_ULONG tries = 0;
+        CK_ULONG length = sizeof tries;
+        const auto get = m_library.Find<CK_RV(CK_SLOT_ID, CK_ULONG, CK_ULONG*, CK_BYTE*)>(
+            "C_VEX_GetSpecificParam");
+        EXPECT_EQ(get(1, TOKPARAM_USER_PIN_TRIES, &length, reinterpret_cast<CK_BYTE*>(&tries)),
+                  CKR_OK);
+        return tries;
+    }
+    CK_FLAGS Flags() const {
+        CK_TOKEN_INFO info{};
+        EXPECT_EQ(m_library->C_GetTokenInfo(1, &info), CKR_OK);
+        return info.flags & (CKF_USER_PIN_FINAL_TRY | CKF_USER_PIN_LOCKED);
+    }
+    void Exchange(std::shared_ptr<KestrelCard> card) {
+        const auto hasToken = [this] {
+            CK_TOKEN_INFO info{};
+            return m_library->C_GetTokenInfo(1, &info) == CKR_OK;
+        };
+        Pull();
+        EXPECT_TRUE(Becomes([&] { return !hasToken(); }));
+        m_session.reset();
+        m_card = std::move(card);
+        Insert();
+        EXPECT_TRUE(Becomes(hasToken));
+    }
+
+    // Commands that have a PIN for the card to compare.
+    long Verifications() const {
+        const std::vector<std::string> log = m_inserted->Log();
+        return std::count_if(log.begin(), log.end(), [](const std::string& line) {
+            constexpr std::size_t kWithoutData = 10;
+            return line.substr(2, 2) == "20" && line.find(' ') > kWithoutData;
+        });
+    }
+    Bytes PinFile() const { return m_card->File(P15Information::kAuthentication); }
+
+    std::optional<Session> m_session;
+};
+
+struct IssuedUnchanged : PinsTest {
+    IssuedUnchanged() : PinsTest(Kind()) {}
+    static P15Information Kind() {
+        P15Information information;
+        information.hasChangedPin = false;
+        return information;
+    }
+};
+
+} // namespace
+
+TEST_F(PinsTest, EachCardHasTriesOfItsOwn) {
+    m_library.Start();
+    EXPECT_EQ(LogIn("9999"), CKR_PIN_INCORRECT);
+    EXPECT_EQ(Tries(), 2U);
+    EXPECT_EQ(LogIn("9999"), CKR_PIN_INCORRECT);
+    EXPECT_EQ(Flags(), CKF_USER_PIN_FINAL_TRY);
+    EXPECT_EQ(LogIn("9999"), CKR_PIN_LOCKED);
+    EXPECT_EQ(Flags(), CKF_USER_PIN_LOCKED);
+    m_inserted->ClearLog();
+    EXPECT_EQ(LogIn(kPin), CKR_PIN_LOCKED);
+    EXPECT_EQ(Verifications(), 0);
+
+    const auto locked = m_card;
+    const auto other = IssuedCard();
+    other->SetChipNumber(FromHex("6123 0a0b0c0d 4218"));
+    Exchange(other);
+    EXPECT_EQ(Tries(), 3U);
+    EXPECT_EQ(LogIn(kPin), CKR_OK);
+    EXPECT_EQ(Tries(), 3U);
+
+    Exchange(locked);
+    EXPECT_EQ(Tries(), 0U);
+    EXPECT_EQ(LogIn(kAdministratorPin, CKU_SO), CKR_OK);
+    EXPECT_EQ(InitPin("123"), CKR_PIN_LEN_RANGE);
+    EXPECT_EQ(InitPin("123456789"), CKR_PIN_LEN_RANGE);
+    EXPECT_EQ(InitPin("2468"), CKR_OK);
+    LogOut();
+    EXPECT_EQ(LogIn("2468"), CKR_OK);
+}
+
+TEST_F(PinsTest, ChangesPins) {
+    m_library.Start();
+    EXPECT_EQ(ChangePin("9999", "2468"), CKR_PIN_INCORRECT);
+    EXPECT_EQ(Tries(), 2U);
+    m_inserted->ClearLog();
+    for (const char* const pin : {"123", "123456789"})
+        EXPECT_EQ(ChangePin(kPin, pin), CKR_PIN_LEN_RANGE);
+    EXPECT_EQ(Commands(), 0);
+    EXPECT_EQ(ChangePin(kPin, "24680"), CKR_OK);
+    EXPECT_EQ(LogIn("24680"), CKR_OK);
+    LogOut();
+
+    EXPECT_EQ(LogIn(kAdministratorPin, CKU_SO), CKR_OK);
+    EXPECT_EQ(ChangePin(kAdministratorPin, "1234567"), CKR_PIN_LEN_RANGE);
+    EXPECT_EQ(ChangePin(kAdministratorPin, "87654321"), CKR_OK);
+    LogOut();
+    EXPECT_EQ(LogIn("87654321", CKU_SO), CKR_OK);
+}
+
+TEST_F(IssuedUnchanged, OneFlagTellsThatThePinIsTheUsersOwn) {
+    const Bytes unchanged = PinFile();
+    Bytes changed = unchanged;
+    const Bytes flags = FromHex("0303050400");
+    const auto place = std::search(changed.begin(), changed.end(), flags.begin(), flags.end());
+    ASSERT_NE(place, changed.end());
+    place[3] |= 0x08;
+    place[2] = 0x05;
+
+    m_library.Start();
+    EXPECT_EQ(LogIn(kPin), CKR_USER_PIN_NOT_INITIALIZED);
+    EXPECT_EQ(ChangePin(kPin, "2468"), CKR_OK);
+    EXPECT_EQ(PinFile(), changed);
+    EXPECT_EQ(LogIn("2468"), CKR_OK);
+    m_library->C_CloseAllSessions(1);
+    m_session.reset();
+
+    const std::string pin = kAdministratorPin;
+    const std::string label(32, 'a');
+    EXPECT_EQ(m_library->C_InitToken(1, Text(pin), pin.size(), Text(label)), CKR_OK);
+    EXPECT_EQ(PinFile(), unchanged);
+    EXPECT_EQ(LogIn("9876"), CKR_USER_PIN_NOT_INITIALIZED);
+    EXPECT_EQ(ChangePin("9876", "1357"), CKR_OK);
+    EXPECT_EQ(LogIn("1357"), CKR_OK);
+}
+
+// Somebody whom this system doesn't hear of has changed the PIN, and left one try.
+TEST_F(PinsTest, TheLastTryIsTheUsersOwn) {
+    m_library.Start();
+    EXPECT_EQ(LogIn(kPin), CKR_OK);
+    const CK_OBJECT_HANDLE key = m_session->Find(CKO_PRIVATE_KEY, "Signing key");
+    const auto sign = [&] {
+        CK_MECHANISM mechanism = {CKM_SHA1_RSA_PKCS, nullptr, 0};
+        Bytes data(256);
+        CK_ULONG length = data.size();
+        const CK_RV rv = m_library->C_SignInit(*m_session, &mechanism, key);
+        return rv != CKR_OK ? rv
+                            : m_library->C_Sign(*m_session, data.data(), 1, data.data(), &length);
+    };
+    EXPECT_EQ(sign(), CKR_OK);
+    for (const int tries : {1, 0}) {
+        m_card->SetPin(KestrelCard::kPin, "2468\xff\xff\xff\xff", kAdministratorPin, tries);
+        m_inserted->ClearLog();
+        EXPECT_NE(sign(), CKR_OK);
+        EXPECT_EQ(Verifications(), 0) << tries;
+    }
+}
+
+// How else cards describe their PINs.
+TEST_F(PinsTest, ReadsOtherDescriptions) {
+    const struct {
+        const char* name;
+        const char* before;
+        const char* after;
+        CK_RV wrong;
+        CK_RV right;
+    } cases[] = {
+        {"reference with a sign", "80020081", "800181", CKR_PIN_INCORRECT, CKR_OK},
+        // Without a PIN in it the command would only ask, and the card says yes.
+        {"no stored length", "020104020108", "020104020100", CKR_PIN_INVALID, CKR_PIN_INVALID},
+    };
+    m_library.Start();
+    for (const auto& each : cases) {
+        SCOPED_TRACE(each.name);
+        const auto card = IssuedCard();
+        std::string file = ToHex(card->File(P15Information::kAuthentication));
+        const std::size_t place = file.find(each.before);
+        ASSERT_NE(place, file.npos);
+        file.replace(place, std::string(each.before).size(), each.after);
+        card->AddFile(P15Information::kAuthentication, FromHex(file));
+        Exchange(card);
+        OpenSession();
+        EXPECT_EQ(m_card->Process(FromHex("0020008108 31323334ffffffff")), FromHex("9000"));
+        EXPECT_EQ(LogIn("9999"), each.wrong);
+        EXPECT_EQ(LogIn(kPin), each.right);
+    }
+}
+
+namespace {
+
+class ProtectedPinsTest : public PinsTest,
+                          public testing::WithParamInterface<P15Information::Protection> {
+protected:
+    ProtectedPinsTest() : PinsTest(Kind()) {}
+    static P15Information Kind() {
+        P15Information information;
+        information.pinProtection = GetParam();
+        return information;
+    }
+};
+
+} // namespace
+
+TEST_P(ProtectedPinsTest, TravelThroughTheChannel) {
+    if (!CanSignStores())
+        GTEST_SKIP() << "this build has keys of its own";
+    m_library.Start();
+    EXPECT_EQ(LogIn("9999"), CKR_PIN_INCORRECT);
+    EXPECT_EQ(Tries(), 2U);
+    EXPECT_EQ(ChangePin(kPin, "2468"), CKR_OK);
+    EXPECT_EQ(LogIn("2468"), CKR_OK);
+    LogOut();
+    EXPECT_EQ(LogIn(kAdministratorPin, CKU_SO), CKR_OK);
+    EXPECT_EQ(InitPin("1357"), CKR_OK);
+
+    int commands = 0;
+    bool isVisible = false;
+    for (const std::string& line : m_inserted->Log()) {
+        const std::string command = line.substr(0, line.find(' '));
+        const bool isForUser = command.substr(6, 2) == "81";
+        const std::string instruction = command.substr(2, 2);
+        if (!isForUser || (instruction != "20" && instruction != "24" && instruction != "2c"))
+            continue;
+        ++commands;
+        EXPECT_EQ(command.substr(0, 2), "0c");
+        for (const char* const pin : {"39393939", "32343638", "31333537"})
+            isVisible |= command.find(pin) != command.npos;
+    }
+    EXPECT_GT(commands, 5);
+    EXPECT_EQ(isVisible, GetParam() == P15Information::Protection::Mac);
+}
+
+INSTANTIATE_TEST_SUITE_P(Each, ProtectedPinsTest,
+                         testing::Values(P15Information::Protection::Mac,
+                                         P15Information::Protection::Encryption));
