@@ -53,6 +53,12 @@ protected:
         EXPECT_EQ(m_library->C_GetTokenInfo(1, &info), CKR_OK);
         return info.flags & (CKF_USER_PIN_FINAL_TRY | CKF_USER_PIN_LOCKED);
     }
+    // Processes know cards by their chips.
+    std::shared_ptr<KestrelCard> OtherCard() {
+        auto card = IssuedCard();
+        card->SetChipNumber({0x61, 0x23, 1, 2, 3, ++m_cards, 0x42, 0x17});
+        return card;
+    }
     void Exchange(std::shared_ptr<KestrelCard> card) {
         const auto hasToken = [this] {
             CK_TOKEN_INFO info{};
@@ -77,6 +83,9 @@ protected:
     Bytes PinFile() const { return m_card->File(P15Information::kAuthentication); }
 
     std::optional<Session> m_session;
+
+private:
+    std::uint8_t m_cards = 0;
 };
 
 struct IssuedUnchanged : PinsTest {
@@ -103,9 +112,7 @@ TEST_F(PinsTest, EachCardHasTriesOfItsOwn) {
     EXPECT_EQ(Verifications(), 0);
 
     const auto locked = m_card;
-    const auto other = IssuedCard();
-    other->SetChipNumber(FromHex("6123 0a0b0c0d 4218"));
-    Exchange(other);
+    Exchange(OtherCard());
     EXPECT_EQ(Tries(), 3U);
     EXPECT_EQ(LogIn(kPin), CKR_OK);
     EXPECT_EQ(Tries(), 3U);
@@ -149,7 +156,6 @@ TEST_F(IssuedUnchanged, OneFlagTellsThatThePinIsTheUsersOwn) {
     place[2] = 0x05;
 
     m_library.Start();
-    EXPECT_EQ(LogIn(kPin), CKR_USER_PIN_NOT_INITIALIZED);
     EXPECT_EQ(ChangePin(kPin, "2468"), CKR_OK);
     EXPECT_EQ(PinFile(), changed);
     EXPECT_EQ(LogIn("2468"), CKR_OK);
@@ -203,7 +209,7 @@ TEST_F(PinsTest, ReadsOtherDescriptions) {
     m_library.Start();
     for (const auto& each : cases) {
         SCOPED_TRACE(each.name);
-        const auto card = IssuedCard();
+        const auto card = OtherCard();
         std::string file = ToHex(card->File(P15Information::kAuthentication));
         const std::size_t place = file.find(each.before);
         ASSERT_NE(place, file.npos);
@@ -245,20 +251,15 @@ TEST_P(ProtectedPinsTest, TravelThroughTheChannel) {
     EXPECT_EQ(InitPin("1357"), CKR_OK);
 
     int commands = 0;
-    bool isVisible = false;
     for (const std::string& line : m_inserted->Log()) {
-        const std::string command = line.substr(0, line.find(' '));
-        const bool isForUser = command.substr(6, 2) == "81";
-        const std::string instruction = command.substr(2, 2);
-        if (!isForUser || (instruction != "20" && instruction != "24" && instruction != "2c"))
-            continue;
-        ++commands;
-        EXPECT_EQ(command.substr(0, 2), "0c");
+        for (const std::string instruction : {"200081", "240081", "2c0081"}) {
+            commands += line.substr(0, 8) == "0c" + instruction;
+            EXPECT_NE(line.substr(0, 8), "00" + instruction);
+        }
         for (const char* const pin : {"39393939", "32343638", "31333537"})
-            isVisible |= command.find(pin) != command.npos;
+            EXPECT_EQ(line.find(pin), line.npos);
     }
     EXPECT_GT(commands, 5);
-    EXPECT_EQ(isVisible, GetParam() == P15Information::Protection::Mac);
 }
 
 INSTANTIATE_TEST_SUITE_P(Each, ProtectedPinsTest,

@@ -47,9 +47,9 @@ bool IsFinger(CTokInterface& token, const VC::ByteVector& pin) {
     return false;
 }
 
-bool HasOneTry(CTokInterface& token, unsigned char pinRef) {
+bool IsAtLastTry(CTokInterface& token, unsigned char pinRef) {
     CK_ULONG tries = kUnknownTries;
-    return token.GetPinTryLeft(pinRef, tries) == CKR_OK && tries == 1;
+    return token.GetPinTryLeft(pinRef, tries) == CKR_OK && tries <= 1;
 }
 
 // Digits as many as the shortest PIN has; empty when the settings don't have them.
@@ -207,7 +207,7 @@ CK_RV CTokAdmin::relog(CTokInterface& token) {
     VC::ByteVector pin = m_pinCache.GetPin(token.identity(), pinRef);
     const bool isFinger = IsFinger(token, pin);
     // Another user's program may have changed it since: the last try is for who knows the PIN.
-    if (!pin.empty() && !isFinger && HasOneTry(token, pinRef))
+    if (!pin.empty() && !isFinger && IsAtLastTry(token, pinRef))
         pin.clear();
     if (pin.empty() && !token.IsAuthPathProtected(user.storedLength, true)) {
         token.setIsLoggedElement(CKU_USER, false);

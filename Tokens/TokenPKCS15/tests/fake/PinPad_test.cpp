@@ -59,8 +59,8 @@ protected:
 
     const OwnMachine m_machine;
     const TempDir m_settings;
-    const ScopedEnv m_systemPath{"VC_SYSTEM_PATH", m_settings.Path()};
     const P15Installation m_installation{m_settings.Path(), ""};
+    const ScopedEnv m_systemPath{"VC_SYSTEM_PATH", m_settings.Path()};
     const std::shared_ptr<KestrelCard> m_card = KestrelCard::Issued();
     std::unique_ptr<CTokenInterface_PKCS15> m_token;
     CK_ULONG m_tries = 0;
@@ -105,7 +105,7 @@ TEST_F(PinPadTest, SettingsOfTheCardCount) {
     const std::string unit = "SCU/SCUKestrelV2/";
     WriteFile(m_settings / (unit + "conf"),
               "PinpadUserExtraDigit: 1030\nPinpadUserEntryValidationCondition: 2\n");
-    WriteFile(m_settings / (unit + "SupportedSmartCards/Card/Testcard/conf"),
+    WriteFile(m_settings / (unit + "SupportedSmartCards/Kestrel/Testcard/conf"),
               "PinpadUserEntryValidationCondition: 3\n");
     Start();
     Change(kUser);
@@ -131,6 +131,44 @@ TEST_F(PinPadTest, TheCardGetsWhatTheUserEnters) {
     EXPECT_EQ(Unblock(), CKR_OK);
     m_entries = {"1357"};
     EXPECT_EQ(Verify(kUser), CKR_OK);
+}
+
+// The card has forgotten who is logged in.
+TEST_F(PinPadTest, AsksAgainAfterAWrongPinOnly) {
+    const struct {
+        const char* settings;
+        std::vector<std::string> entries;
+        CK_RV rv;
+        std::size_t left;
+    } cases[] = {
+        {"", {"1234", "1234"}, CKR_OK, 1},
+        {"", {"9999", "9999", "1234"}, CKR_OK, 0},
+        {"", {"9999"}, CKR_DEVICE_ERROR, 0}, // and then he cancels
+        {"", {"9999", "9999", "9999", "1234"}, CKR_DEVICE_ERROR, 1},
+        {"RepeatCheckPIN: 0\n", {"9999", "1234"}, CKR_DEVICE_ERROR, 1},
+    };
+    for (const auto& each : cases) {
+        m_card->SetPin(kUser, "1234\xff\xff\xff\xff", "12345678");
+        m_installation.Configure(std::string("PINGui: 0\n") + each.settings);
+        Start();
+        m_token->setIsLoggedElement(CKU_USER, true);
+        m_entries = each.entries;
+        ByteVector content(0);
+        EXPECT_EQ(m_token->ReadFullEF(ByteVector("50154402"), content), each.rv);
+        EXPECT_EQ(m_entries.size(), each.left);
+    }
+}
+
+// With that setting the reader's word is good enough while a PIN is changed.
+TEST_F(PinPadTest, TrustsChangesWhereThatIsSet) {
+    m_installation.Configure("IS_NPLX: 1\n");
+    Start();
+    m_entries = {"1234", "2468", "2468"};
+    EXPECT_EQ(Change(kUser), CKR_OK);
+    EXPECT_EQ(m_entries.size(), 1U);
+    EXPECT_EQ(Verify(kUser), CKR_OK);
+    EXPECT_TRUE(m_entries.empty());
+    EXPECT_EQ(Verify(kUser), CKR_FUNCTION_CANCELED);
 }
 
 // In which the reader lets the program follow the keys.
