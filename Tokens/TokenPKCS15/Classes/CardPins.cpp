@@ -74,10 +74,6 @@ SPin DescriptionOf(const PinInfoRecord& record, const char* label) {
     return pin;
 }
 
-bool NeedsChannel(const SPin& pin) {
-    return pin.isIntegrityProtected || pin.isConfidentialityProtected;
-}
-
 PinCache& Cache() {
     return CTokFactory::getInstance().getTokAdmin().pinCache();
 }
@@ -148,8 +144,10 @@ CK_RV CardPins::SetFirstPinFlag(bool isInitialized) {
             OwnedObject object;
             const PinInfoRecord* const pin =
                 entry.isGap ? nullptr : DecodePin(entries.At(entry), object);
-            if (pin != nullptr && static_cast<std::uint16_t>(pin->reference) == m_user.reference)
-                return entries.Replace(entry.offset, Marked(entries.At(entry), isInitialized));
+            if (pin == nullptr || static_cast<std::uint16_t>(pin->reference) != m_user.reference)
+                continue;
+            const ByteVector marked = Marked(entries.At(entry), isInitialized);
+            return marked == entries.At(entry) ? CKR_OK : entries.Replace(entry.offset, marked);
         }
         return CKR_FUNCTION_FAILED;
     });
@@ -213,7 +211,8 @@ bool CardPins::GetSecurePinInfo(SecPinInfo& info, bool isLoginRequired) const {
     if (isLoginRequired && !NeedsChannel(m_user)) {
         info[VerifyUser] = canVerify(m_user.storedLength);
         info[ChangeUser] = canModify(2 * m_user.storedLength);
-        info[UnblockUser] = canModify(m_user.storedLength + m_so.storedLength);
+        info[UnblockUser] =
+            !NeedsChannel(m_so) && canModify(m_user.storedLength + m_so.storedLength);
     }
     if (m_so.reference != 0 && !NeedsChannel(m_so)) {
         info[VerifySo] = canVerify(m_so.storedLength);
@@ -354,10 +353,14 @@ CK_RV CardPins::UnblockPin(const ByteVectorBase& unblockingPin, const ByteVector
         TOK_ERROR("An incorrect new User PIN length has been given to UnblockPin", 0);
         return TOK_RESULT(CKR_PIN_LEN_RANGE);
     }
+    // The command carries both PINs.
+    SPin both = m_user;
+    both.isIntegrityProtected |= m_so.isIntegrityProtected;
+    both.isConfidentialityProtected |= m_so.isConfidentialityProtected;
     const CK_RV rv =
         isOnPad ? UnblockOnPad(unblockingPin, triesLeft)
                 : Send(
-                      m_user,
+                      both,
                       [&](ResponseApdu& response) {
                           m_token.getSCU()->ResetRetryCounter(SCU::Iso7816_8::CodeAndNewValue,
                                                               pinRef, PinBlock(unblockingPin, m_so),

@@ -85,6 +85,11 @@ private:
     bool m_bCheckPinPadAnswer = true;
 };
 
+// Whether it must go through the card's channel, which readers with keys can't do.
+inline bool NeedsChannel(const SPin& pin) {
+    return pin.isIntegrityProtected || pin.isConfidentialityProtected;
+}
+
 // The colour with which dialogs mark the slot of a card with that label, if the settings have one.
 bool getSlotColor(std::string cardName, std::string label, long& colour);
 

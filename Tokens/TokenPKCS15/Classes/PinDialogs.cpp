@@ -30,10 +30,6 @@ std::wstring Instructions(int first, int second, int third) {
     return text;
 }
 
-bool NeedsChannel(const SPin& pin) {
-    return pin.isIntegrityProtected || pin.isConfidentialityProtected;
-}
-
 bool ReadColour(const std::string& section, const std::string& label, long& colour) {
     const VC::ConfigHandle settings(SYS_ConfigOpen(VC::SystemConfigPath(section.c_str()).c_str()));
     std::int32_t value = 0;
@@ -119,7 +115,7 @@ CK_RV CardPins::UnblockOnPad(const ByteVectorBase& unblockingPin, CK_ULONG& trie
     const int length = m_so.storedLength + m_user.storedLength;
     if (!canModify || !m_token.IsAuthPathProtected(static_cast<unsigned short>(length), true))
         return CKR_PIN_INVALID;
-    if (NeedsChannel(m_user))
+    if (NeedsChannel(m_user) || NeedsChannel(m_so))
         return CKR_DEVICE_ERROR;
     VC::LoadTranslation();
     const Box box(m_token, kUnblocking, Instructions(112, 108, 109));

@@ -1,4 +1,5 @@
 // Users and their PINs.
+#include "OthersConnection.h"
 #include "P15Program.h"
 #include "TokenPKCS15/TokenGeneric/Classes/Parameters.h"
 
@@ -158,6 +159,10 @@ TEST_F(IssuedUnchanged, OneFlagTellsThatThePinIsTheUsersOwn) {
     m_library.Start();
     EXPECT_EQ(ChangePin(kPin, "2468"), CKR_OK);
     EXPECT_EQ(PinFile(), changed);
+    CK_BYTE mustBeChanged = 0; // as it is
+    const auto set =
+        m_library.Find<CK_RV(CK_SLOT_ID, CK_ULONG, CK_ULONG, CK_BYTE*)>("C_VEX_SetSpecificParam");
+    EXPECT_EQ(set(1, TOKPARAM_PIN_TO_BE_CHANGED, 1, &mustBeChanged), CKR_OK);
     EXPECT_EQ(LogIn("2468"), CKR_OK);
     m_library->C_CloseAllSessions(1);
     m_session.reset();
@@ -171,8 +176,9 @@ TEST_F(IssuedUnchanged, OneFlagTellsThatThePinIsTheUsersOwn) {
     EXPECT_EQ(LogIn("1357"), CKR_OK);
 }
 
-// Somebody whom this system doesn't hear of has changed the PIN, and left one try.
-TEST_F(PinsTest, TheLastTryIsTheUsersOwn) {
+// Another program resets the card; then somebody whom this system doesn't hear of changes the PIN,
+// and leaves one try.
+TEST_F(PinsTest, WhatIsRememberedNeverTakesTheLastTry) {
     m_library.Start();
     EXPECT_EQ(LogIn(kPin), CKR_OK);
     const CK_OBJECT_HANDLE key = m_session->Find(CKO_PRIVATE_KEY, "Signing key");
@@ -184,7 +190,16 @@ TEST_F(PinsTest, TheLastTryIsTheUsersOwn) {
         return rv != CKR_OK ? rv
                             : m_library->C_Sign(*m_session, data.data(), 1, data.data(), &length);
     };
+    {
+        const OthersConnection other(SCARD_SHARE_SHARED);
+        DWORD protocol = 0;
+        EXPECT_EQ(SCardReconnect(other.card, SCARD_SHARE_SHARED, SCARD_PROTOCOL_ANY,
+                                 SCARD_RESET_CARD, &protocol),
+                  0);
+    }
+    m_inserted->ClearLog();
     EXPECT_EQ(sign(), CKR_OK);
+    EXPECT_EQ(Verifications(), 1);
     for (const int tries : {1, 0}) {
         m_card->SetPin(KestrelCard::kPin, "2468\xff\xff\xff\xff", kAdministratorPin, tries);
         m_inserted->ClearLog();
