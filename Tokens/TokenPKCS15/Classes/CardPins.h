@@ -57,7 +57,7 @@ public:
     bool CheckPinValidation(bool force);
 
     // Tells the user that his PIN was wrong or is locked, as the settings say, and whether he may
-    // try again. False also when the card goes meanwhile.
+    // try again. Throws when the card goes meanwhile: nothing more may be sent to the next one.
     bool ShowErrorAndRepeat(CK_RV rv);
 
 private:
