@@ -384,11 +384,11 @@ TEST_F(SessionTest, ProgramsMayAskAgainAndAgain) {
         EXPECT_EQ(Label(), "Test card");
     };
     ask();
-    EXPECT_LE(foreign.Log().size(), 2U);
-    const std::size_t before = foreign.Log().size();
+    const int looks = CommandsOf(foreign);
+    EXPECT_LE(looks, 2);
     m_inserted->ClearLog();
     for (int i = 0; i < 3; ++i)
         ask();
-    EXPECT_EQ(foreign.Log().size(), before);
+    EXPECT_EQ(CommandsOf(foreign), looks);
     EXPECT_EQ(Commands(), 0);
 }
