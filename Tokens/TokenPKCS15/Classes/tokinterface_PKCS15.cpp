@@ -247,11 +247,11 @@ CK_RV CTokenInterface_PKCS15::GetSlotInfo(CK_SLOT_INFO& info, std::string& appli
     const std::string& reader = getStatus().strReader;
     Fill(info.slotDescription, reader);
     Fill(info.manufacturerID, reader.substr(0, reader.find(' ')));
-    const bool hasToken = m_isPresent && isApplicationInitialized();
+    const bool hasToken = IsSlotPresent();
     info.flags = CKF_REMOVABLE_DEVICE | CKF_HW_SLOT | (hasToken ? CKF_TOKEN_PRESENT : 0);
     if (getIsVirtualSlot() && !hasToken)
         return TOK_RESULT(CKR_SLOT_ID_INVALID);
-    applicationName = m_isPresent ? m_applicationName : "";
+    applicationName = hasToken ? m_applicationName : "";
     return CKR_OK;
 }
 

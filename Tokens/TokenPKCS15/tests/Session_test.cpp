@@ -72,14 +72,17 @@ protected:
     }
     // Puts in another card, with this content of a file. Returns when the program has noticed.
     void ExchangeFile(const char* file, const Bytes& content) {
+        const auto awaitEvent = [this] {
+            EXPECT_TRUE(Becomes([this] { return !m_library.Events().empty(); }));
+        };
         Pull();
-        ExpectNoCard();
+        awaitEvent();
         m_card = IssuedCard();
         m_card->SetChipNumber({1, 1, 1, 1, 1, 1, 1, ++m_cards});
         m_card->AddFile(file, content);
         m_card->DemandChannelForChanges(file);
         Insert();
-        EXPECT_TRUE(Becomes([this] { return !m_library.Events().empty(); }));
+        awaitEvent();
     }
 
 private:
