@@ -13,6 +13,7 @@
 #include <filesystem>
 #include <functional>
 #include <future>
+#include <memory>
 #include <optional>
 #include <string>
 #include <vector>
@@ -34,9 +35,9 @@ protected:
         m_library.Slots();
         m_library.Events();
     }
-    std::string Label(CK_SLOT_ID slot = 1) const {
+    std::string Label() const {
         CK_TOKEN_INFO info = {};
-        EXPECT_EQ(m_library->C_GetTokenInfo(slot, &info), CKR_OK);
+        EXPECT_EQ(m_library->C_GetTokenInfo(1, &info), CKR_OK);
         const std::string text(std::begin(info.label), std::end(info.label));
         return text.substr(0, text.find_last_not_of(' ') + 1);
     }
@@ -117,11 +118,6 @@ P15Information With(const std::function<void(P15Information&)>& change) {
     return information;
 }
 
-class FullCardTest : public SessionTest {
-protected:
-    FullCardTest() : SessionTest(IssuedCard(With([](auto& each) { each.cardInfoSize = 0; }))) {}
-};
-
 class ConsentTest : public SessionTest {
 protected:
     ConsentTest() : SessionTest(IssuedCard(With([](auto& each) { each.hasConsentKey = true; }))) {}
@@ -136,7 +132,7 @@ protected:
 
 // ---- The token's label ----
 
-TEST_F(FullCardTest, AnotherLabelLeavesAllElseAsItIs) {
+TEST_F(SessionTest, AnotherLabelLeavesAllElseAsItIs) {
     m_installation.Configure("DefaultUserPin: 123456\n");
     Start();
     const std::string start = "02(00) 04(0102030405060708)";
