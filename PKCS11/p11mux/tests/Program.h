@@ -36,6 +36,19 @@ public:
         slots.resize(count);
         return slots;
     }
+    bool HasToken(CK_SLOT_ID slot = 1) const {
+        CK_SLOT_INFO info = {};
+        return m_functions->C_GetSlotInfo(slot, &info) == CKR_OK &&
+               (info.flags & CKF_TOKEN_PRESENT) != 0;
+    }
+    // The slots where something has happened since the last time.
+    std::vector<CK_SLOT_ID> Events() const {
+        std::vector<CK_SLOT_ID> slots;
+        for (CK_SLOT_ID slot = 0;
+             m_functions->C_WaitForSlotEvent(CKF_DONT_BLOCK, &slot, nullptr) == CKR_OK;)
+            slots.push_back(slot);
+        return slots;
+    }
 
     void Start() const { EXPECT_EQ(m_functions->C_Initialize(nullptr), CKR_OK); }
 

@@ -31,8 +31,9 @@ protected:
     void Pull() { m_inserted.reset(); }
 
     // How many commands the card got since the log was cleared.
-    int Commands() const {
-        const std::vector<std::string> log = m_inserted->Log();
+    int Commands() const { return CommandsOf(*m_inserted); }
+    static int CommandsOf(const InsertedCard& card) {
+        const std::vector<std::string> log = card.Log();
         return static_cast<int>(log.size() - std::count(log.begin(), log.end(), "reset"));
     }
 

@@ -1,10 +1,12 @@
 #include "TokenPKCS15/Classes/tokinterface_PKCS15.h"
 
+#include "CoreLib/ByteVectorUtils.h"
 #include "CoreLib/CardFrameworkException.h"
 #include "DialogBridge/Dialogs/LoggingConsent.h"
 #include "P15ASN1Codec/card.h"
 #include "P15ASN1Codec/dir.h"
 #include "SmartCardUtility/SRC/Readers/SCardCommException.h"
+#include "SmartCardUtility/SRC/Values/BerTLV.h"
 #include "TokenPKCS15/Classes/MatchOnCard.h"
 #include "TokenPKCS15/TokenGeneric/Classes/P15CardTracker.h"
 #include "TokenPKCS15/TokenGeneric/Classes/TokFactory.h"
@@ -22,6 +24,7 @@ using VC::ByteVectorBase;
 namespace {
 
 constexpr char kTokenInfo[] = "5032";
+constexpr std::size_t kLabelLength = 32;
 
 // A text of the card with the length that programs get.
 std::string Cut(const char* text, std::size_t length) {
@@ -96,7 +99,10 @@ CK_RV CTokenInterface_PKCS15::RestoreSession() {
         return TOK_RESULT(CKR_TOKEN_NOT_PRESENT);
     const CK_RV rv = GetTokenInfo();
     const bool isOther = !before.empty() && before != m_info.serialNumber;
-    return TOK_RESULT(rv == CKR_OK && isOther ? CKR_DEVICE_REMOVED : rv);
+    if (rv == CKR_OK && !isOther)
+        return CKR_OK;
+    CloseSession(); // what is known isn't about this card
+    return TOK_RESULT(rv == CKR_OK ? CKR_DEVICE_REMOVED : rv);
 }
 
 // Without a list of cards any card will do.
@@ -111,7 +117,7 @@ bool CTokenInterface_PKCS15::IsATRValid() try {
 }
 
 bool CTokenInterface_PKCS15::IsCardConnectionValid() try {
-    if (getSCU() == nullptr)
+    if (getSCU() == nullptr || !getSCU()->IsOpen(true))
         return TOK_ANSWER(false);
     PCSCStatus status;
     bool mustCheck = false;
@@ -187,7 +193,6 @@ CK_RV CTokenInterface_PKCS15::GetSupportedApplications(const SCU::AID& applet,
 }
 
 CK_RV CTokenInterface_PKCS15::GetDIRInfo(ApplicationList& list) {
-    constexpr int kMasterFile = 2;
     CEFInfo file(ByteVector("2F00"));
     ByteVector content(0);
     const CK_RV rv = m_files.ReadEntries(file, content);
@@ -199,14 +204,14 @@ CK_RV CTokenInterface_PKCS15::GetDIRInfo(ApplicationList& list) {
     int result = 0;
     while (left != 0 && result == 0)
         result = cc_pkcs15_parse_dir_record(&card, &next, &left, -1);
-    if (result != 0 && result != CC_ERROR_ASN1_END_OF_CONTENTS)
+    // What stands before a damage is good.
+    if (card.applicationCount <= 0 && result != CC_ERROR_ASN1_END_OF_CONTENTS)
         return CKR_FUNCTION_FAILED;
     for (int i = 0; i < card.applicationCount; ++i) {
         const AppRecord& record = *card.applications[i];
         auto application = std::make_unique<CApplicationInfo_PKCS15>();
         application->aid = SCU::AID(record.aid, static_cast<long>(record.aidLength));
-        const ByteVector path = BytesOf(record.path);
-        application->path = path.substr(kMasterFile, path.size());
+        application->path = CEFInfo(BytesOf(record.path)).getShortPath();
         if (card.applicationCount > 1)
             application->label = "App " + std::to_string(i + 1);
         list.push_back(std::move(application));
@@ -242,11 +247,11 @@ CK_RV CTokenInterface_PKCS15::GetSlotInfo(CK_SLOT_INFO& info, std::string& appli
     const std::string& reader = getStatus().strReader;
     Fill(info.slotDescription, reader);
     Fill(info.manufacturerID, reader.substr(0, reader.find(' ')));
-    const bool hasToken = m_isPresent && isApplicationInitialized();
+    const bool hasToken = IsSlotPresent();
     info.flags = CKF_REMOVABLE_DEVICE | CKF_HW_SLOT | (hasToken ? CKF_TOKEN_PRESENT : 0);
     if (getIsVirtualSlot() && !hasToken)
         return TOK_RESULT(CKR_SLOT_ID_INVALID);
-    applicationName = m_isPresent ? m_applicationName : "";
+    applicationName = hasToken ? m_applicationName : "";
     return CKR_OK;
 }
 
@@ -259,7 +264,7 @@ CK_RV CTokenInterface_PKCS15::GetTokenInfo() {
         rv = ParseTokenInfo(content, info);
     if (rv != CKR_OK)
         return TOK_RESULT(rv);
-    m_info = {Cut(info.label, 32),
+    m_info = {Cut(info.label, kLabelLength),
               Cut(info.serialNumber, 16),
               Cut(info.manufacturerId, 32),
               (info.flags & TOKEN_READ_ONLY) != 0,
@@ -314,7 +319,35 @@ CK_RV CTokenInterface_PKCS15::GetMechanismList(std::vector<CK_MECHANISM_TYPE>& l
     return CKR_OK;
 }
 
-// The other fields stay as they are, and where they are if the label isn't longer than before.
+namespace {
+
+// The card's information with another label, and all else as it stands. A card may have none yet.
+ByteVector WithLabel(const ByteVectorBase& info, std::string text) {
+    constexpr unsigned char kSequence = 0x30;
+    constexpr unsigned char kLabel = 0x80;
+    constexpr unsigned char kBefore[] = {0x02, 0x04, 0x0C}; // version, serial number and maker
+    int start = 1;
+    SCU::BerTLV::ReadLength(info, start);
+    const ByteVectorBase fields(start, info);
+    int place = 0;
+    while (std::count(std::begin(kBefore), std::end(kBefore), fields[place]) != 0)
+        SCU::BerTLV(fields, place);
+    int next = place;
+    if (fields[place] == kLabel) {
+        const auto before = static_cast<std::size_t>(SCU::BerTLV(fields, next).getLength());
+        text.resize(std::max(text.size(), std::min(before, kLabelLength)), ' ');
+    }
+    ByteVector changed(ByteVectorBase(fields.begin(), place));
+    changed += SCU::BerTLV(kLabel, VC::AsByteVector(text)).ToByteVector();
+    changed += ByteVectorBase(next, fields);
+    SCU::BerTLV whole(kSequence);
+    whole.SetValue(changed);
+    return whole.ToByteVector();
+}
+
+} // namespace
+
+// The other fields also stay where they are, if the label isn't longer than before.
 CK_RV CTokenInterface_PKCS15::UpdateLabel(const unsigned char (&label)[32]) {
     CEFInfo file = m_directory.FileOf(kTokenInfo);
     ByteVector content(0);
@@ -324,28 +357,24 @@ CK_RV CTokenInterface_PKCS15::UpdateLabel(const unsigned char (&label)[32]) {
         rv = ParseTokenInfo(content, info);
     if (rv != CKR_OK)
         return TOK_RESULT(rv);
+    const int size = SizeOfElement(content);
+    if (size == 0)
+        return TOK_RESULT(CKR_FUNCTION_FAILED);
     std::string text(label, label + sizeof label);
     text.erase(text.find_last_not_of(' ') + 1);
-    const std::size_t oldLength = info.label != nullptr ? std::strlen(info.label) : 0;
-    text.resize(std::max(text.size(), std::min(oldLength, sizeof label)), ' ');
-    std::free(std::exchange(info.label, strdup(text.c_str())));
-    OwnedOctets encoded;
-    if (cc_pkcs15_encode_tokeninfo(nullptr, &info, encoded.Out(), encoded.OutLength()) != 0) {
-        TOK_ERROR("PKCS15 Codec fails encoding EF CIA Info", 0);
-        return TOK_RESULT(CKR_FUNCTION_FAILED);
-    }
-    const auto size = static_cast<int>(encoded.size());
-    if (size > content.size())
+    ByteVector changed = WithLabel({content.begin(), size}, text);
+    if (changed.size() > content.size())
         return TOK_RESULT(CKR_DEVICE_MEMORY);
+    changed.resize(std::max(changed.size(), size), 0);
     int start = 0;
-    int end = size;
-    while (start < end && encoded.data()[start] == content[start])
+    int end = changed.size();
+    while (start < end && changed[start] == content[start])
         ++start;
-    while (end > start && encoded.data()[end - 1] == content[end - 1])
+    while (end > start && changed[end - 1] == content[end - 1])
         --end;
     return start == end ? CKR_OK
                         : TOK_RESULT(m_files.UpdateEFPart(
-                              file, start, ByteVectorBase(encoded.data() + start, end - start)));
+                              file, start, ByteVectorBase(changed.begin() + start, end - start)));
 }
 
 // ---- Objects ----

@@ -32,7 +32,7 @@ public:
     CK_RV RestoreSession() override;
     bool IsSessionOpen() override { return m_isOpen; }
     bool IsSessionBroken() override;
-    bool IsSlotPresent() override { return m_isPresent; }
+    bool IsSlotPresent() override { return m_isPresent && isApplicationInitialized(); }
     bool IsATRValid() override;
     bool IsCardConnectionValid() override;
     bool ProcessCardInsertEvent(CTokInterface* sharedWith) override;

@@ -76,18 +76,10 @@ class EventsTest : public CardProgramTest {
 protected:
     using CardProgramTest::CardProgramTest;
 
-    bool HasToken(CK_SLOT_ID slot = 1) const {
-        CK_SLOT_INFO info = {};
-        return m_library->C_GetSlotInfo(slot, &info) == CKR_OK &&
-               (info.flags & CKF_TOKEN_PRESENT) != 0;
-    }
     // Where something has happened up to now.
     std::set<CK_SLOT_ID> Events() const {
-        std::set<CK_SLOT_ID> slots;
-        for (CK_SLOT_ID slot = 0;
-             m_library->C_WaitForSlotEvent(CKF_DONT_BLOCK, &slot, nullptr) == CKR_OK;)
-            slots.insert(slot);
-        return slots;
+        const std::vector<CK_SLOT_ID> slots = m_library.Events();
+        return {slots.begin(), slots.end()};
     }
     bool IsUserKnown(const Session& session) const {
         CK_SESSION_INFO info = {};
@@ -194,14 +186,14 @@ TEST_F(EventsTest, PulledCardsTakeTheirUserWithThem) {
         if (isOther) {
             m_card = IssuedCard(); // so quickly that the program doesn't look meanwhile
         } else {
-            EXPECT_TRUE(Becomes([this] { return !HasToken(); }));
+            EXPECT_TRUE(Becomes([this] { return !m_library.HasToken(); }));
             EXPECT_EQ(Events(), std::set<CK_SLOT_ID>{1});
         }
         Insert();
         std::set<CK_SLOT_ID> events;
         EXPECT_TRUE(Becomes([&] {
             events = Events();
-            return !events.empty() && HasToken();
+            return !events.empty() && m_library.HasToken();
         }));
         EXPECT_EQ(events, std::set<CK_SLOT_ID>{1});
 
@@ -440,7 +432,7 @@ TEST_F(EventsTest, AForkedProgramStartsAnew) {
     });
     EXPECT_EQ(child.Join(), 0);
     m_library->C_CloseSession(session);
-    EXPECT_TRUE(Becomes([this] { return HasToken(); }));
+    EXPECT_TRUE(Becomes([this] { return m_library.HasToken(); }));
     const Session next(m_library);
     next.LogIn(kPin);
     EXPECT_FALSE(Sign(next).empty());
@@ -455,7 +447,7 @@ TEST_F(GuardedCard, LeavesOtherSlotsAlone) {
         m_library.Start();
         EXPECT_EQ(m_library.Slots().size(), 2U);
         EXPECT_TRUE(AwaitWindow());
-        EXPECT_FALSE(HasToken(1));
+        EXPECT_FALSE(m_library.HasToken(1));
         const Session session(m_library, 2);
         session.LogIn(kPin);
         EXPECT_FALSE(Sign(session).empty());

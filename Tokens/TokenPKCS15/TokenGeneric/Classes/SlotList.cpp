@@ -4,6 +4,7 @@
 #include "SmartCardUtility/SRC/Readers/SCardCommException.h"
 #include "TokenPKCS15/TokenGeneric/Classes/P15CardTracker.h"
 #include "TokenPKCS15/TokenGeneric/Classes/TokFactory.h"
+#include "TokenPKCS15/TokenGeneric/Classes/TokTransaction.h"
 #include "TokenPKCS15/TokenGeneric/HelperClasses/TokLog.h"
 
 #include <algorithm>
@@ -131,21 +132,24 @@ void CTokFactory::FindApplications(CTokInterface& token) try {
         token.setIsTokenRecognized(false);
         return;
     }
+    const CTokTransaction transaction(token);
+    if (!transaction)
+        return;
     std::list<SCU::AID> applets;
     token.GetSupportedApplets(applets);
     for (const SCU::AID& applet : applets) {
         ApplicationList applications;
         token.setApplet(applet);
-        const CK_RV rv = token.GetSupportedApplications(applet, applications);
-        if (rv == CKR_TOKEN_NOT_PRESENT)
-            return;
-        if (rv != CKR_OK || applications.empty())
+        if (token.GetSupportedApplications(applet, applications) != CKR_OK)
             continue;
         if (HasApplications(token, applet, applications)) {
             token.setIsNew(false);
             return;
         }
-        if (!TakeApplication(token, applet, *applications.front()))
+        // Others on the card may not be for us.
+        while (!applications.empty() && !TakeApplication(token, applet, *applications.front()))
+            applications.pop_front();
+        if (applications.empty())
             continue;
         applications.pop_front();
         AddApplications(token, applet, std::move(applications));

@@ -451,7 +451,8 @@ TEST_F(ObjectsTest, TellsOfTheToken) {
         CK_BYTE name[49] = {};
         ASSERT_EQ(TOK(module.m_file, GetTokenInfo)(0, &info, name), CKR_OK);
         EXPECT_EQ(info.flags, each.flags);
-        EXPECT_STREQ(reinterpret_cast<const char*>(info.label), "Small token");
+        EXPECT_EQ(std::string(std::begin(info.label), std::end(info.label)),
+                  "Small token" + std::string(21, ' '));
         EXPECT_STREQ(reinterpret_cast<const char*>(name), "F0 4B 45 53 54 52 45 4C 56 32 01 ");
     }
 

@@ -35,11 +35,6 @@ protected:
     void Insert() { m_inserted = std::make_unique<InsertedCard>(m_card); }
     void Pull() { m_inserted.reset(); }
 
-    bool HasToken(CK_SLOT_ID slot = 1) const {
-        CK_SLOT_INFO info = {};
-        return m_library->C_GetSlotInfo(slot, &info) == CKR_OK &&
-               (info.flags & CKF_TOKEN_PRESENT) != 0;
-    }
     bool HasCard(const std::string& serialNumber) const {
         CK_TOKEN_INFO info = {};
         return m_library->C_GetTokenInfo(1, &info) == CKR_OK &&
@@ -55,15 +50,7 @@ protected:
     // Whether the program has noticed that the card of that session went, and has one again.
     bool HasNewToken(CK_SESSION_HANDLE before, CK_SLOT_ID slot = 1) const {
         CK_SESSION_INFO info = {};
-        return m_library->C_GetSessionInfo(before, &info) != CKR_OK && HasToken(slot);
-    }
-    // Where something has happened up to now.
-    std::vector<CK_SLOT_ID> Events() const {
-        std::vector<CK_SLOT_ID> slots;
-        for (CK_SLOT_ID slot = 0;
-             m_library->C_WaitForSlotEvent(CKF_DONT_BLOCK, &slot, nullptr) == CKR_OK;)
-            slots.push_back(slot);
-        return slots;
+        return m_library->C_GetSessionInfo(before, &info) != CKR_OK && m_library.HasToken(slot);
     }
     void Use(CK_SLOT_ID slot = 1) const {
         const Session session(m_library, slot);
@@ -113,29 +100,29 @@ protected:
 TEST_F(SlotsTest, TellsOfEachCardOnce) {
     m_library.Start();
     m_library.Slots();
-    Events();
+    m_library.Events();
     const std::vector<CK_SLOT_ID> one{1};
     Pull();
-    EXPECT_TRUE(Becomes([&] { return !HasToken(); }));
-    EXPECT_EQ(Events(), one);
+    EXPECT_TRUE(Becomes([&] { return !m_library.HasToken(); }));
+    EXPECT_EQ(m_library.Events(), one);
     Insert();
-    EXPECT_TRUE(Becomes([&] { return HasToken(); }));
-    EXPECT_EQ(Events(), one);
+    EXPECT_TRUE(Becomes([&] { return m_library.HasToken(); }));
+    EXPECT_EQ(m_library.Events(), one);
     Pull();
     m_card = SmallCard("1112131415161718");
     Insert(); // before the program asks what happened
     EXPECT_TRUE(Becomes([&] { return HasCard("1112131415161718"); }));
-    EXPECT_EQ(Events(), one);
-    EXPECT_EQ(Events(), std::vector<CK_SLOT_ID>{});
+    EXPECT_EQ(m_library.Events(), one);
+    EXPECT_EQ(m_library.Events(), std::vector<CK_SLOT_ID>{});
     std::vector<CK_SLOT_ID> events;
     m_service.PlugReader();
-    EXPECT_TRUE(Becomes([&] { return !(events = Events()).empty(); }));
+    EXPECT_TRUE(Becomes([&] { return !(events = m_library.Events()).empty(); }));
     EXPECT_EQ(events, std::vector<CK_SLOT_ID>{3});
     m_service.UnplugReader();
-    EXPECT_TRUE(Becomes([&] { return !(events = Events()).empty(); }));
+    EXPECT_TRUE(Becomes([&] { return !(events = m_library.Events()).empty(); }));
     // Twice when the reader goes between the library's list and its question to the slot.
     EXPECT_EQ(std::set<CK_SLOT_ID>(events.begin(), events.end()), std::set<CK_SLOT_ID>{3});
-    EXPECT_EQ(Events(), std::vector<CK_SLOT_ID>{});
+    EXPECT_EQ(m_library.Events(), std::vector<CK_SLOT_ID>{});
 }
 
 TEST_F(SlotsTest, NeedsNoSecondList) {
