@@ -266,7 +266,6 @@ TEST_P(ObjectsOfOthersTest, AreAsTheCardHasThem) {
         [this](const ChildProcess::Parent& parent) {
             parent.Wait();
             Begin();
-            printf("rv %lx\n", Create("zero", "1st"));
             bool isGood = Create("first", "1st") == CKR_OK && Create("second", "2nd") == CKR_OK;
             parent.Report('+');
             parent.Wait();
@@ -291,6 +290,9 @@ TEST_P(ObjectsOfOthersTest, AreAsTheCardHasThem) {
     EXPECT_EQ(Value(m_session->Find(CKO_DATA, "second")), "2nd");
     EXPECT_EQ(Value(m_session->Find(CKO_DATA, "third")), "3rd");
     EXPECT_EQ(m_session->Find(CKO_PRIVATE_KEY, "Signing key"), key);
+    EXPECT_EQ(Delete("second"), CKR_OK);
+    EXPECT_EQ(Find(CKO_DATA), (Labels{"Private data", "Public data", "third"}));
+    EXPECT_EQ(Value(m_session->Find(CKO_DATA, "third")), "3rd");
     other.Tell();
     EXPECT_EQ(other.Join(), 0);
 }
