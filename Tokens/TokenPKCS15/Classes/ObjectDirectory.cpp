@@ -185,6 +185,20 @@ void ObjectDirectory::ReadObjects(CK_OBJECT_CLASS objectClass, CEFInfo& file) {
         else
             At(objectClass).objects.push_back(std::move(object));
     }
+    ForgetMissing(At(objectClass).objects, file, entries);
+}
+
+// Those that another user's program has deleted or moved: nobody could tell while the file was
+// private.
+void ObjectDirectory::ForgetMissing(ObjectList& objects, const CEFInfo& file,
+                                    const EntryFile& entries) {
+    const std::size_t before = objects.size();
+    objects.remove_if([&](const auto& object) {
+        return object->getCurrentFileRef().path == file.getPath() &&
+               FindEntry(entries, file, *object) == nullptr;
+    });
+    if (objects.size() != before)
+        m_token.setCacheRefreshed(true);
 }
 
 void ObjectDirectory::Place(CTokObject_PKCS15& object, const CEFInfo& file, int offset,

@@ -73,6 +73,7 @@ private:
     bool MayRead(CEFInfo& file);
     bool ReadNext(CK_OBJECT_CLASS objectClass, bool withPrivate);
     void ReadObjects(CK_OBJECT_CLASS objectClass, CEFInfo& file);
+    void ForgetMissing(ObjectList& objects, const CEFInfo& file, const EntryFile& entries);
     void Place(CTokObject_PKCS15& object, const CEFInfo& file, int offset, int length) const;
     CTokObject_PKCS15* Find(CK_OBJECT_HANDLE handle);
     bool IsRead(const CTokObject_PKCS15& object);

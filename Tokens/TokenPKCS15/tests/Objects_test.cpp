@@ -52,12 +52,16 @@ protected:
         found.resize(count);
         return found;
     }
+    // Without those that turn out to be gone.
     Labels Find(CK_OBJECT_CLASS objectClass) const {
         Labels labels;
         for (const CK_OBJECT_HANDLE object :
              Find({{CKA_CLASS, &objectClass, sizeof objectClass}})) {
-            const Bytes label = m_session->Read(object, CKA_LABEL);
-            labels.emplace(label.begin(), label.end());
+            char text[300];
+            CK_ATTRIBUTE label = {CKA_LABEL, text, sizeof text};
+            const CK_RV rv = m_library->C_GetAttributeValue(*m_session, object, &label, 1);
+            if (rv != CKR_OBJECT_HANDLE_INVALID)
+                labels.emplace(text, rv == CKR_OK ? label.ulValueLen : 0);
         }
         return labels;
     }
@@ -237,11 +241,12 @@ protected:
         ASSERT_EQ(chmod(key.c_str(), 0600) + chown(key.c_str(), kNobody, kNobody), 0);
     }
 
-    CK_RV Create(std::string label, std::string value) const {
+    CK_RV Create(std::string label, std::string value, CK_BBOOL isPrivate = CK_FALSE) const {
         CK_OBJECT_CLASS objectClass = CKO_DATA;
         CK_BBOOL yes = CK_TRUE;
         CK_ATTRIBUTE attributes[] = {{CKA_CLASS, &objectClass, sizeof objectClass},
                                      {CKA_TOKEN, &yes, sizeof yes},
+                                     {CKA_PRIVATE, &isPrivate, sizeof isPrivate},
                                      {CKA_LABEL, label.data(), label.size()},
                                      {CKA_VALUE, value.data(), value.size()}};
         CK_OBJECT_HANDLE object = 0;
@@ -293,6 +298,31 @@ TEST_P(ObjectsOfOthersTest, AreAsTheCardHasThem) {
     EXPECT_EQ(Delete("second"), CKR_OK);
     EXPECT_EQ(Find(CKO_DATA), (Labels{"Private data", "Public data", "third"}));
     EXPECT_EQ(Value(m_session->Find(CKO_DATA, "third")), "3rd");
+    other.Tell();
+    EXPECT_EQ(other.Join(), 0);
+}
+
+// Nobody could look at the private ones when they were changed.
+TEST_P(ObjectsOfOthersTest, PrivateOnesAreReadAnewAfterTheLogin) {
+    ChildProcess other(
+        [this](const ChildProcess::Parent& parent) {
+            parent.Wait();
+            Begin();
+            const bool isGood =
+                Delete("Private data") == CKR_OK && Create("New data", "new", CK_TRUE) == CKR_OK;
+            parent.Report('+');
+            parent.Wait();
+            return isGood ? 0 : 1;
+        },
+        GetParam());
+    Begin();
+    EXPECT_EQ(Find(CKO_DATA), (Labels{"Private data", "Public data"}));
+    EXPECT_EQ(m_library->C_Logout(*m_session), CKR_OK);
+    other.Tell();
+    ASSERT_EQ(other.Next(), '+');
+    EXPECT_EQ(Find(CKO_DATA), Labels{"Public data"});
+    m_session->LogIn(kPin);
+    EXPECT_TRUE(Becomes([&] { return Find(CKO_DATA) == Labels{"New data", "Public data"}; }));
     other.Tell();
     EXPECT_EQ(other.Join(), 0);
 }
