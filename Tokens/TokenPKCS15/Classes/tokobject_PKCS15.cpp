@@ -47,7 +47,7 @@ enum Usage : unsigned {
     Verifies = 1u << 6,
     VerifiesRecoverably = 1u << 7,
     Derives = 1u << 8,
-    CannotBeDenied = 1u << 9, // signatures of another kind
+    CannotBeDenied = 1u << 9, // signatures that bind
 };
 enum Access : unsigned {
     IsSensitive = 1u << 0,

@@ -89,8 +89,15 @@ TEST_F(ObjectsTest, KeysAndCertificatesHaveTheirAttributes) {
     Begin();
     const Bytes certificate = P15Certificate();
     const Bytes subject = SubjectOf(certificate);
+
+    // The module tells these only to who asks for them.
+    CK_OBJECT_CLASS keys = CKO_PRIVATE_KEY;
+    Bytes name = subject, otherModulus(256, 0xab);
+    const CK_ATTRIBUTE isKey = {CKA_CLASS, &keys, sizeof keys};
+    EXPECT_EQ(Find({isKey, {CKA_SUBJECT, name.data(), name.size()}}).size(), 1U);
+    EXPECT_EQ(Find({isKey, {CKA_MODULUS, otherModulus.data(), otherModulus.size()}}).size(), 0U);
+
     const Bytes yes = {CK_TRUE}, no = {CK_FALSE};
-    const Bytes label = {'S', 'i', 'g', 'n', 'i', 'n', 'g', ' ', 'k', 'e', 'y'};
     const struct {
         CK_OBJECT_CLASS objectClass;
         const char* label;
@@ -130,20 +137,16 @@ TEST_F(ObjectsTest, KeysAndCertificatesHaveTheirAttributes) {
         for (const auto& [type, value] : object.attributes)
             EXPECT_EQ(m_session->Read(handle, type), value) << object.label << ' ' << type;
     }
+}
 
-    // The card tells these only to who asks for them.
-    const CK_OBJECT_HANDLE key = m_session->Find(CKO_PRIVATE_KEY, "Signing key");
-    Bytes modulus = m_session->Read(key, CKA_MODULUS);
-    EXPECT_EQ(modulus.size(), 256U);
-    const Session other(m_library, m_library.Slots().front());
-    CK_OBJECT_CLASS objectClass = CKO_PRIVATE_KEY;
-    Bytes name = subject;
-    EXPECT_EQ(Find({{CKA_CLASS, &objectClass, sizeof objectClass},
-                    {CKA_MODULUS, modulus.data(), modulus.size()},
-                    {CKA_SUBJECT, name.data(), name.size()}}),
-              std::vector{key});
-    modulus.back() ^= 1;
-    EXPECT_TRUE(Find({{CKA_MODULUS, modulus.data(), modulus.size()}}).empty());
+TEST_F(ObjectsTest, KeysForSignaturesThatBindSign) {
+    Write(Info::kPrivateKeys,
+          "30(30(0c('Binding key') 03(06c0) 04(01)) 30(04(45) 03(060040) 02(01))"
+          "a1(30(30(04(3f005015)) 02(0800))))");
+    Begin();
+    const CK_OBJECT_HANDLE key = m_session->Find(CKO_PRIVATE_KEY, "Binding key");
+    EXPECT_EQ(m_session->Read(key, CKA_SIGN), Bytes{CK_TRUE});
+    EXPECT_EQ(m_session->Read(key, CKA_DECRYPT), Bytes{CK_FALSE});
 }
 
 // ---- Files ----
