@@ -86,6 +86,9 @@ CK_RV TOK_FindObject(CK_SLOT_ID slot, CK_OBJECT_HANDLE* handle, CK_OBJECT_CLASS*
 // and sets the count. With another count: fills in each attribute's length, and its value if it has
 // a buffer. An attribute that can't be had, or doesn't fit, gets a length of all ones, or makes the
 // call fail.
+//
+// The list may lack CKA_VALUE, CKA_SUBJECT, CKA_MODULUS and CKA_PUBLIC_EXPONENT: they are asked for
+// one by one when somebody wants them, or searches by them.
 CK_RV TOK_ReadObject(CK_SLOT_ID slot, CK_OBJECT_HANDLE handle, CK_ATTRIBUTE* attributes,
                      CK_ULONG* count, CK_ULONG maxCount);
 

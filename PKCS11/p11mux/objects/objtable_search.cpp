@@ -18,6 +18,19 @@ bool IsDeviceFailure(CK_RV rv) {
     return rv == CKR_DEVICE_ERROR || IsAboutToken(rv);
 }
 
+// Modules may leave these out of the list of an object's attributes: they take the card's time.
+bool IsToldOnRequest(const AttributeTemplate& attributes, CK_ULONG index) {
+    switch (attributes.Data()[index].type) {
+    case CKA_VALUE:
+    case CKA_SUBJECT:
+    case CKA_MODULUS:
+    case CKA_PUBLIC_EXPONENT:
+        return true;
+    default:
+        return false;
+    }
+}
+
 // What the module reports. An attribute that the object's class doesn't know, or has no room for,
 // is left out: the application must see the object all the same.
 void Store(CP11Object& object, const AttributeTemplate& attributes) {
@@ -261,17 +274,21 @@ CK_RV CObjectTable::NextTokenObject(ObjectSearch& search, CK_OBJECT_HANDLE* toke
 
 CK_RV CObjectTable::Match(CTableEntry& entry, const AttributeTemplate& attributes) const {
     const CP11Object& object = *entry.object;
-    CK_ULONG mismatch = 0;
-    const CK_RV rv = object.MatchObjectAttributes(attributes.Data(), attributes.Count(), &mismatch);
-    if (rv == CKR_OK || entry.tokenObject == 0 || attributes.Data()[mismatch].type != CKA_VALUE)
-        return rv;
-    const CK_ATTRIBUTE empty{CKA_VALUE, nullptr, 0};
-    if (object.MatchObjectAttributes(&empty, 1, nullptr) != CKR_OK)
-        return rv; // the value is known and differs
-    const CK_RV read = ReadTokenAttribute(entry, CKA_VALUE);
-    if (read != CKR_OK)
-        return read;
-    return object.MatchObjectAttributes(attributes.Data(), attributes.Count(), nullptr);
+    for (;;) {
+        CK_ULONG mismatch = 0;
+        const CK_RV rv =
+            object.MatchObjectAttributes(attributes.Data(), attributes.Count(), &mismatch);
+        if (rv == CKR_OK || entry.tokenObject == 0 || !IsToldOnRequest(attributes, mismatch))
+            return rv;
+        const CK_ATTRIBUTE empty{attributes.Data()[mismatch].type, nullptr, 0};
+        if (object.MatchObjectAttributes(&empty, 1, nullptr) != CKR_OK)
+            return rv; // the value is known and differs
+        const CK_RV read = ReadTokenAttribute(entry, empty.type);
+        if (read != CKR_OK)
+            return read;
+        if (object.MatchObjectAttributes(&empty, 1, nullptr) == CKR_OK)
+            return rv; // there is none
+    }
 }
 
 CK_RV CObjectTable::Examine(const ObjectSearch& search, CK_ULONG index) {

@@ -73,6 +73,10 @@ ByteVector AskCard(Ask ask) try {
     return ByteVector(0);
 }
 
+ByteVector AskModulus(CTokInterface::CardObject& card, unsigned char reference) {
+    return AskCard([&](ResponseApdu& response) { card.GetModulusPublicKey(reference, response); });
+}
+
 ByteVector AskExponent(CTokInterface::CardObject& card, unsigned char reference) {
     constexpr unsigned short kExponent = 0x82;
     ByteVector request("B603830100 7F49028200", 0);
@@ -132,6 +136,7 @@ CK_RV ObjectDirectory::GetEFList() {
 void ObjectDirectory::Forget() {
     m_parts = {};
     m_authentication = CEFInfo();
+    m_publicKeys.clear();
     m_isListed = false;
 }
 
@@ -145,11 +150,11 @@ bool ObjectDirectory::ReadNext(CK_OBJECT_CLASS objectClass, bool withPrivate) {
         const CK_RV rv = m_files.Select(file);
         if (rv == CKR_USER_NOT_LOGGED_IN || (file.getIsPrivate() && !withPrivate))
             continue; // perhaps later
+        if (rv == CKR_OK)
+            ReadObjects(objectClass, file);
         file.setHasBeenRead(true);
-        if (rv != CKR_OK)
-            continue;
-        ReadObjects(objectClass, file);
-        return true;
+        if (rv == CKR_OK)
+            return true;
     }
     return false;
 }
@@ -180,6 +185,20 @@ void ObjectDirectory::ReadObjects(CK_OBJECT_CLASS objectClass, CEFInfo& file) {
         else
             At(objectClass).objects.push_back(std::move(object));
     }
+    ForgetMissing(At(objectClass).objects, file, entries);
+}
+
+// Those that another user's program has deleted or moved: nobody could tell while the file was
+// private.
+void ObjectDirectory::ForgetMissing(ObjectList& objects, const CEFInfo& file,
+                                    const EntryFile& entries) {
+    const std::size_t before = objects.size();
+    objects.remove_if([&](const auto& object) {
+        return object->getCurrentFileRef().path == file.getPath() &&
+               FindEntry(entries, file, *object) == nullptr;
+    });
+    if (objects.size() != before)
+        m_token.setCacheRefreshed(true);
 }
 
 void ObjectDirectory::Place(CTokObject_PKCS15& object, const CEFInfo& file, int offset,
@@ -260,7 +279,18 @@ CTokObject_PKCS15* ObjectDirectory::Find(CK_OBJECT_HANDLE handle) {
     return nullptr;
 }
 
+// Whether its entry was read since other processes have changed something.
+bool ObjectDirectory::IsRead(const CTokObject_PKCS15& object) {
+    const std::vector<CEFInfo>& files = Files(object.getObjectClass());
+    return m_isListed && std::any_of(files.begin(), files.end(), [&](const CEFInfo& file) {
+               return file.getHasBeenRead() && file.getPath() == object.getCurrentFileRef().path;
+           });
+}
+
 CTokObject_PKCS15* ObjectDirectory::GetObjectFromHandle(CK_OBJECT_HANDLE handle) {
+    CTokObject_PKCS15* const known = Find(handle);
+    if (known != nullptr && IsRead(*known))
+        return known;
     for (CK_OBJECT_CLASS each = 0; each < m_parts.size(); ++each)
         ReadAll(each);
     return Find(handle);
@@ -268,6 +298,7 @@ CTokObject_PKCS15* ObjectDirectory::GetObjectFromHandle(CK_OBJECT_HANDLE handle)
 
 void ObjectDirectory::SynchroniseLocalCache(const std::vector<SObjRefEntry>& entries) {
     m_isListed = false;
+    m_publicKeys.clear();
     for (Part& part : m_parts) {
         part.objects.remove_if([&](const auto& object) {
             const auto entry =
@@ -308,6 +339,7 @@ void ObjectDirectory::Remove(const CTokObject_PKCS15& object) {
 CK_RV ObjectDirectory::ChangeEntries(CK_OBJECT_CLASS objectClass, CEFInfo& file,
                                      const std::function<CK_RV(EntryFile&)>& work,
                                      std::list<CTokObject*>& moved) {
+    m_publicKeys.clear();
     return m_files.ChangeEntries(file, [&](EntryFile& entries) {
         // Objects that another user's program has moved aren't where they were read.
         std::vector<std::pair<CTokObject_PKCS15*, int>> objects;
@@ -334,12 +366,27 @@ CK_RV ObjectDirectory::ChangeEntries(CK_OBJECT_CLASS objectClass, CEFInfo& file,
 
 // ---- What objects ask for ----
 
+CTokInterface::CardObject& ObjectDirectory::Card() const {
+    VC::Require(m_token.getSCU() != nullptr, VC::ExcCardRemoved);
+    return *m_token.getSCU();
+}
+
 std::optional<ByteVector> ObjectDirectory::ReadValue(const SFileReference& place) {
+    if (place.path.empty())
+        return std::nullopt;
     CEFInfo file(place.path);
     ByteVector value(0);
     if (m_files.ReadEFPart(file, place.offset, place.length, value) != CKR_OK)
         return std::nullopt;
     return value;
+}
+
+std::optional<ByteVector> ObjectDirectory::ReadElement(const SFileReference& place) {
+    if (place.offset != 0 || place.length >= 0)
+        return ReadValue(place);
+    CEFInfo file(place.path);
+    ByteVector value(0);
+    return m_files.ReadEntries(file, value) == CKR_OK ? std::optional(value) : std::nullopt;
 }
 
 CObjCertificates_PKCS15* ObjectDirectory::FindCertificate(const ByteVectorBase& id) {
@@ -360,16 +407,19 @@ std::optional<ByteVector> ObjectDirectory::FindSubject(const ByteVectorBase& id)
 
 // The card's own key counts: its certificate may be that of the key before, until there is a new
 // one.
-std::optional<RsaPublicKey> ObjectDirectory::ReadPublicKey(unsigned char reference,
-                                                           const ByteVectorBase& id) {
-    VC::Require(m_token.getSCU() != nullptr, VC::ExcCardRemoved);
-    CTokInterface::CardObject& card = *m_token.getSCU();
+std::optional<ByteVector> ObjectDirectory::ReadPublicNumber(PublicNumber number,
+                                                            unsigned char reference,
+                                                            const ByteVectorBase& id) {
+    ByteVector& known = m_publicKeys[reference].*number;
+    if (known.empty())
+        known =
+            WithoutLeadingZeros(number == &RsaPublicKey::modulus ? AskModulus(Card(), reference)
+                                                                 : AskExponent(Card(), reference));
+    if (!known.empty())
+        return known;
     CObjCertificates_PKCS15* const certificate = FindCertificate(id);
-    const std::optional<RsaPublicKey> certified =
-        KeyOf(certificate != nullptr ? certificate->CacheValue() : nullptr);
-    const ByteVector modulus = WithoutLeadingZeros(
-        AskCard([&](ResponseApdu& response) { card.GetModulusPublicKey(reference, response); }));
-    if (modulus.empty() || (certified && certified->modulus == modulus))
-        return certified;
-    return RsaPublicKey{modulus, WithoutLeadingZeros(AskExponent(card, reference))};
+    const auto key = KeyOf(certificate != nullptr ? certificate->CacheValue() : nullptr);
+    const bool isOther = number != &RsaPublicKey::modulus && key &&
+                         ReadPublicNumber(&RsaPublicKey::modulus, reference, id) != key->modulus;
+    return key && !isOther ? std::optional((*key).*number) : std::nullopt;
 }

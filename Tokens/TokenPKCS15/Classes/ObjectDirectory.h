@@ -11,6 +11,7 @@
 #include <array>
 #include <functional>
 #include <list>
+#include <map>
 #include <memory>
 #include <set>
 #include <vector>
@@ -72,14 +73,19 @@ private:
     bool MayRead(CEFInfo& file);
     bool ReadNext(CK_OBJECT_CLASS objectClass, bool withPrivate);
     void ReadObjects(CK_OBJECT_CLASS objectClass, CEFInfo& file);
+    void ForgetMissing(ObjectList& objects, const CEFInfo& file, const EntryFile& entries);
     void Place(CTokObject_PKCS15& object, const CEFInfo& file, int offset, int length) const;
     CTokObject_PKCS15* Find(CK_OBJECT_HANDLE handle);
+    bool IsRead(const CTokObject_PKCS15& object);
     CTokObject_PKCS15* NextOf(CK_OBJECT_CLASS objectClass, const CK_BBOOL* isPrivate);
+
+    CTokInterface::CardObject& Card() const;
 
     // For the objects.
     std::optional<VC::ByteVector> ReadValue(const SFileReference& place) override;
-    std::optional<RsaPublicKey> ReadPublicKey(unsigned char reference,
-                                              const VC::ByteVectorBase& id) override;
+    std::optional<VC::ByteVector> ReadElement(const SFileReference& place) override;
+    std::optional<VC::ByteVector> ReadPublicNumber(PublicNumber number, unsigned char reference,
+                                                   const VC::ByteVectorBase& id) override;
     std::optional<VC::ByteVector> FindSubject(const VC::ByteVectorBase& id) override;
     CObjCertificates_PKCS15* FindCertificate(const VC::ByteVectorBase& id);
 
@@ -89,4 +95,5 @@ private:
     bool m_isListed = false;
     CEFInfo m_authentication;
     std::array<Part, 4> m_parts; // by class: data, certificates, public and private keys
+    std::map<unsigned char, RsaPublicKey> m_publicKeys; // that the card has told, by reference
 };

@@ -419,7 +419,20 @@ CK_RV CTokenInterface_PKCS15::DeleteObjectFromHandle(CK_OBJECT_HANDLE handle,
                              : TOK_RESULT(CKR_OBJECT_HANDLE_INVALID);
 }
 
+// The card unit notes each writing in a file of the card. It has that at hand while nobody else
+// uses the card.
+bool CTokenInterface_PKCS15::TakeCardChange() {
+    if (getSCU() == nullptr || (m_lastUpdate && m_lastUpdate->empty()))
+        return false;
+    ByteVector update(0);
+    if (m_files.ReadFullEF(m_updateFile, update) != CKR_OK && m_lastUpdate)
+        return false;
+    const std::optional<ByteVector> before = std::exchange(m_lastUpdate, update);
+    return before && *before != update;
+}
+
 void CTokenInterface_PKCS15::ClearLocalCache() {
+    m_lastUpdate.reset();
     m_directory.Forget();
     m_room.Forget();
     m_writer.ForgetPair();
@@ -556,4 +569,9 @@ CK_RV CTokenInterface_PKCS15::SelectFile(const ByteVector& path, const ByteVecto
 CK_RV CTokenInterface_PKCS15::ReadFullEF(const ByteVector& path, ByteVector& content) {
     CEFInfo file(path);
     return m_files.ReadFullEF(file, content);
+}
+
+CK_RV CTokenInterface_PKCS15::ReadDescriptions(const ByteVector& path, ByteVector& content) {
+    CEFInfo file(path);
+    return m_files.ReadEntries(file, content);
 }

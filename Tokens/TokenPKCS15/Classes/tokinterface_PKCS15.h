@@ -1,6 +1,7 @@
 // The token of a PKCS #15 card: one application of the card in a reader.
 #pragma once
 
+#include "SmartCardUtility/SRC/Runtime/Config.h"
 #include "TokenPKCS15/Classes/CardPins.h"
 #include "TokenPKCS15/Classes/CardRoom.h"
 #include "TokenPKCS15/Classes/ObjectDirectory.h"
@@ -79,6 +80,7 @@ public:
                        std::list<CTokObject*>& moved) override;
     CK_RV DeleteObjectFromHandle(CK_OBJECT_HANDLE handle, std::list<CTokObject*>& moved) override;
     CK_RV DestroyAllObjects() override { return m_writer.DestroyAllObjects(); }
+    bool TakeCardChange() override;
     void ClearLocalCache() override;
     void SynchroniseLocalCache(const std::vector<SObjRefEntry>& entries) override;
 
@@ -113,6 +115,7 @@ public:
     CK_RV SelectFile(const VC::ByteVector& path, const VC::ByteVector& aid,
                      VC::ByteVector& answer) override;
     CK_RV ReadFullEF(const VC::ByteVector& path, VC::ByteVector& content) override;
+    CK_RV ReadDescriptions(const VC::ByteVector& path, VC::ByteVector& content) override;
 
 private:
     struct Information { // as programs see it
@@ -142,6 +145,10 @@ private:
     std::string m_applicationName;
     Information m_info;
     std::optional<CK_VERSION> m_firmware;
+    // Where the card unit notes that something was written, and what stood there. That is nothing
+    // before anybody has looked, and empty on a card without such a file.
+    CEFInfo m_updateFile{VC::ByteVector(SCU::Config::CacheCounterPath("0002").c_str())};
+    std::optional<VC::ByteVector> m_lastUpdate;
     std::optional<bool> m_usesFingers; // instead of a PIN, while the session lasts
     std::optional<std::vector<std::shared_ptr<BioUnit>>> m_bioUnits;
 

@@ -47,6 +47,7 @@ enum Usage : unsigned {
     Verifies = 1u << 6,
     VerifiesRecoverably = 1u << 7,
     Derives = 1u << 8,
+    CannotBeDenied = 1u << 9, // signatures that bind
 };
 enum Access : unsigned {
     IsSensitive = 1u << 0,
@@ -61,11 +62,17 @@ struct KeyFlag {
     CK_OBJECT_CLASS objectClass; // that has it
     unsigned KeyInfoRecord::*flags;
     unsigned bit;
+    unsigned others = 0; // that mean it, too
+
+    bool IsSet(const KeyInfoRecord& key) const { return (key.*flags & (bit | others)) != 0; }
+    void Set(KeyInfoRecord& key, bool isSet) const {
+        key.*flags = isSet ? key.*flags | bit : key.*flags & ~(bit | others);
+    }
 };
 constexpr KeyFlag kKeyFlags[] = {
     {CKA_DERIVE, CKO_PRIVATE_KEY, &KeyInfoRecord::usage, Derives},
     {CKA_DECRYPT, CKO_PRIVATE_KEY, &KeyInfoRecord::usage, Decrypts},
-    {CKA_SIGN, CKO_PRIVATE_KEY, &KeyInfoRecord::usage, Signs},
+    {CKA_SIGN, CKO_PRIVATE_KEY, &KeyInfoRecord::usage, Signs, CannotBeDenied},
     {CKA_SIGN_RECOVER, CKO_PRIVATE_KEY, &KeyInfoRecord::usage, SignsRecoverably},
     {CKA_UNWRAP, CKO_PRIVATE_KEY, &KeyInfoRecord::usage, Unwraps},
     {CKA_SENSITIVE, CKO_PRIVATE_KEY, &KeyInfoRecord::accessFlags, IsSensitive},
@@ -75,7 +82,7 @@ constexpr KeyFlag kKeyFlags[] = {
     {CKA_LOCAL, CKO_PRIVATE_KEY, &KeyInfoRecord::accessFlags, IsLocal},
     {CKA_DERIVE, CKO_PUBLIC_KEY, &KeyInfoRecord::usage, Derives},
     {CKA_ENCRYPT, CKO_PUBLIC_KEY, &KeyInfoRecord::usage, Encrypts},
-    {CKA_VERIFY, CKO_PUBLIC_KEY, &KeyInfoRecord::usage, Verifies},
+    {CKA_VERIFY, CKO_PUBLIC_KEY, &KeyInfoRecord::usage, Verifies, CannotBeDenied},
     {CKA_VERIFY_RECOVER, CKO_PUBLIC_KEY, &KeyInfoRecord::usage, VerifiesRecoverably},
     {CKA_WRAP, CKO_PUBLIC_KEY, &KeyInfoRecord::usage, Wraps},
     {CKA_LOCAL, CKO_PUBLIC_KEY, &KeyInfoRecord::accessFlags, IsLocal},
@@ -159,8 +166,9 @@ void CTokObject_PKCS15::Adopt(const ByteVectorBase& encoding) {
 
 CK_RV CTokObject_PKCS15::GetAttributeValue(CK_ATTRIBUTE_TYPE type, ByteVector& value) {
     Value read = ReadAny(type);
-    if (!read)
-        return CKR_ATTRIBUTE_TYPE_INVALID;
+    if (!read) // an empty value would look like the right one
+        return type == CKA_VALUE && !getValueFileRef().path.empty() ? CKR_FUNCTION_FAILED
+                                                                    : CKR_ATTRIBUTE_TYPE_INVALID;
     value = std::move(*read);
     return CKR_OK;
 }
@@ -200,17 +208,11 @@ unsigned char CObjKeys_PKCS15::getReference() const {
     return static_cast<unsigned char>(std::max(Entry().Key().keyReference, 0));
 }
 
-const RsaPublicKey* CObjKeys_PKCS15::PublicKey() {
-    if (!m_publicKey)
-        m_publicKey = m_card.ReadPublicKey(getReference(), BytesOf(Entry().Key().id));
-    return m_publicKey ? &*m_publicKey : nullptr;
-}
-
 CTokObject_PKCS15::Value CObjKeys_PKCS15::ReadOwn(CK_ATTRIBUTE_TYPE type) {
     const KeyInfoRecord& key = Entry().Key();
     const bool isPrivate = getObjectClass() == CKO_PRIVATE_KEY;
     if (const KeyFlag* const flag = FindFlag(getObjectClass(), type))
-        return Flag((key.*flag->flags & flag->bit) != 0);
+        return Flag(flag->IsSet(key));
     switch (type) {
     case CKA_KEY_TYPE:
         return Number(CKK_RSA);
@@ -222,9 +224,9 @@ CTokObject_PKCS15::Value CObjKeys_PKCS15::ReadOwn(CK_ATTRIBUTE_TYPE type) {
         return Number((key.accessFlags & IsLocal) != 0 ? CKM_RSA_PKCS_KEY_PAIR_GEN
                                                        : CK_UNAVAILABLE_INFORMATION);
     case CKA_MODULUS:
-        return PublicKey() != nullptr ? Value(PublicKey()->modulus) : std::nullopt;
+        return m_card.ReadPublicNumber(&RsaPublicKey::modulus, getReference(), BytesOf(key.id));
     case CKA_PUBLIC_EXPONENT:
-        return PublicKey() != nullptr ? Value(PublicKey()->exponent) : std::nullopt;
+        return m_card.ReadPublicNumber(&RsaPublicKey::exponent, getReference(), BytesOf(key.id));
     case CKA_MODULUS_BITS:
         return isPrivate ? std::nullopt : Value(Number(key.modulusLength));
     // The module asks for the consent itself: programs need no login of their own for it.
@@ -238,8 +240,7 @@ CTokObject_PKCS15::Value CObjKeys_PKCS15::ReadOwn(CK_ATTRIBUTE_TYPE type) {
 }
 
 void CObjKeys_PKCS15::AddOwnTypes(std::vector<CK_ATTRIBUTE_TYPE>& types) const {
-    types.insert(types.end(), {CKA_KEY_TYPE, CKA_ID, CKA_SUBJECT, CKA_KEY_GEN_MECHANISM,
-                               CKA_MODULUS, CKA_PUBLIC_EXPONENT});
+    types.insert(types.end(), {CKA_KEY_TYPE, CKA_ID, CKA_KEY_GEN_MECHANISM});
     if (getObjectClass() == CKO_PRIVATE_KEY)
         types.insert(types.end(), {CKA_ALWAYS_AUTHENTICATE, CKA_VC});
     else
@@ -257,7 +258,7 @@ const X509Certificate* CObjCertificates_PKCS15::CacheValue() {
         return m_certificate.get();
     const CertInfoRecord& entry = Entry().Certificate();
     const Value value = entry.path.length != 0
-                            ? m_card.ReadValue(getValueFileRef())
+                            ? m_card.ReadElement(getValueFileRef())
                             : ByteVector(entry.value.value, static_cast<long>(entry.value.length));
     if (!value)
         return nullptr;
@@ -285,6 +286,10 @@ CTokObject_PKCS15::Value CObjCertificates_PKCS15::ReadOwn(CK_ATTRIBUTE_TYPE type
         return Number(CKC_X_509);
     case CKA_CERTIFICATE_CATEGORY:
         return Number(Entry().Certificate().authority != 0 ? kAuthority : kUnspecified);
+    case CKA_JAVA_MIDP_SECURITY_DOMAIN:
+        return Number(kUnspecified);
+    case CKA_NAME_HASH_ALGORITHM:
+        return Number(CKM_SHA_1);
     case CKA_ID:
         return BytesOf(Entry().Certificate().id);
     default:
@@ -318,7 +323,8 @@ CTokObject_PKCS15::Value CObjCertificates_PKCS15::ReadOwn(CK_ATTRIBUTE_TYPE type
 void CObjCertificates_PKCS15::AddOwnTypes(std::vector<CK_ATTRIBUTE_TYPE>& types) const {
     types.insert(types.end(),
                  {CKA_CERTIFICATE_TYPE, CKA_CERTIFICATE_CATEGORY, CKA_ID, CKA_SUBJECT, CKA_ISSUER,
-                  CKA_SERIAL_NUMBER, CKA_CHECK_VALUE, CKA_START_DATE, CKA_END_DATE});
+                  CKA_SERIAL_NUMBER, CKA_CHECK_VALUE, CKA_START_DATE, CKA_END_DATE,
+                  CKA_JAVA_MIDP_SECURITY_DOMAIN, CKA_NAME_HASH_ALGORITHM});
 }
 
 // ---- Data ----
@@ -349,8 +355,7 @@ void ChangeKey(KeyInfoRecord& key, CK_OBJECT_CLASS objectClass, const CObjAttrib
     const ByteVector& value = change.getValue();
     if (flag != nullptr) {
         Accept(value.size() == sizeof(CK_BBOOL), CKR_ATTRIBUTE_VALUE_INVALID);
-        unsigned& flags = key.*flag->flags;
-        flags = value[0] != CK_FALSE ? flags | flag->bit : flags & ~flag->bit;
+        flag->Set(key, value[0] != CK_FALSE);
     } else if (change.getType() == CKA_ID) {
         key.id = IdOf(value);
     } else {

@@ -17,6 +17,7 @@ struct RsaPublicKey {
     VC::ByteVector modulus{0};
     VC::ByteVector exponent{0};
 };
+using PublicNumber = VC::ByteVector RsaPublicKey::*;
 
 // What an object asks the rest of its card for. Answers nothing when the card can't tell, and
 // throws what the card unit throws.
@@ -24,9 +25,12 @@ class CardValues {
 public:
     virtual ~CardValues() = default;
     virtual std::optional<VC::ByteVector> ReadValue(const SFileReference& place) = 0;
-    // The public half of the pair with that reference, whose certificate has that identifier.
-    virtual std::optional<RsaPublicKey> ReadPublicKey(unsigned char reference,
-                                                      const VC::ByteVectorBase& id) = 0;
+    // The same for a value that says itself where it ends. There may be other bytes behind it.
+    virtual std::optional<VC::ByteVector> ReadElement(const SFileReference& place) = 0;
+    // Of the public half of the pair with that reference, whose certificate has that identifier.
+    virtual std::optional<VC::ByteVector> ReadPublicNumber(PublicNumber number,
+                                                           unsigned char reference,
+                                                           const VC::ByteVectorBase& id) = 0;
     // The subject of that certificate.
     virtual std::optional<VC::ByteVector> FindSubject(const VC::ByteVectorBase& id) = 0;
 };
@@ -46,7 +50,8 @@ public:
     bool TakeEntry(const VC::ByteVectorBase& encoding);
 
     CK_RV GetAttributeValue(CK_ATTRIBUTE_TYPE type, VC::ByteVector& value) override;
-    // What a list of its attributes has: all that programs search by. There may be more.
+    // What a list of its attributes has. There are others that take the card's time: programs get
+    // them when they ask, also by a search.
     std::vector<CK_ATTRIBUTE_TYPE> Types() const;
 
     const DirectoryEntry& Entry() const { return *m_entry; }
@@ -88,12 +93,6 @@ public:
 protected:
     Value ReadOwn(CK_ATTRIBUTE_TYPE type) override;
     void AddOwnTypes(std::vector<CK_ATTRIBUTE_TYPE>& types) const override;
-
-private:
-    void ForgetValue() override { m_publicKey.reset(); }
-    const RsaPublicKey* PublicKey(); // null when nobody tells
-
-    std::optional<RsaPublicKey> m_publicKey;
 };
 
 class CObjCertificates_PKCS15 : public CTokObject_PKCS15 {

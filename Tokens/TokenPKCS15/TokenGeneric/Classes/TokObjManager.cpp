@@ -30,7 +30,9 @@ CK_RV ReadAttribute(CTokObject& object, const AttributeList& listed, CK_ATTRIBUT
     return CKR_OK;
 }
 
-CK_RV Fill(CTokObject& object, const AttributeList& listed, CK_ATTRIBUTE& attribute) {
+// `measured` gets the values of which only the length is wanted now.
+CK_RV Fill(CTokObject& object, const AttributeList& listed, CK_ATTRIBUTE& attribute,
+           AttributeList& measured) {
     VC::ByteVector value(0);
     const CK_RV rv = ReadAttribute(object, listed, attribute.type, value);
     const bool isForLength = attribute.pValue == nullptr && attribute.ulValueLen == 0;
@@ -43,8 +45,12 @@ CK_RV Fill(CTokObject& object, const AttributeList& listed, CK_ATTRIBUTE& attrib
         return rv;
     }
     const CK_ULONG room = std::exchange(attribute.ulValueLen, value.size());
-    if (attribute.pValue == nullptr)
+    if (attribute.pValue == nullptr) {
+        CObjAttribute& next = measured.emplace_back(attribute.type);
+        next.copyValue(value);
+        next.setLength(attribute.ulValueLen);
         return CKR_OK;
+    }
     if (room < attribute.ulValueLen) {
         TOK_TRACE("%s", "Not enougth space in the given template");
         return CKR_ARGUMENTS_BAD;
@@ -91,7 +97,12 @@ void CTokObjManager::checkApplicationUpToDate() {
 // once more, from where they are now.
 void CTokObjManager::TakeChanges(CTokInterface& token) {
     checkApplicationUpToDate();
-    if (m_unchecked.erase(token.getDeviceId()) != 0)
+    const bool isChanged = token.TakeCardChange();
+    if (isChanged) {
+        m_listed = {};
+        token.SynchroniseLocalCache(m_table.All(token.identity()));
+    }
+    if (m_unchecked.erase(token.getDeviceId()) != 0 || isChanged)
         CheckFiles(token);
 }
 
@@ -113,9 +124,9 @@ CK_RV CTokObjManager::CheckFile(CTokInterface& token, const std::string& path) {
         return CKR_OK; // for objects that aren't described in a file
     VC::ByteVector file(0);
     const CK_RV rv =
-        token.ReadFullEF(VC::ByteVector(reinterpret_cast<const unsigned char*>(path.data()),
-                                        static_cast<long>(path.size()), 0),
-                         file);
+        token.ReadDescriptions(VC::ByteVector(reinterpret_cast<const unsigned char*>(path.data()),
+                                              static_cast<long>(path.size()), 0),
+                               file);
     if (rv != CKR_OK)
         return rv;
     bool isChanged = false;
@@ -179,8 +190,9 @@ CK_RV CTokObjManager::ReadObject(CTokInterface& token, CK_OBJECT_HANDLE handle,
 
     const bool isListed = listed.device == token.getDeviceId() && listed.object == handle;
     const AttributeList known = isListed ? std::move(listed.attributes) : AttributeList();
+    m_listed = {token.getDeviceId(), handle, {}};
     for (CK_ULONG i = 0; i < count && rv == CKR_OK; ++i)
-        rv = Fill(*object, known, attributes[i]);
+        rv = Fill(*object, known, attributes[i], m_listed.attributes);
     return TOK_RESULT(rv);
 }
 
@@ -235,6 +247,7 @@ CK_RV CTokObjManager::CheckWrite(CTokInterface& token, const CTokTransaction& tr
 template <typename Work>
 CK_RV CTokObjManager::Write(CTokInterface& token, Work work) try {
     const CK_RV rv = work();
+    token.TakeCardChange(); // its own one
     if (rv != CKR_OK)
         ReadAllAnew(token);
     return rv;
@@ -262,7 +275,7 @@ void CTokObjManager::CheckFiles(CTokInterface& token) {
 
 CK_RV CTokObjManager::Create(CTokInterface& token, const AttributeList& attributes,
                              CK_OBJECT_HANDLE& handle) {
-    checkApplicationUpToDate();
+    TakeChanges(token);
     if (!m_table.HasRoom(token.identity())) {
         TOK_ERROR("getFreeHandle failed", CKR_HOST_MEMORY);
         return CKR_HOST_MEMORY;

@@ -41,7 +41,7 @@ public:
     void TakeChanges(CTokInterface& token);
 
 private:
-    // An object whose attributes were listed. Their values are asked for next.
+    // An object whose attributes were listed or measured. Their values are asked for next.
     struct Listed {
         CK_ULONG device = 0;
         CK_OBJECT_HANDLE object = 0;

@@ -233,6 +233,9 @@ public:
     virtual CK_RV DeleteObjectFromHandle(CK_OBJECT_HANDLE handle,
                                          std::list<CTokObject*>& moved) = 0;
     virtual CK_RV DestroyAllObjects() = 0;
+    // Whether anybody has written to the card since the last call, as far as the card tells: also
+    // programs of other users, who tell nothing.
+    virtual bool TakeCardChange() { return false; }
     // Forgets the objects and who is logged in; the card is read anew.
     virtual void ClearLocalCache() = 0;
     // Takes over what other processes did: forgets the objects that aren't in the list, and puts
@@ -282,6 +285,10 @@ public:
                              VC::ByteVector& answer) = 0;
     // Asks the card for the PIN that it needs, if that is remembered.
     virtual CK_RV ReadFullEF(const VC::ByteVector& path, VC::ByteVector& content) = 0;
+    // The same for a file that describes objects. What is behind them may be missing.
+    virtual CK_RV ReadDescriptions(const VC::ByteVector& path, VC::ByteVector& content) {
+        return ReadFullEF(path, content);
+    }
 
 protected:
     void setIsApplicationInitialized(bool isInitialized) {
