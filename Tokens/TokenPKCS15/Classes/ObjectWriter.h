@@ -52,6 +52,7 @@ private:
                  std::list<CTokObject*>& moved);
 
     CEFInfo& FileFor(CK_OBJECT_CLASS objectClass, bool isPrivate);
+    void Protect(DirectoryEntry& entry) const;
     unsigned char Protection(bool isPrivate) const; // as the list of free space names the PIN
 
     CObjKeyContainer ChoosePlace(unsigned usage, int bits, unsigned char preferred);
