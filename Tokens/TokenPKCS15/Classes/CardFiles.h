@@ -64,8 +64,8 @@ public:
     CardFiles(CTokInterface& token, std::function<bool()> presentPin)
         : m_token(token), m_presentPin(std::move(presentPin)) {}
 
-    // Nothing is written any more while it lives, once others could have the card: that happens when
-    // the user is asked for his PIN, and what was read until then may be out of date.
+    // Nothing is written any more while it lives, once others could have the card: that happens
+    // when the user is asked for his PIN, and what was read until then may be out of date.
     class Change {
     public:
         explicit Change(CardFiles& files) : m_files(files) {

@@ -158,6 +158,8 @@ CK_RV CardRoom::FindSpace(bool isPrivate, int size, SFileReference& place) {
     if (!found)
         return TOK_RESULT(CKR_DEVICE_MEMORY);
     place = found->area;
+    if (size == 0) // an entry without an offset and a length has the whole file
+        place.offset = std::max(place.offset, 1);
     return CKR_OK;
 }
 
@@ -235,9 +237,8 @@ CK_RV CardRoom::getKeyContainers(std::list<CK_KEY_CONT_INFO>& infos) {
 }
 
 CK_RV CardRoom::ReadKeyReferences(CK_OBJECT_CLASS objectClass, std::set<int>& used) {
-    return m_directory.ForEachEntry(objectClass, [&](const DirectoryEntry& entry) {
-        used.insert(entry.Key().keyReference);
-    });
+    return m_directory.ForEachEntry(
+        objectClass, [&](const DirectoryEntry& entry) { used.insert(entry.Key().keyReference); });
 }
 
 CK_RV CardRoom::FreeKeyPlaces(unsigned char exception, std::list<CObjKeyContainer>& places) {

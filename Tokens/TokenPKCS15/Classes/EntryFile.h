@@ -30,8 +30,9 @@ public:
         bool isGap;   // left by a change that was broken off
     };
 
-    // `content` is as long as the file. What stands behind the last element doesn't matter. `headOfGap` is what a gap has before its filling: elements that
-    // let readers of such a file pass it over. One command takes at least 32 bytes.
+    // `content` is as long as the file. What stands behind the last element doesn't matter.
+    // `headOfGap` is what a gap has before its filling: elements that let readers of such a file
+    // pass it over. One command takes at least 32 bytes.
     EntryFile(VC::ByteVector content, int longestWrite, Write write,
               VC::ByteVector headOfGap = VC::ByteVector(0));
 

@@ -33,10 +33,9 @@ Attributes NewObject(CK_OBJECT_CLASS objectClass, const char* label) {
 }
 
 Attributes CertificateTemplate(const char* label) {
-    return NewObject(CKO_CERTIFICATE, label) +
-           Attributes{{CKA_CERTIFICATE_TYPE, CKC_X_509},
-                      {CKA_SUBJECT, Bytes{0x30, 0}},
-                      {CKA_VALUE, Der(label)}};
+    return NewObject(CKO_CERTIFICATE, label) + Attributes{{CKA_CERTIFICATE_TYPE, CKC_X_509},
+                                                          {CKA_SUBJECT, Bytes{0x30, 0}},
+                                                          {CKA_VALUE, Der(label)}};
 }
 
 Attributes DataTemplate(const char* label, const Bytes& value, bool isPrivate = false) {
@@ -55,15 +54,19 @@ Attributes KeyTemplate(const Key& key, CK_OBJECT_CLASS objectClass, const char* 
 
 // ---- The program ----
 
-// Refuses all commands after so many.
+// Refuses all commands after so many that change something. Whatever it reads meanwhile, the card
+// is as it was then.
 class Stop : public Handshake {
 public:
-    void After(int commands) { m_left = commands; }
-    int Left() const { return m_left; }
+    void After(int changes) { m_left = changes; }
+    bool HasRefused() const { return m_left < 0; }
 
     void Reset() override {}
-    std::optional<FileCard::Answer> Execute(const FileCard::Command&) override {
-        if (m_left-- > 0)
+    std::optional<FileCard::Answer> Execute(const FileCard::Command& command) override {
+        constexpr std::uint8_t kChanges[] = {0x46, 0xd6, 0xda, 0xdb};
+        const bool isChange =
+            std::find(std::begin(kChanges), std::end(kChanges), command.ins) != std::end(kChanges);
+        if (!HasRefused() && (!isChange || m_left-- > 0))
             return std::nullopt;
         return FileCard::Answer{0x6581};
     }
@@ -116,35 +119,17 @@ public:
         return info.ulFreePublicMemory;
     }
 
+    // What the card lists.
+    std::map<std::string, Bytes> Lists() const {
+        std::map<std::string, Bytes> lists;
+        for (const char* const list : {Info::kPrivateKeys, Info::kPublicKeys, Info::kCertificates,
+                                       Info::kPublicData, Info::kPrivateData})
+            lists[list] = m_card->File(list);
+        return lists;
+    }
+
     std::optional<Session> m_session;
 };
-
-TEST_F(WritingTest, Measure) {
-    const auto measure = [&](const char* what, const std::function<CK_RV()>& work) {
-        m_inserted->ClearLog();
-        const CK_RV rv = work();
-        std::printf("%s: %lx, %d commands\n", what, rv, Commands());
-        if (getenv("SHOW"))
-            for (const std::string& line : m_inserted->Log())
-                std::puts(line.c_str());
-    };
-    m_session->Find(CKO_PRIVATE_KEY, "x");
-    std::printf("free %lu\n", FreeSpace());
-    measure("certificate", [&] { return Create(CertificateTemplate("One")); });
-    measure("certificate", [&] { return Create(CertificateTemplate("Two")); });
-    measure("data", [&] { return Create(DataTemplate("Data", Bytes(100, 1))); });
-    measure("private data", [&] { return Create(DataTemplate("Private", Bytes(100, 1), true)); });
-    measure("new value", [&] { return Change(m_session->Find(CKO_DATA, "Data"), {{CKA_VALUE, Bytes(200, 2)}}); });
-    measure("new label", [&] { return Change(m_session->Find(CKO_CERTIFICATE, "One"), {{CKA_LABEL, "Longer"}}); });
-    measure("pair", [&] { return Generate("Pair"); });
-    measure("delete", [&] { return Delete(CKO_PRIVATE_KEY, "Pair"); });
-    measure("delete", [&] { return Delete(CKO_PUBLIC_KEY, "Pair"); });
-    measure("import", [&] { return Create(KeyTemplate(LoadKey("other-rsa.pem"), CKO_PUBLIC_KEY, "Import")); });
-    measure("import", [&] { return Create(KeyTemplate(LoadKey("other-rsa.pem"), CKO_PRIVATE_KEY, "Import")); });
-    measure("delete cert", [&] { return Delete(CKO_CERTIFICATE, "Longer"); });
-    measure("delete data", [&] { return Delete(CKO_DATA, "Private"); });
-    std::printf("free %lu\n", FreeSpace());
-}
 
 TEST_F(WritingTest, SharesTheRoomWithAnotherProgram) {
     const ChildProcess other([this](const ChildProcess::Parent& parent) {
@@ -166,6 +151,152 @@ TEST_F(WritingTest, SharesTheRoomWithAnotherProgram) {
         free -= Der(label).size();
     }
     EXPECT_EQ(FreeSpace(), free);
+}
+
+// The program's own numbers, in a key that the card had no place for before.
+TEST_F(WritingTest, ImportsKeysWithAndWithoutTheirPublicHalf) {
+    const Key key = LoadKey("other-rsa.pem");
+    const Bytes message(20, 'm');
+    for (const bool hasPublicHalf : {true, false}) {
+        if (hasPublicHalf) {
+            EXPECT_EQ(Create(KeyTemplate(key, CKO_PUBLIC_KEY, "Import")), CKR_OK);
+        }
+        CK_OBJECT_HANDLE object = 0;
+        ASSERT_EQ(Create(KeyTemplate(key, CKO_PRIVATE_KEY, "Import"), &object), CKR_OK);
+        EXPECT_EQ(m_session->Read(object, CKA_PRIVATE), Bytes{1});
+        EXPECT_TRUE(IsRsaSignature(key, nullptr, message,
+                                   m_session->Sign({CKM_RSA_PKCS, nullptr, 0}, object, message)));
+        EXPECT_EQ(Generate("No place"), CKR_DEVICE_MEMORY);
+        EXPECT_EQ(m_session->Find(CKO_PUBLIC_KEY, "No place"), 0u);
+        EXPECT_EQ(Delete(CKO_PRIVATE_KEY, "Import"), CKR_OK);
+        if (hasPublicHalf) {
+            EXPECT_EQ(Delete(CKO_PUBLIC_KEY, "Import"), CKR_OK);
+        }
+    }
+}
+
+TEST_F(WritingTest, RefusedTemplatesLeaveNothing) {
+    const Attributes key = KeyTemplate(LoadKey("other-rsa.pem"), CKO_PRIVATE_KEY, "Key");
+    const struct {
+        const char* what;
+        Attributes attributes;
+        CK_RV rv;
+    } cases[] = {
+        {"half a key", {key.begin(), key.end() - 1}, CKR_TEMPLATE_INCOMPLETE},
+        {"short key", KeyTemplate(NewRsaKey(), CKO_PRIVATE_KEY, "Key"), CKR_DEVICE_MEMORY},
+        {"long value", DataTemplate("Data", Bytes(9000, 1)), CKR_DEVICE_MEMORY},
+        {"long private value", DataTemplate("Data", Bytes(9000, 1), true), CKR_DEVICE_MEMORY},
+        {"name that isn't one", DataTemplate("Data", {1}) + Attributes{{CKA_OBJECT_ID, "x"}},
+         CKR_ATTRIBUTE_VALUE_INVALID},
+    };
+    const auto before = Lists();
+    for (const auto& each : cases) {
+        SCOPED_TRACE(each.what);
+        EXPECT_EQ(Create(each.attributes), each.rv);
+        EXPECT_EQ(Lists(), before);
+    }
+}
+
+TEST_F(WritingTest, FullListCostsNothing) {
+    CK_ULONG count = 0;
+    CK_RV rv = CKR_OK;
+    const CK_ULONG free = FreeSpace();
+    const auto label = [](CK_ULONG i) { return "Data " + std::to_string(i); };
+    for (; rv == CKR_OK && count < 100; ++count)
+        rv = Create(DataTemplate(label(count).c_str(), Bytes(3, 'a' + count)));
+    EXPECT_EQ(rv, CKR_DEVICE_MEMORY);
+    EXPECT_EQ(FreeSpace(), free - 3 * --count);
+    for (CK_ULONG i = 0; i < count; ++i)
+        EXPECT_EQ(m_session->Read(m_session->Find(CKO_DATA, label(i)), CKA_VALUE),
+                  Bytes(3, 'a' + i));
+    EXPECT_EQ(Delete(CKO_DATA, label(count / 2).c_str()), CKR_OK);
+    EXPECT_EQ(Create(DataTemplate("New", Bytes(3, 1))), CKR_OK);
+    EXPECT_EQ(FreeSpace(), free - 3 * count);
+}
+
+TEST_F(WritingTest, ChangesWhatTheCardCanKeep) {
+    const struct {
+        CK_OBJECT_CLASS objectClass;
+        const char* label;
+        Attribute change;
+    } cases[] = {
+        {CKO_PRIVATE_KEY, "Signing key", {CKA_ID, "new"}},
+        {CKO_PRIVATE_KEY, "Signing key", {CKA_UNWRAP, false}},
+        {CKO_PUBLIC_KEY, "Signing key", {CKA_ID, ""}},
+        {CKO_PUBLIC_KEY, "Signing key", {CKA_VERIFY, true}},
+        {CKO_CERTIFICATE, "Signing certificate", {CKA_ID, "new"}},
+        {CKO_DATA, "Public data", {CKA_APPLICATION, "new"}},
+        {CKO_DATA, "Public data", {CKA_OBJECT_ID, FromHex("06032a0304")}},
+        {CKO_DATA, "Private data", {CKA_VALUE, ""}},
+        {CKO_DATA, "Private data", {CKA_VALUE, "new"}},
+    };
+    for (const auto& each : cases) {
+        SCOPED_TRACE(&each - cases);
+        const CK_OBJECT_HANDLE object = m_session->Find(each.objectClass, each.label);
+        EXPECT_EQ(Change(object, {each.change}), CKR_OK);
+        EXPECT_EQ(m_session->Read(object, each.change.type), each.change.value);
+    }
+}
+
+// Another program may have written such entries.
+TEST_F(WritingTest, KeepsWhatTwoEntriesHave) {
+    EXPECT_EQ(m_library->C_Finalize(nullptr), CKR_OK);
+    for (const char* const list : {Info::kCertificates, Info::kPrivateKeys}) {
+        Bytes entries = m_card->File(list);
+        const std::size_t length = entries[1] + 2u;
+        std::copy_n(entries.begin(), length, entries.begin() + static_cast<long>(length));
+        *std::find(entries.begin() + static_cast<long>(length), entries.end(), 'S') = 's';
+        m_card->AddFile(list, entries);
+    }
+    m_card->AddFile("0002", Bytes(32, 1));
+    Begin();
+    const CK_ULONG free = FreeSpace();
+    EXPECT_EQ(Delete(CKO_CERTIFICATE, "Signing certificate"), CKR_OK);
+    EXPECT_EQ(Delete(CKO_PRIVATE_KEY, "signing key"), CKR_OK);
+    EXPECT_EQ(FreeSpace(), free);
+    EXPECT_EQ(Generate("Other place"), CKR_OK);
+    EXPECT_EQ(Delete(CKO_PUBLIC_KEY, "Signing key"), CKR_OK);
+    EXPECT_EQ(Generate("No place"), CKR_DEVICE_MEMORY);
+    const CK_OBJECT_HANDLE key = m_session->Find(CKO_PRIVATE_KEY, "Signing key");
+    EXPECT_EQ(m_session->Read(key, CKA_MODULUS), Parameter(TestRsaKey(), OSSL_PKEY_PARAM_RSA_N));
+    const CK_OBJECT_HANDLE certificate = m_session->Find(CKO_CERTIFICATE, "signing certificate");
+    EXPECT_EQ(m_session->Read(certificate, CKA_VALUE), P15Certificate());
+    EXPECT_EQ(Delete(CKO_CERTIFICATE, "signing certificate"), CKR_OK);
+    EXPECT_EQ(FreeSpace(), free + P15Certificate().size());
+}
+
+TEST_F(WritingTest, LeavesWhatNobodyMayChange) {
+    EXPECT_EQ(m_library->C_Finalize(nullptr), CKR_OK);
+    m_card->ForbidChanges(Info::kCertificates);
+    Begin();
+    const CK_OBJECT_HANDLE object = m_session->Find(CKO_CERTIFICATE, "Signing certificate");
+    const auto before = Lists();
+    EXPECT_EQ(Change(object, {{CKA_LABEL, "new"}}), CKR_TOKEN_WRITE_PROTECTED);
+    EXPECT_EQ(m_library->C_DestroyObject(*m_session, object), CKR_ACTION_PROHIBITED);
+    EXPECT_EQ(Create(CertificateTemplate("New")), CKR_TEMPLATE_INCONSISTENT);
+    EXPECT_EQ(Lists(), before);
+}
+
+TEST_F(WritingTest, EmptiesTheCard) {
+    EXPECT_EQ(m_library->C_Finalize(nullptr), CKR_OK);
+    m_installation.Configure("DefaultUserPin: 4321\n");
+    Begin();
+    EXPECT_EQ(Create(DataTemplate("New", Bytes(300, 1))), CKR_OK);
+    const CK_SLOT_ID slot = m_library.Slots().front();
+    EXPECT_EQ(m_library->C_CloseAllSessions(slot), CKR_OK);
+    std::string pin = kAdministratorPin;
+    std::string label(32, ' ');
+    label.replace(0, 5, "Empty");
+    EXPECT_EQ(m_library->C_InitToken(slot, reinterpret_cast<CK_BYTE*>(pin.data()), pin.size(),
+                                     reinterpret_cast<CK_BYTE*>(label.data())),
+              CKR_OK);
+    for (const char* const list :
+         {Info::kPrivateKeys, Info::kPublicKeys, Info::kCertificates, Info::kPublicData,
+          Info::kPrivateData, Info::kPublicValues, Info::kPrivateValues}) {
+        const Bytes content = m_card->File(list);
+        EXPECT_EQ(content, Bytes(content.size())) << list;
+    }
+    EXPECT_EQ(FreeSpace(), m_card->File(Info::kPublicValues).size());
 }
 
 // ---- The card stops answering ----
@@ -192,31 +323,34 @@ protected:
         for (const char* const list : kLists)
             m_files[list] = m_card->File(list);
         m_others = Without(Objects(), GetParam().touched);
+        m_card->AddHandshake(m_stop);
     }
 
-    // The same objects, on a card that nobody knows yet.
-    void TakeNextCard() {
-        EXPECT_EQ(m_library->C_Finalize(nullptr), CKR_OK);
-        Pull();
-        m_card = IssuedCard();
-        m_card->SetSerialNumber(Bytes(8, ++m_cards));
+    // With the same objects as the first time.
+    void BeginAnew() {
         for (const auto& [path, content] : m_files)
             m_card->AddFile(path, content);
-        m_card->AddHandshake(m_stop);
-        Insert();
-        Begin();
+        m_card->AddFile("0002", Bytes(32, ++m_marker));
+        PutBack();
     }
     void PutBack() {
-        EXPECT_EQ(m_library->C_Finalize(nullptr), CKR_OK);
         Pull();
+        EXPECT_TRUE(Becomes([this] { return !HasCard(); }));
         Insert();
-        Begin();
+        EXPECT_TRUE(Becomes([this] { return HasCard(); }));
+        m_session.emplace(m_library, m_library.Slots().front());
+        m_session->LogIn(kPin);
+    }
+    bool HasCard() const {
+        CK_SLOT_INFO info{};
+        EXPECT_EQ(m_library->C_GetSlotInfo(m_library.Slots().front(), &info), CKR_OK);
+        return (info.flags & CKF_TOKEN_PRESENT) != 0;
     }
 
     Contents Objects() const {
         Contents contents;
-        for (CK_OBJECT_CLASS objectClass : {CKO_DATA, CKO_CERTIFICATE, CKO_PUBLIC_KEY,
-                                            CKO_PRIVATE_KEY}) {
+        for (CK_OBJECT_CLASS objectClass :
+             {CKO_DATA, CKO_CERTIFICATE, CKO_PUBLIC_KEY, CKO_PRIVATE_KEY}) {
             CK_ATTRIBUTE wanted = {CKA_CLASS, &objectClass, sizeof objectClass};
             CK_OBJECT_HANDLE found[40];
             CK_ULONG count = 0;
@@ -237,7 +371,7 @@ protected:
     }
     // Empty when it can't be read.
     Bytes Read(CK_OBJECT_HANDLE object, CK_ATTRIBUTE_TYPE type) const {
-        Bytes value(2000);
+        Bytes value(8000);
         CK_ATTRIBUTE attribute = {type, value.data(), value.size()};
         const CK_RV rv = m_library->C_GetAttributeValue(*m_session, object, &attribute, 1);
         value.resize(rv == CKR_OK ? attribute.ulValueLen : 0);
@@ -247,8 +381,9 @@ protected:
     static Contents Without(Contents all, const Contents& some) {
         for (auto each = all.begin(); each != all.end();) {
             const auto [begin, end] = some.equal_range(each->first);
-            const bool isOne = std::any_of(
-                begin, end, [&](const auto& other) { return other.second == each->second; });
+            const bool isOne = std::any_of(begin, end, [&](const auto& other) {
+                return other.second.empty() || other.second == each->second;
+            });
             each = isOne ? all.erase(each) : std::next(each);
         }
         return all;
@@ -256,42 +391,40 @@ protected:
 
     // Whatever is free, or taken for free, has something else afterwards.
     void FillUp() {
-        for (const bool isPrivate : {false, true}) {
-            CK_RV rv = CKR_OK;
-            for (std::uint8_t i = 1; rv == CKR_OK; ++i) {
-                const std::string label = "Filler " + std::to_string(i) + (isPrivate ? "p" : "");
-                const Bytes value(1500, i);
-                rv = Create(DataTemplate(label.c_str(), value, isPrivate));
-                if (rv == CKR_OK)
-                    m_others.emplace("0" + label, value);
-            }
-            EXPECT_EQ(rv, CKR_DEVICE_MEMORY);
+        const struct {
+            const char* label;
+            std::size_t size;
+            bool isPrivate;
+        } fillers[] = {{"Small", 250, false}, {"Large", 3000, false}, {"Private", 7000, true}};
+        for (const auto& each : fillers) {
+            const Bytes value(each.size, 'f');
+            EXPECT_EQ(Create(DataTemplate(each.label, value, each.isPrivate)), CKR_OK);
+            m_others.emplace("0" + std::string(each.label), value);
         }
     }
 
     const std::shared_ptr<Stop> m_stop = std::make_shared<Stop>();
     std::map<std::string, Bytes> m_files;
     Contents m_others;
-    std::uint8_t m_cards = 0;
+    std::uint8_t m_marker = 0; // of the card's last change
 };
 
 TEST_P(BrokenWriteTest, KeepsAllOtherObjects) {
     const Contents others = m_others;
-    for (int commands = 0, left = 0; left <= 0; ++commands) {
-        SCOPED_TRACE(commands);
+    bool isWhole = false;
+    for (int changes = 0; !isWhole && !HasFailure(); ++changes) {
+        SCOPED_TRACE(changes);
         m_others = others;
-        TakeNextCard();
-        m_stop->After(commands);
+        BeginAnew();
+        m_stop->After(changes);
         const CK_RV rv = GetParam().run(*this);
-        left = m_stop->Left();
+        isWhole = !m_stop->HasRefused();
+        EXPECT_TRUE(rv == CKR_OK || !isWhole) << rv;
         m_stop->After(INT_MAX);
-        EXPECT_TRUE(rv == CKR_OK || left <= 0) << rv;
         PutBack();
         EXPECT_EQ(Without(Objects(), GetParam().touched), m_others);
         FillUp();
         EXPECT_EQ(Without(Objects(), GetParam().touched), m_others);
-        if (HasFailure())
-            return;
     }
 }
 
@@ -315,6 +448,19 @@ const Step kSteps[] = {
                             {{CKA_LABEL, "Longer label"}});
      },
      {{"1Victim", Der("Victim")}, {"1Longer label", Der("Victim")}}},
+    {"NoData",
+     [](const WritingTest& test) { return test.Delete(CKO_DATA, "Victim"); },
+     {{"0Victim", Bytes(300, 'v')}}},
+    {"NewPair",
+     [](const WritingTest& test) { return test.Generate("New"); },
+     {{"2New", {}}, {"3New", {}}}},
+    {"ImportedKey",
+     [](const WritingTest& test) {
+         const Key key = LoadKey("other-rsa.pem");
+         const CK_RV rv = test.Create(KeyTemplate(key, CKO_PUBLIC_KEY, "New"));
+         return rv == CKR_OK ? test.Create(KeyTemplate(key, CKO_PRIVATE_KEY, "New")) : rv;
+     },
+     {{"2New", {}}, {"3New", {}}}},
     {"NoCertificate",
      [](const WritingTest& test) { return test.Delete(CKO_CERTIFICATE, "Victim"); },
      {{"1Victim", Der("Victim")}}},
