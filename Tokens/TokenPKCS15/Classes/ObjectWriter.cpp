@@ -55,6 +55,14 @@ int CountBits(unsigned bits) {
     return count;
 }
 
+CObjKeyContainer PlaceOf(const CObjKeys_PKCS15& key) {
+    CObjKeyContainer place;
+    place.reference = key.getReference();
+    place.modulusLength = static_cast<int>(key.Entry().Key().modulusLength);
+    place.usage = key.Entry().Key().usage;
+    return place;
+}
+
 // What only the creation of an object takes, and what the card tells by itself.
 AttributeList ChangesOf(const ObjectTemplate& given, CK_OBJECT_CLASS objectClass) {
     constexpr CK_ATTRIBUTE_TYPE kForData[] = {CKA_APPLICATION, CKA_OBJECT_ID};
@@ -350,9 +358,13 @@ CK_RV ObjectWriter::CreatePublicKey(NewObject& next) {
                                       : static_cast<CK_ULONG>(key.modulus.size()) * 8;
     Accept(bits != 0 && !key.exponent.empty(), CKR_TEMPLATE_INCOMPLETE);
     Accept(bits <= 0xFFFF, CKR_ATTRIBUTE_VALUE_INVALID);
-    const CObjKeyContainer place = ChoosePlace(0, static_cast<int>(bits), 0);
+    const CObjKeys_PKCS15* const privateHalf =
+        isGenerated ? nullptr : FindHalf(CKO_PRIVATE_KEY, key.modulus);
+    const CObjKeyContainer place =
+        privateHalf != nullptr ? PlaceOf(*privateHalf) : ChoosePlace(0, static_cast<int>(bits), 0);
     FillKey(next, place, 0, isGenerated);
-    CK_RV rv = isGenerated ? CKR_OK : SetCardObjectPublicKey(place.reference, key);
+    const bool isThere = isGenerated || privateHalf != nullptr;
+    CK_RV rv = isThere ? CKR_OK : SetCardObjectPublicKey(place.reference, key);
     if (rv == CKR_OK)
         rv = Append(next);
     m_pair.reset();
@@ -371,7 +383,11 @@ CK_RV ObjectWriter::CreatePrivateKey(NewObject& next) {
         isGenerated ? std::nullopt : std::optional<PrivateNumbers>(next.given);
 
     // Both halves of a pair have the same place.
-    const unsigned char publicHalf = isGenerated ? pair->reference : FindPublicHalf(key.modulus);
+    const CObjKeys_PKCS15* const half =
+        isGenerated ? nullptr : FindHalf(CKO_PUBLIC_KEY, key.modulus);
+    const unsigned char publicHalf = isGenerated       ? pair->reference
+                                     : half != nullptr ? half->getReference()
+                                                       : 0;
     const unsigned usage = WantedUsage(next.given);
     const int bits = isGenerated ? pair->bits : key.modulus.size() * 8;
     const CObjKeyContainer place = ChoosePlace(usage, bits, publicHalf);
@@ -387,21 +403,22 @@ CK_RV ObjectWriter::CreatePrivateKey(NewObject& next) {
     return rv == CKR_OK ? Append(next) : rv;
 }
 
-// The public key with that modulus that has no private one yet; 0 when there is none.
-unsigned char ObjectWriter::FindPublicHalf(const ByteVectorBase& modulus) {
-    std::set<int> privateKeys;
-    const CK_RV rv = m_directory.ForEachEntry(CKO_PRIVATE_KEY, [&](const DirectoryEntry& entry) {
-        privateKeys.insert(entry.Key().keyReference);
-    });
+// The key of that class with that modulus, when the card doesn't list the other half of the pair;
+// null when there is none.
+const CObjKeys_PKCS15* ObjectWriter::FindHalf(CK_OBJECT_CLASS half, const ByteVectorBase& modulus) {
+    const CK_OBJECT_CLASS other = half == CKO_PUBLIC_KEY ? CKO_PRIVATE_KEY : CKO_PUBLIC_KEY;
+    std::set<int> listed;
+    const CK_RV rv = m_directory.ForEachEntry(
+        other, [&](const DirectoryEntry& entry) { listed.insert(entry.Key().keyReference); });
     Accept(rv == CKR_OK, rv);
-    for (const auto& object : m_directory.ReadAll(CKO_PUBLIC_KEY)) {
-        const unsigned char reference = static_cast<CObjKeys_PKCS15&>(*object).getReference();
+    for (const auto& object : m_directory.ReadAll(half)) {
+        const auto& key = static_cast<const CObjKeys_PKCS15&>(*object);
         ByteVector its(0);
-        if (privateKeys.count(reference) == 0 &&
+        if (listed.count(key.getReference()) == 0 &&
             object->GetAttributeValue(CKA_MODULUS, its) == CKR_OK && its == modulus)
-            return reference;
+            return &key;
     }
-    return 0;
+    return nullptr;
 }
 
 CK_RV ObjectWriter::UpdatePublicKeyReference(unsigned char from, unsigned char to,

@@ -353,7 +353,7 @@ void ChangeKey(KeyInfoRecord& key, CK_OBJECT_CLASS objectClass, const CObjAttrib
         flags = value[0] != CK_FALSE ? flags | flag->bit : flags & ~flag->bit;
     } else if (change.getType() == CKA_ID) {
         key.id = IdOf(value);
-    } else {
+    } else if (change.getType() != CKA_SUBJECT) { // which the certificate tells
         throw RefusedTemplate{CKR_ATTRIBUTE_TYPE_INVALID};
     }
 }

@@ -153,25 +153,23 @@ TEST_F(WritingTest, SharesTheRoomWithAnotherProgram) {
     EXPECT_EQ(FreeSpace(), free);
 }
 
-// The program's own numbers, in a key that the card had no place for before.
-TEST_F(WritingTest, ImportsKeysWithAndWithoutTheirPublicHalf) {
+TEST_F(WritingTest, ImportsPairsInAnyOrder) {
     const Key key = LoadKey("other-rsa.pem");
     const Bytes message(20, 'm');
-    for (const bool hasPublicHalf : {true, false}) {
-        if (hasPublicHalf) {
-            EXPECT_EQ(Create(KeyTemplate(key, CKO_PUBLIC_KEY, "Import")), CKR_OK);
-        }
-        CK_OBJECT_HANDLE object = 0;
-        ASSERT_EQ(Create(KeyTemplate(key, CKO_PRIVATE_KEY, "Import"), &object), CKR_OK);
+    const std::vector<CK_OBJECT_CLASS> orders[] = {
+        {CKO_PRIVATE_KEY}, {CKO_PUBLIC_KEY, CKO_PRIVATE_KEY}, {CKO_PRIVATE_KEY, CKO_PUBLIC_KEY}};
+    for (const auto& order : orders) {
+        SCOPED_TRACE(&order - orders);
+        for (const CK_OBJECT_CLASS half : order)
+            EXPECT_EQ(Create(KeyTemplate(key, half, "Import")), CKR_OK);
+        const CK_OBJECT_HANDLE object = m_session->Find(CKO_PRIVATE_KEY, "Import");
         EXPECT_EQ(m_session->Read(object, CKA_PRIVATE), Bytes{1});
         EXPECT_TRUE(IsRsaSignature(key, nullptr, message,
                                    m_session->Sign({CKM_RSA_PKCS, nullptr, 0}, object, message)));
         EXPECT_EQ(Generate("No place"), CKR_DEVICE_MEMORY);
         EXPECT_EQ(m_session->Find(CKO_PUBLIC_KEY, "No place"), 0u);
-        EXPECT_EQ(Delete(CKO_PRIVATE_KEY, "Import"), CKR_OK);
-        if (hasPublicHalf) {
-            EXPECT_EQ(Delete(CKO_PUBLIC_KEY, "Import"), CKR_OK);
-        }
+        for (const CK_OBJECT_CLASS half : order)
+            EXPECT_EQ(Delete(half, "Import"), CKR_OK);
     }
 }
 
@@ -222,6 +220,7 @@ TEST_F(WritingTest, ChangesWhatTheCardCanKeep) {
     } cases[] = {
         {CKO_PRIVATE_KEY, "Signing key", {CKA_ID, "new"}},
         {CKO_PRIVATE_KEY, "Signing key", {CKA_UNWRAP, false}},
+        {CKO_PRIVATE_KEY, "Signing key", {CKA_SUBJECT, "with its certificate"}}, // as NSS does
         {CKO_PUBLIC_KEY, "Signing key", {CKA_ID, ""}},
         {CKO_PUBLIC_KEY, "Signing key", {CKA_VERIFY, true}},
         {CKO_CERTIFICATE, "Signing certificate", {CKA_ID, "new"}},
