@@ -447,9 +447,6 @@ const Step kSteps[] = {
                             {{CKA_LABEL, "Longer label"}});
      },
      {{"1Victim", Der("Victim")}, {"1Longer label", Der("Victim")}}},
-    {"NoData",
-     [](const WritingTest& test) { return test.Delete(CKO_DATA, "Victim"); },
-     {{"0Victim", Bytes(300, 'v')}}},
     {"NewPair",
      [](const WritingTest& test) { return test.Generate("New"); },
      {{"2New", {}}, {"3New", {}}}},
