@@ -4,6 +4,9 @@
 #include "RsaNumbers.h"
 #include "p11mux/tests/Attributes.h"
 
+#include <sys/stat.h>
+#include <unistd.h>
+
 #include <algorithm>
 #include <atomic>
 #include <climits>
@@ -131,14 +134,20 @@ public:
     std::optional<Session> m_session;
 };
 
-TEST_F(WritingTest, SharesTheRoomWithAnotherProgram) {
-    const ChildProcess other([this](const ChildProcess::Parent& parent) {
-        Begin();
+class SharedRoomTest : public WritingTest {
+protected:
+    void ShareWith(uid_t user);
+};
+
+void SharedRoomTest::ShareWith(uid_t user) {
+    const auto deleteTwo = [this](const ChildProcess::Parent& parent) {
         parent.Wait();
+        Begin();
         parent.Report(Delete(CKO_CERTIFICATE, "Two") == CKR_OK ? '-' : '?');
         parent.Wait();
         return 0;
-    });
+    };
+    const ChildProcess other(deleteTwo, user);
     CK_ULONG free = FreeSpace();
     for (const char* const label : {"One", "Two", "Three"})
         EXPECT_EQ(Create(CertificateTemplate(label)), CKR_OK);
@@ -151,6 +160,24 @@ TEST_F(WritingTest, SharesTheRoomWithAnotherProgram) {
         free -= Der(label).size();
     }
     EXPECT_EQ(FreeSpace(), free);
+}
+
+TEST_F(SharedRoomTest, StaysRightWithAnotherProgram) {
+    ShareWith(0);
+}
+
+TEST_F(SharedRoomTest, StaysRightWithAnotherUser) {
+    if (geteuid() != 0)
+        GTEST_SKIP() << "only root can become another user";
+    constexpr uid_t kNobody = 65534;
+    const std::string keys = std::string(getenv("VC_SYSTEM_PATH")) + "/keystore/";
+    const std::string own = keys + std::to_string(kNobody);
+    WriteFile(own, ReadFile(keys + "0"));
+    ASSERT_EQ(chown(own.c_str(), kNobody, kNobody), 0);
+    ASSERT_EQ(chmod(own.c_str(), 0600), 0);
+    for (const char* const directory : {"VC_PATH", "VC_SYSTEM_PATH"})
+        ASSERT_EQ(chmod(getenv(directory), 0755), 0);
+    ShareWith(kNobody);
 }
 
 TEST_F(WritingTest, ImportsPairsInAnyOrder) {
