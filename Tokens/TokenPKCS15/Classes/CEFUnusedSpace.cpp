@@ -15,7 +15,7 @@ bool Touch(const CUnusedSpace& a, const CUnusedSpace& b) {
 }
 
 bool Overlap(const CUnusedSpace& a, const CUnusedSpace& b) {
-    return Touch(a, b) && a.end() > b.area.offset && b.end() > a.area.offset;
+    return Touch(a, b) && std::max(a.area.offset, b.area.offset) < std::min(a.end(), b.end());
 }
 
 bool AreSameKeyPlace(const CUnusedSpace& a, const CUnusedSpace& b) {

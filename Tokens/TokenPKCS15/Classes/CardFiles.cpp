@@ -23,7 +23,7 @@ ByteVector MasterFile() {
 // Whether padding follows the last element.
 bool HasAllElements(const ByteVector& content) {
     for (int end = 0; end < content.size();) {
-        if (content[end] == 0x00 || content[end] == 0xFF)
+        if (IsPadding(content[end]))
             return true;
         const int size = SizeOfElement(ByteVectorBase(end, content));
         if (size == 0)
@@ -135,8 +135,10 @@ CK_RV CardFiles::UpdateEFPart(const CEFInfo& file, int offset, const ByteVectorB
         if (response.IsSuccess())
             Card().UpdateBinary(static_cast<unsigned short>(offset), ByteVector(data), response);
     };
+    if (!MayWrite())
+        return TOK_RESULT(CKR_DEVICE_ERROR);
     write(1);
-    if (response.GetSw() == kNeedsPin && m_presentPin())
+    if (response.GetSw() == kNeedsPin && m_presentPin() && MayWrite())
         write(2);
     return response.IsSuccess() ? CKR_OK : TOK_RESULT(CKR_DEVICE_ERROR);
 }
@@ -144,7 +146,7 @@ CK_RV CardFiles::UpdateEFPart(const CEFInfo& file, int offset, const ByteVectorB
 CK_RV CardFiles::ChangeEntries(CEFInfo& file, const std::function<CK_RV(EntryFile&)>& work,
                                const ByteVector& headOfGap) {
     ByteVector content(0);
-    const CK_RV rv = ReadFullEF(file, content);
+    const CK_RV rv = ReadEntries(file, content);
     if (rv != CKR_OK)
         return rv;
     EntryFile entries(

@@ -6,6 +6,7 @@
 #include "TokenPKCS15/TokenGeneric/Classes/tokinterface.h"
 
 #include <functional>
+#include <optional>
 
 // An elementary file, and what is known of it.
 class CEFInfo {
@@ -63,6 +64,22 @@ public:
     CardFiles(CTokInterface& token, std::function<bool()> presentPin)
         : m_token(token), m_presentPin(std::move(presentPin)) {}
 
+    // Nothing is written any more while it lives, once others could have the card: that happens
+    // when the user is asked for his PIN, and what was read until then may be out of date.
+    class Change {
+    public:
+        explicit Change(CardFiles& files) : m_files(files) {
+            m_files.m_pauses = m_files.m_token.pauses();
+        }
+        ~Change() { m_files.m_pauses.reset(); }
+        Change(const Change&) = delete;
+        Change& operator=(const Change&) = delete;
+
+    private:
+        CardFiles& m_files;
+    };
+    bool MayWrite() const { return !m_pauses || *m_pauses == m_token.pauses(); }
+
     // Only asks what the card tells of the file.
     CK_RV Select(CEFInfo& file);
     CK_RV ReadFullEF(CEFInfo& file, VC::ByteVector& content);
@@ -83,4 +100,5 @@ private:
 
     CTokInterface& m_token;
     const std::function<bool()> m_presentPin;
+    std::optional<unsigned> m_pauses; // until the change that is going on
 };

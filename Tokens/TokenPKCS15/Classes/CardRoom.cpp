@@ -47,6 +47,11 @@ void RemoveCommon(std::vector<ByteVector>& a, std::vector<ByteVector>& b) {
     }
 }
 
+void Remove(const std::vector<CUnusedSpace>& used, CEFUnusedSpace& spaces) {
+    for (const CUnusedSpace& each : used)
+        spaces.removeUnusedSpace(each);
+}
+
 int OffsetOf(const EntryFile& file, const ByteVectorBase& element) {
     for (const EntryFile::Entry& entry : file.Entries()) {
         if (!entry.isGap && file.At(entry) == element)
@@ -120,15 +125,14 @@ CK_ULONG CardRoom::TotalSpace(bool isPrivate) {
 
 // ---- Values ----
 
-CK_RV CardRoom::RemoveLivingValues(CEFUnusedSpace& spaces) {
+CK_RV CardRoom::ReadValuePlaces(std::vector<CUnusedSpace>& used) {
     CK_RV rv = CKR_OK;
     for (const CK_OBJECT_CLASS objectClass : {CKO_CERTIFICATE, CKO_DATA}) {
         if (rv == CKR_OK)
             rv = m_directory.ForEachEntry(objectClass, [&](const DirectoryEntry& entry) {
-                CUnusedSpace used;
-                used.area = entry.ValuePlace();
-                Measure(used.area);
-                spaces.removeUnusedSpace(used);
+                CUnusedSpace& place = used.emplace_back();
+                place.area = entry.ValuePlace();
+                Measure(place.area);
             });
     }
     return rv;
@@ -143,15 +147,19 @@ void CardRoom::Measure(SFileReference& area) {
 }
 
 CK_RV CardRoom::FindSpace(bool isPrivate, int size, SFileReference& place) {
+    std::vector<CUnusedSpace> used;
     CK_RV rv = InitUnusedSpace();
     if (rv == CKR_OK)
-        rv = RemoveLivingValues(m_spaces);
+        rv = ReadValuePlaces(used);
     if (rv != CKR_OK)
         return rv;
+    Remove(used, m_spaces);
     const auto found = m_spaces.findUnusedSpace(isPrivate, size);
     if (!found)
         return TOK_RESULT(CKR_DEVICE_MEMORY);
     place = found->area;
+    if (size == 0) // an entry without an offset and a length has the whole file
+        place.offset = std::max(place.offset, 1);
     return CKR_OK;
 }
 
@@ -160,9 +168,11 @@ CK_RV CardRoom::GiveBackSpace(const SFileReference& area, unsigned char authId) 
     unused.area = area;
     unused.authId = authId;
     Measure(unused.area);
+    std::vector<CUnusedSpace> used;
+    CK_RV rv = ReadValuePlaces(used);
     CEFUnusedSpace parts;
     parts.addUnusedSpace(unused);
-    CK_RV rv = RemoveLivingValues(parts);
+    Remove(used, parts);
     for (const CUnusedSpace& part : parts.getUnusedSpaceList()) {
         if (rv == CKR_OK)
             rv = m_files.UpdateEFPart(CEFInfo(part.area.path), part.area.offset,
@@ -172,6 +182,7 @@ CK_RV CardRoom::GiveBackSpace(const SFileReference& area, unsigned char authId) 
         rv = InitUnusedSpace();
     if (rv != CKR_OK)
         return rv;
+    Remove(used, m_spaces);
     for (const CUnusedSpace& part : parts.getUnusedSpaceList())
         m_spaces.addUnusedSpace(part);
     return UpdateEFUnusedSpace();
@@ -225,16 +236,9 @@ CK_RV CardRoom::getKeyContainers(std::list<CK_KEY_CONT_INFO>& infos) {
     return rv;
 }
 
-CK_RV CardRoom::ReadKeyReferences(std::initializer_list<CK_OBJECT_CLASS> classes,
-                                  std::set<int>& used) {
-    CK_RV rv = CKR_OK;
-    for (const CK_OBJECT_CLASS objectClass : classes) {
-        if (rv == CKR_OK)
-            rv = m_directory.ForEachEntry(objectClass, [&](const DirectoryEntry& entry) {
-                used.insert(entry.Key().keyReference);
-            });
-    }
-    return rv;
+CK_RV CardRoom::ReadKeyReferences(CK_OBJECT_CLASS objectClass, std::set<int>& used) {
+    return m_directory.ForEachEntry(
+        objectClass, [&](const DirectoryEntry& entry) { used.insert(entry.Key().keyReference); });
 }
 
 CK_RV CardRoom::FreeKeyPlaces(unsigned char exception, std::list<CObjKeyContainer>& places) {
@@ -243,8 +247,10 @@ CK_RV CardRoom::FreeKeyPlaces(unsigned char exception, std::list<CObjKeyContaine
     if (rv == CKR_OK)
         rv = ReadContainers(places);
     if (rv == CKR_OK)
-        rv = ReadKeyReferences({CKO_PRIVATE_KEY, CKO_PUBLIC_KEY}, used);
+        rv = ReadKeyReferences(CKO_PUBLIC_KEY, used);
     used.erase(exception);
+    if (rv == CKR_OK)
+        rv = ReadKeyReferences(CKO_PRIVATE_KEY, used);
     places.remove_if([&](const CObjKeyContainer& place) {
         return used.count(place.reference) != 0 || !IsUnused(place);
     });
@@ -255,26 +261,18 @@ CK_RV CardRoom::FreeUnusedKeyContainer(unsigned char reference, unsigned char au
     CUnusedSpace place;
     place.authId = authId;
     place.keyReference = reference;
-    const CK_RV rv = InitUnusedSpace();
+    std::set<int> used;
+    CK_RV rv = ReadKeyReferences(CKO_PRIVATE_KEY, used);
+    if (rv != CKR_OK || used.count(reference) != 0)
+        return rv;
+    rv = InitUnusedSpace();
     m_spaces.addUnusedSpace(place);
     return rv == CKR_OK ? UpdateEFUnusedSpace() : rv;
 }
 
 // ---- Both ----
 
-CK_RV CardRoom::NoteUse() {
-    std::set<int> keys;
-    CK_RV rv = InitUnusedSpace();
-    if (rv == CKR_OK)
-        rv = RemoveLivingValues(m_spaces);
-    if (rv == CKR_OK)
-        rv = ReadKeyReferences({CKO_PRIVATE_KEY}, keys);
-    if (rv != CKR_OK)
-        return rv;
-    for (const int reference : keys) {
-        CUnusedSpace place;
-        place.keyReference = static_cast<unsigned char>(std::max(reference, 0));
-        m_spaces.removeUnusedSpace(place);
-    }
+CK_RV CardRoom::NoteUse(const CUnusedSpace& used) {
+    m_spaces.removeUnusedSpace(used);
     return UpdateEFUnusedSpace();
 }

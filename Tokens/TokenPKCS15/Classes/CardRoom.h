@@ -4,9 +4,9 @@
 #include "TokenPKCS15/Classes/CEFUnusedSpace.h"
 #include "TokenPKCS15/Classes/ObjectDirectory.h"
 
-#include <initializer_list>
 #include <list>
 #include <set>
+#include <vector>
 
 // A place on the card for a key pair, with what the card lets its key do.
 struct CObjKeyContainer {
@@ -35,23 +35,26 @@ public:
     // For who writes a value: CKR_DEVICE_MEMORY when there is no room for it. It stays free until
     // an entry has it.
     CK_RV FindSpace(bool isPrivate, int size, SFileReference& place);
-    // What no entry has any more is wiped, and free again for values with that protection.
+    // What no entry has any more is wiped, and free again for values with that protection. What
+    // entries have by now isn't.
     CK_RV GiveBackSpace(const SFileReference& area, unsigned char authId);
 
-    // Those for which neither a private nor a public key has an entry, but for the exception.
+    // Those for which neither a private nor a public key has an entry. The exception may have a
+    // public one.
     CK_RV FreeKeyPlaces(unsigned char exception, std::list<CObjKeyContainer>& places);
+    // Unless a private key still has an entry for it.
     CK_RV FreeUnusedKeyContainer(unsigned char reference, unsigned char authId);
 
-    // Takes off the list what entries have by now.
-    CK_RV NoteUse();
+    // An entry has by now what FindSpace or FreeKeyPlaces has found in the same transaction.
+    CK_RV NoteUse(const CUnusedSpace& used);
 
 private:
     CK_RV InitUnusedSpace();
     CK_RV UpdateEFUnusedSpace();
     CK_RV ReadContainers(std::list<CObjKeyContainer>& containers);
     void Measure(SFileReference& area);
-    CK_RV RemoveLivingValues(CEFUnusedSpace& spaces);
-    CK_RV ReadKeyReferences(std::initializer_list<CK_OBJECT_CLASS> classes, std::set<int>& used);
+    CK_RV ReadValuePlaces(std::vector<CUnusedSpace>& used);
+    CK_RV ReadKeyReferences(CK_OBJECT_CLASS objectClass, std::set<int>& used);
     const std::list<CUnusedSpace>& Spaces();
     bool IsUnused(const CObjKeyContainer& container) const;
 

@@ -54,7 +54,7 @@ EntryFile::EntryFile(ByteVector content, int longestWrite, Write write, ByteVect
 }
 
 bool EntryFile::TakeEntry(int offset) {
-    if (offset == m_content.size() || m_content[offset] != kElement)
+    if (offset == m_content.size() || IsPadding(m_content[offset]))
         return false;
     const int length = SizeOfElement(ByteVectorBase(offset, m_content));
     m_isDamaged = length == 0;
@@ -104,9 +104,12 @@ CK_RV EntryFile::Replace(int offset, const ByteVectorBase& element) {
     if (m_isDamaged || old == m_entries.end())
         return CKR_DEVICE_ERROR;
     const ByteVectorBase change = ChangeOf(*old, element);
-    if (old->length == element.size() && change.size() <= m_longestWrite)
+    const bool isInPlace = old->length == element.size() && change.size() <= m_longestWrite;
+    CK_RV rv = RemoveDoubles(*old);
+    if (rv == CKR_OK && isInPlace)
         return Put(offset + static_cast<int>(change.begin() - element.begin()), change);
-    const CK_RV rv = Add(element, old->original);
+    if (rv == CKR_OK)
+        rv = Add(element, old->original);
     return rv == CKR_OK ? Remove(offset) : rv;
 }
 
@@ -114,7 +117,9 @@ CK_RV EntryFile::Remove(int offset) {
     const Position entry = Find(offset);
     if (m_isDamaged || entry == m_entries.end())
         return CKR_DEVICE_ERROR;
-    const CK_RV rv = MakeGap(entry);
+    CK_RV rv = RemoveDoubles(*entry);
+    if (rv == CKR_OK)
+        rv = MakeGap(entry);
     return rv == CKR_OK ? CloseGaps() : rv;
 }
 
@@ -134,7 +139,7 @@ ByteVectorBase EntryFile::ChangeOf(const Entry& entry, const ByteVectorBase& ele
 // ---- Steps, after each of which the file is whole ----
 
 CK_RV EntryFile::Put(int offset, const ByteVectorBase& bytes) {
-    const CK_RV rv = m_write(offset, bytes);
+    const CK_RV rv = bytes.empty() ? CKR_OK : m_write(offset, bytes);
     if (rv == CKR_OK)
         m_content.ReplacetAtByteVector(offset, bytes);
     return rv;
@@ -156,12 +161,11 @@ CK_RV EntryFile::Add(const ByteVectorBase& element, int original) {
     const int end = offset + element.size();
     if (end > m_content.size())
         return CKR_DEVICE_MEMORY;
-    // What a change that was broken off has left there must not come into sight.
-    CK_RV rv = CKR_OK;
-    if (end < m_content.size() && m_content[end] == kElement)
-        rv = Put(end, ByteVector(static_cast<unsigned char>(0), 1));
-    if (rv == CKR_OK)
-        rv = PutLastFirst(offset, element);
+    // What a change that was broken off has left behind it must not come into sight.
+    ByteVector ended(element);
+    if (end < m_content.size())
+        ended.Append(static_cast<unsigned char>(0));
+    const CK_RV rv = PutLastFirst(offset, ended);
     if (rv == CKR_OK)
         m_entries.push_back({offset, element.size(), original, false});
     return rv;
@@ -177,10 +181,24 @@ CK_RV EntryFile::MakeGap(Position entry) {
 }
 
 // A move that was broken off leaves the element in both places.
+bool EntryFile::IsSame(const Entry& a, const Entry& b) const {
+    return a.offset != b.offset && At(a) == At(b);
+}
+
 bool EntryFile::IsGapOrDouble(const Entry& entry) const {
     return entry.isGap || std::any_of(m_entries.begin(), m_entries.end(), [&](const Entry& other) {
-               return other.offset > entry.offset && At(other) == At(entry);
+               return other.offset > entry.offset && IsSame(other, entry);
            });
+}
+
+// They would stay when the entry changes or goes.
+CK_RV EntryFile::RemoveDoubles(const Entry& entry) {
+    CK_RV rv = CKR_OK;
+    for (Position each = m_entries.begin(); each != m_entries.end() && rv == CKR_OK; ++each) {
+        if (!each->isGap && IsSame(*each, entry))
+            rv = MakeGap(each);
+    }
+    return rv;
 }
 
 // The first gap wanders to the end, and takes up the others on its way.

@@ -13,6 +13,11 @@
 // The size of the element at the start, with its tag and length; 0 when it isn't whole.
 int SizeOfElement(const VC::ByteVectorBase& data);
 
+// Whether no more elements follow. Cards fill the rest of a file with either.
+inline bool IsPadding(unsigned char tag) {
+    return tag == 0x00 || tag == 0xFF;
+}
+
 class EntryFile {
 public:
     // Writes the bytes with one command; what it answers but CKR_OK ends the change.
@@ -25,8 +30,9 @@ public:
         bool isGap;   // left by a change that was broken off
     };
 
-    // `content` is the whole file. `headOfGap` is what a gap has before its filling: elements that
-    // let readers of such a file pass it over. One command takes at least 32 bytes.
+    // `content` is as long as the file. What stands behind the last element doesn't matter.
+    // `headOfGap` is what a gap has before its filling: elements that let readers of such a file
+    // pass it over. One command takes at least 32 bytes.
     EntryFile(VC::ByteVector content, int longestWrite, Write write,
               VC::ByteVector headOfGap = VC::ByteVector(0));
 
@@ -49,12 +55,14 @@ private:
     bool IsGap(int offset, int length) const;
     bool IsGapOrDouble(const Entry& entry) const;
     Position Find(int offset);
+    bool IsSame(const Entry& a, const Entry& b) const;
     VC::ByteVectorBase ChangeOf(const Entry& entry, const VC::ByteVectorBase& element) const;
     VC::ByteVector HeadOfGap(int length) const;
 
     CK_RV Put(int offset, const VC::ByteVectorBase& bytes);
     CK_RV PutLastFirst(int offset, const VC::ByteVectorBase& bytes);
     CK_RV Add(const VC::ByteVectorBase& element, int original);
+    CK_RV RemoveDoubles(const Entry& entry);
     CK_RV MakeGap(Position entry);
     CK_RV CloseGaps();
     CK_RV MoveBehind(Position gap);

@@ -1,6 +1,7 @@
 #include "TokenPKCS15/Classes/ObjectWriter.h"
 
 #include "CoreLib/CardFrameworkException.h"
+#include "TokenPKCS15/TokenGeneric/Classes/TokenChecks.h"
 #include "TokenPKCS15/TokenGeneric/HelperClasses/TokLog.h"
 
 #include <algorithm>
@@ -54,6 +55,14 @@ int CountBits(unsigned bits) {
     return count;
 }
 
+CObjKeyContainer PlaceOf(const CObjKeys_PKCS15& key) {
+    CObjKeyContainer place;
+    place.reference = key.getReference();
+    place.modulusLength = static_cast<int>(key.Entry().Key().modulusLength);
+    place.usage = key.Entry().Key().usage;
+    return place;
+}
+
 // What only the creation of an object takes, and what the card tells by itself.
 AttributeList ChangesOf(const ObjectTemplate& given, CK_OBJECT_CLASS objectClass) {
     constexpr CK_ATTRIBUTE_TYPE kForData[] = {CKA_APPLICATION, CKA_OBJECT_ID};
@@ -81,6 +90,7 @@ struct ObjectWriter::NewObject {
     std::list<CTokObject*>& moved;
     DirectoryEntry entry;
     CEFInfo* file = nullptr;      // for the entry
+    CUnusedSpace place;           // for its value or its private key
     CTokObject* object = nullptr; // once it is there
 };
 
@@ -116,12 +126,12 @@ CK_RV ObjectWriter::CreateObject(const AttributeList& attributes, CTokObject*& o
     const bool isPrivate =
         given.Flag(CKA_PRIVATE, objectClass == CKO_PRIVATE_KEY) && objectClass != CKO_PUBLIC_KEY;
     next.file = &FileFor(objectClass, isPrivate);
-    next.entry.Common().flags =
-        (isPrivate ? kPrivate : 0) | (given.Flag(CKA_MODIFIABLE, true) ? kModifiable : 0);
+    next.entry.Common().flags = given.Flag(CKA_MODIFIABLE, true) ? kModifiable : 0;
     if (isPrivate) {
-        next.entry.Common().authId = IdOf(m_pins.UserAuthId());
+        Protect(next.entry);
         m_pins.CheckPinValidation(false);
     }
+    const CardFiles::Change change(m_files);
     const AttributeList changes = ChangesOf(given, objectClass);
     CTokObject_PKCS15::Change(next.entry, objectClass, ObjectTemplate(changes));
     const CK_RV rv = objectClass == CKO_PRIVATE_KEY  ? CreatePrivateKey(next)
@@ -150,6 +160,14 @@ CEFInfo& ObjectWriter::FileFor(CK_OBJECT_CLASS objectClass, bool isPrivate) {
     throw RefusedTemplate{CKR_FUNCTION_NOT_SUPPORTED};
 }
 
+// Only for who is logged in with this program: the card may know the PIN of another one.
+void ObjectWriter::Protect(DirectoryEntry& entry) const {
+    const bool needsLogin = IsPinReference(m_pins.GetPinID(CKU_USER));
+    Accept(!needsLogin || m_token.getIsLoggedElement(CKU_USER), CKR_USER_NOT_LOGGED_IN);
+    entry.Common().flags |= kPrivate;
+    entry.Common().authId = IdOf(m_pins.UserAuthId());
+}
+
 unsigned char ObjectWriter::Protection(bool isPrivate) const {
     return isPrivate ? m_pins.GetPinID(CKU_USER) : 0;
 }
@@ -168,11 +186,10 @@ CK_RV ObjectWriter::CreateValue(NewObject& next) {
                CKR_ATTRIBUTE_VALUE_INVALID);
         Accept(!value.empty(), CKR_TEMPLATE_INCOMPLETE);
     }
-    SFileReference place;
-    const CK_RV rv = WriteValue(next.file->getIsPrivate(), value, place);
+    const CK_RV rv = WriteValue(next.file->getIsPrivate(), value, next.place.area);
     if (rv != CKR_OK)
         return rv;
-    next.entry.SetValuePlace(place);
+    next.entry.SetValuePlace(next.place.area);
     return Append(next);
 }
 
@@ -191,7 +208,8 @@ CK_RV ObjectWriter::Append(NewObject& next) {
     if (rv != CKR_OK)
         return rv;
     next.object = &m_directory.Add(next.objectClass, *next.file, offset, encoding);
-    m_room.NoteUse();
+    if (next.objectClass != CKO_PUBLIC_KEY)
+        m_room.NoteUse(next.place);
     return CKR_OK;
 }
 
@@ -221,6 +239,7 @@ CK_RV ObjectWriter::UpdateObject(CTokObject_PKCS15& object, const AttributeList&
     Accept(!object.getIsWriteProtected(), CKR_TOKEN_WRITE_PROTECTED);
     if (object.getIsPrivate())
         m_pins.CheckPinValidation(false);
+    const CardFiles::Change change(m_files);
     return TOK_RESULT(Change(object, ObjectTemplate(attributes), moved));
 } catch (const RefusedTemplate& refusal) {
     return TOK_RESULT(refusal.rv);
@@ -235,25 +254,22 @@ CK_RV ObjectWriter::Change(CTokObject_PKCS15& object, const ObjectTemplate& chan
     CTokObject_PKCS15::Change(*entry, objectClass, changes);
     const SFileReference oldValue = object.getValueFileRef();
     const bool hasNewValue = changes.Has(CKA_VALUE);
+    CUnusedSpace place;
     if (hasNewValue) {
-        SFileReference place;
-        const CK_RV rv = WriteValue(object.getIsPrivate(), changes.Bytes(CKA_VALUE), place);
+        const CK_RV rv = WriteValue(object.getIsPrivate(), changes.Bytes(CKA_VALUE), place.area);
         if (rv != CKR_OK)
             return rv;
-        entry->SetValuePlace(place);
+        entry->SetValuePlace(place.area);
     }
     const ByteVector encoding = entry->Encode();
-    CK_RV rv = OnEntry(
+    const CK_RV rv = OnEntry(
         object, [&](EntryFile& entries, int offset) { return entries.Replace(offset, encoding); },
         moved);
-    if (rv != CKR_OK)
+    if (rv != CKR_OK || !hasNewValue)
         return rv;
-    if (hasNewValue) {
-        rv = m_room.NoteUse();
-        if (rv == CKR_OK && !oldValue.path.empty())
-            rv = m_room.GiveBackSpace(oldValue, Protection(object.getIsPrivate()));
-    }
-    return rv;
+    return oldValue.path.empty()
+               ? m_room.NoteUse(place)
+               : m_room.GiveBackSpace(oldValue, Protection(object.getIsPrivate()));
 }
 
 CK_RV ObjectWriter::DeleteObjectOnCard(CTokObject_PKCS15& object,
@@ -261,6 +277,7 @@ CK_RV ObjectWriter::DeleteObjectOnCard(CTokObject_PKCS15& object,
     Accept(!object.getIsWriteProtected(), CKR_FUNCTION_FAILED);
     if (object.getIsPrivate())
         m_pins.CheckPinValidation(false);
+    const CardFiles::Change change(m_files);
     CK_RV rv = OnEntry(
         object, [](EntryFile& entries, int offset) { return entries.Remove(offset); }, moved);
     if (rv != CKR_OK)
@@ -279,16 +296,20 @@ CK_RV ObjectWriter::DeleteObjectOnCard(CTokObject_PKCS15& object,
     return TOK_RESULT(refusal.rv);
 }
 
+// From the last one, so that none has to move.
 CK_RV ObjectWriter::DestroyAllObjects() {
     CK_RV rv = CKR_OK;
     std::list<CTokObject*> moved;
     for (const CK_OBJECT_CLASS objectClass :
          {CKO_DATA, CKO_CERTIFICATE, CKO_PUBLIC_KEY, CKO_PRIVATE_KEY}) {
-        const ObjectDirectory::ObjectList& objects = m_directory.ReadAll(objectClass);
-        for (auto next = objects.begin(); next != objects.end() && rv == CKR_OK;) {
-            CTokObject_PKCS15& object = **next++;
-            if (!object.getIsWriteProtected())
-                rv = DeleteObjectOnCard(object, moved);
+        std::list<CTokObject_PKCS15*> objects;
+        for (const auto& object : m_directory.ReadAll(objectClass)) {
+            if (!object->getIsWriteProtected())
+                objects.push_front(object.get());
+        }
+        for (CTokObject_PKCS15* const object : objects) {
+            if (rv == CKR_OK)
+                rv = DeleteObjectOnCard(*object, moved);
         }
     }
     return rv;
@@ -325,6 +346,8 @@ void ObjectWriter::FillKey(NewObject& next, const CObjKeyContainer& place, unsig
     key.modulusLength = static_cast<std::size_t>(place.modulusLength);
     key.path = PathOf(CEFInfo(m_directory.Application()).getPath());
     next.entry.Common().userConsent = isPrivate && place.needsConsent;
+    if (isPrivate && place.isPrivate) // whatever the program wants
+        Protect(next.entry);
 }
 
 CK_RV ObjectWriter::CreatePublicKey(NewObject& next) {
@@ -335,9 +358,13 @@ CK_RV ObjectWriter::CreatePublicKey(NewObject& next) {
                                       : static_cast<CK_ULONG>(key.modulus.size()) * 8;
     Accept(bits != 0 && !key.exponent.empty(), CKR_TEMPLATE_INCOMPLETE);
     Accept(bits <= 0xFFFF, CKR_ATTRIBUTE_VALUE_INVALID);
-    const CObjKeyContainer place = ChoosePlace(0, static_cast<int>(bits), 0);
+    const CObjKeys_PKCS15* const privateHalf =
+        isGenerated ? nullptr : FindHalf(CKO_PRIVATE_KEY, key.modulus);
+    const CObjKeyContainer place =
+        privateHalf != nullptr ? PlaceOf(*privateHalf) : ChoosePlace(0, static_cast<int>(bits), 0);
     FillKey(next, place, 0, isGenerated);
-    CK_RV rv = isGenerated ? CKR_OK : SetCardObjectPublicKey(place.reference, key);
+    const bool isThere = isGenerated || privateHalf != nullptr;
+    CK_RV rv = isThere ? CKR_OK : SetCardObjectPublicKey(place.reference, key);
     if (rv == CKR_OK)
         rv = Append(next);
     m_pair.reset();
@@ -356,11 +383,16 @@ CK_RV ObjectWriter::CreatePrivateKey(NewObject& next) {
         isGenerated ? std::nullopt : std::optional<PrivateNumbers>(next.given);
 
     // Both halves of a pair have the same place.
-    const unsigned char publicHalf = isGenerated ? pair->reference : FindPublicHalf(key.modulus);
+    const CObjKeys_PKCS15* const half =
+        isGenerated ? nullptr : FindHalf(CKO_PUBLIC_KEY, key.modulus);
+    const unsigned char publicHalf = isGenerated       ? pair->reference
+                                     : half != nullptr ? half->getReference()
+                                                       : 0;
     const unsigned usage = WantedUsage(next.given);
     const int bits = isGenerated ? pair->bits : key.modulus.size() * 8;
     const CObjKeyContainer place = ChoosePlace(usage, bits, publicHalf);
     FillKey(next, place, usage, isGenerated);
+    next.place.keyReference = place.reference;
 
     CK_RV rv = isGenerated ? GenerateKeyPair(place.reference, pair->exponent)
                            : SetCardObjectPublicKey(place.reference, key);
@@ -371,21 +403,22 @@ CK_RV ObjectWriter::CreatePrivateKey(NewObject& next) {
     return rv == CKR_OK ? Append(next) : rv;
 }
 
-// The public key with that modulus that has no private one yet; 0 when there is none.
-unsigned char ObjectWriter::FindPublicHalf(const ByteVectorBase& modulus) {
-    std::set<int> privateKeys;
-    const CK_RV rv = m_directory.ForEachEntry(CKO_PRIVATE_KEY, [&](const DirectoryEntry& entry) {
-        privateKeys.insert(entry.Key().keyReference);
-    });
+// The key of that class with that modulus, when the card doesn't list the other half of the pair;
+// null when there is none.
+const CObjKeys_PKCS15* ObjectWriter::FindHalf(CK_OBJECT_CLASS half, const ByteVectorBase& modulus) {
+    const CK_OBJECT_CLASS other = half == CKO_PUBLIC_KEY ? CKO_PRIVATE_KEY : CKO_PUBLIC_KEY;
+    std::set<int> listed;
+    const CK_RV rv = m_directory.ForEachEntry(
+        other, [&](const DirectoryEntry& entry) { listed.insert(entry.Key().keyReference); });
     Accept(rv == CKR_OK, rv);
-    for (const auto& object : m_directory.ReadAll(CKO_PUBLIC_KEY)) {
-        const unsigned char reference = static_cast<CObjKeys_PKCS15&>(*object).getReference();
+    for (const auto& object : m_directory.ReadAll(half)) {
+        const auto& key = static_cast<const CObjKeys_PKCS15&>(*object);
         ByteVector its(0);
-        if (privateKeys.count(reference) == 0 &&
+        if (listed.count(key.getReference()) == 0 &&
             object->GetAttributeValue(CKA_MODULUS, its) == CKR_OK && its == modulus)
-            return reference;
+            return &key;
     }
-    return 0;
+    return nullptr;
 }
 
 CK_RV ObjectWriter::UpdatePublicKeyReference(unsigned char from, unsigned char to,
@@ -413,8 +446,10 @@ CK_RV ObjectWriter::UpdatePublicKeyReference(unsigned char from, unsigned char t
 // Commands for keys always come through the channel. Some want the PIN, too.
 CK_RV ObjectWriter::SendKeyPart(const std::function<void(ResponseApdu&)>& command) {
     ResponseApdu response;
+    if (!m_files.MayWrite())
+        return TOK_RESULT(CKR_DEVICE_ERROR);
     command(response);
-    if (response.GetSw() == kNeedsPin && m_pins.CheckPinValidation(true))
+    if (response.GetSw() == kNeedsPin && m_pins.CheckPinValidation(true) && m_files.MayWrite())
         command(response);
     return response.IsSuccess() ? CKR_OK : TOK_RESULT(CKR_DEVICE_ERROR);
 }

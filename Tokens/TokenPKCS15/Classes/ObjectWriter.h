@@ -52,6 +52,7 @@ private:
                  std::list<CTokObject*>& moved);
 
     CEFInfo& FileFor(CK_OBJECT_CLASS objectClass, bool isPrivate);
+    void Protect(DirectoryEntry& entry) const;
     unsigned char Protection(bool isPrivate) const; // as the list of free space names the PIN
 
     CObjKeyContainer ChoosePlace(unsigned usage, int bits, unsigned char preferred);
@@ -60,7 +61,7 @@ private:
     CK_RV SetCardObjectPublicKey(unsigned char reference, const RsaPublicKey& key);
     CK_RV SetCardObjectPrivateKey(unsigned char reference, const PrivateNumbers& numbers);
     CK_RV GenerateKeyPair(unsigned char reference, const VC::ByteVector& exponent);
-    unsigned char FindPublicHalf(const VC::ByteVectorBase& modulus);
+    const CObjKeys_PKCS15* FindHalf(CK_OBJECT_CLASS half, const VC::ByteVectorBase& modulus);
     CK_RV UpdatePublicKeyReference(unsigned char from, unsigned char to,
                                    std::list<CTokObject*>& moved);
 

@@ -358,7 +358,7 @@ void ChangeKey(KeyInfoRecord& key, CK_OBJECT_CLASS objectClass, const CObjAttrib
         flag->Set(key, value[0] != CK_FALSE);
     } else if (change.getType() == CKA_ID) {
         key.id = IdOf(value);
-    } else {
+    } else if (change.getType() != CKA_SUBJECT) { // which the certificate tells
         throw RefusedTemplate{CKR_ATTRIBUTE_TYPE_INVALID};
     }
 }

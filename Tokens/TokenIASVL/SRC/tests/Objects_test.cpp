@@ -3,6 +3,7 @@
 #include "OpenSsl.h"
 #include "RsaNumbers.h"
 #include "TokenModule/token_module.h"
+#include "p11mux/tests/Attributes.h"
 
 #include <openssl/core_names.h>
 #include <openssl/param_build.h>
@@ -14,41 +15,14 @@
 
 namespace {
 
+using test::Attribute;
+using test::Attributes;
 using test::Bytes;
 using test::FromHex;
 using test::Key;
+using test::Template;
 using test::ToHex;
 using Info = test::CardInformation;
-
-// ---- Templates ----
-
-struct Attribute {
-    CK_ATTRIBUTE_TYPE type;
-    Bytes value;
-
-    Attribute(CK_ATTRIBUTE_TYPE itsType, Bytes bytes) : type(itsType), value(std::move(bytes)) {}
-    Attribute(CK_ATTRIBUTE_TYPE itsType, const char* text)
-        : type(itsType), value(text, text + std::strlen(text)) {}
-    Attribute(CK_ATTRIBUTE_TYPE itsType, bool flag) : type(itsType), value(1, flag ? 1 : 0) {}
-    Attribute(CK_ATTRIBUTE_TYPE itsType, CK_ULONG number) : type(itsType), value(sizeof number) {
-        std::memcpy(value.data(), &number, sizeof number);
-    }
-};
-
-using Attributes = std::vector<Attribute>;
-
-Attributes operator+(Attributes first, const Attributes& second) {
-    first.insert(first.end(), second.begin(), second.end());
-    return first;
-}
-
-// Points into the attributes.
-std::vector<CK_ATTRIBUTE> Template(Attributes& attributes) {
-    std::vector<CK_ATTRIBUTE> pointers;
-    for (Attribute& attribute : attributes)
-        pointers.push_back({attribute.type, attribute.value.data(), attribute.value.size()});
-    return pointers;
-}
 
 // ---- What OpenSSL makes and checks ----
 

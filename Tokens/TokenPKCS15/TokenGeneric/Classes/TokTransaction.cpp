@@ -56,6 +56,8 @@ CTokPause::CTokPause(CTokInterface& token) : m_card(token.getSCU()) {
         return;
     for (; m_count < token.m_transactions; ++m_count)
         CTokInterface::EndTransaction(*m_card);
+    if (m_count > 0)
+        ++token.m_pauses;
 }
 
 CTokPause::~CTokPause() {

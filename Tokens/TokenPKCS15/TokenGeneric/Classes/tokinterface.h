@@ -120,6 +120,9 @@ public:
     const std::shared_ptr<CardObject>& getSCU() const { return m_scu; }
     void setSCU(const CTokInterface& other) { m_scu = other.m_scu; }
 
+    // How often others could have the card in the midst of a transaction. See CTokPause.
+    unsigned pauses() const { return m_pauses; }
+
     // Under which the shared tables know the card and the application; empty without a card.
     const CardIdentity& identity();
 
@@ -316,6 +319,7 @@ private:
     CardIdentity m_identity;
     int m_lockCount = 0;
     int m_transactions = 0; // that are open, but for that of a lock
+    unsigned m_pauses = 0;
     PinPad m_pinPad;
     std::map<CK_USER_TYPE, bool> m_logged;
     Remembered m_remembered;

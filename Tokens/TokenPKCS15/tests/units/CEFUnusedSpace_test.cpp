@@ -92,4 +92,9 @@ TEST(CEFUnusedSpaceTest, ReadsWhatItWrote) {
     EXPECT_TRUE(read.Decode(file));
     EXPECT_EQ(TextOf(read), TextOf(spaces));
     EXPECT_FALSE(read.Decode(ByteVector("300430023F00")));
+    // What a change leaves that was broken off.
+    ByteVector gap("300E 30020400 8008 0102030405060708", 0);
+    gap += file;
+    EXPECT_TRUE(read.Decode(gap));
+    EXPECT_EQ(TextOf(read), TextOf(spaces));
 }

@@ -148,3 +148,36 @@ TEST(EntryFileTest, KeepsTheOthersWholeWhereverItEnds) {
         }
     }
 }
+
+// The first one of two entries is what a move has left that was broken off.
+TEST(EntryFileTest, NothingComesBack) {
+    const std::vector<std::string> labels = {"twice", "other", "twice"};
+    for (const std::size_t which : {0, 2}) {
+        Card removed(500, labels, 100);
+        EntryFile file = removed.File();
+        EXPECT_EQ(file.Remove(OffsetOf(file, which)), CKR_OK);
+        EXPECT_EQ(removed.Read(), Labels({"other"}));
+        for (const std::string changed : {"TWICE", "longer"}) {
+            Card card(500, labels, 100);
+            EntryFile replaced = card.File();
+            EXPECT_EQ(replaced.Replace(OffsetOf(replaced, which), EntryOf(changed)), CKR_OK);
+            EXPECT_EQ(card.Read(), Labels({"other", changed}));
+        }
+    }
+}
+
+TEST(EntryFileTest, KeepsWhatItDoesNotKnow) {
+    const ByteVector unknown("A003020107");
+    ByteVector content = EntryOf("first");
+    content += unknown;
+    content += EntryOf("last");
+    const int end = content.size();
+    content.resize(500, 0xFF);
+    EntryFile file(content, 100, [&](int offset, const ByteVectorBase& bytes) {
+        EXPECT_GE(offset, end);
+        content.ReplacetAtByteVector(offset, bytes);
+        return CKR_OK;
+    });
+    EXPECT_EQ(file.Entries().size(), 3u);
+    EXPECT_EQ(file.Append(EntryOf("new")), CKR_OK);
+}

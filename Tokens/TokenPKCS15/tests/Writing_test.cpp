@@ -1,0 +1,498 @@
+// Programs write, change and delete objects, also while the card stops answering.
+#include "OpenSsl.h"
+#include "P15Program.h"
+#include "RsaNumbers.h"
+#include "p11mux/tests/Attributes.h"
+
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <atomic>
+#include <climits>
+#include <functional>
+#include <map>
+#include <optional>
+
+using namespace test;
+using Info = P15Information;
+
+namespace {
+
+// ---- What programs write ----
+
+const Bytes kExponent = {1, 0, 1};
+
+Bytes Der(const char* holder) {
+    const Certificate certificate = NewCertificate(holder, 7, TestRsaKey());
+    Bytes der(static_cast<std::size_t>(i2d_X509(certificate.get(), nullptr)));
+    unsigned char* end = der.data();
+    i2d_X509(certificate.get(), &end);
+    return der;
+}
+
+Attributes NewObject(CK_OBJECT_CLASS objectClass, const char* label) {
+    return {{CKA_CLASS, objectClass}, {CKA_TOKEN, true}, {CKA_LABEL, label}};
+}
+
+Attributes CertificateTemplate(const char* label) {
+    return NewObject(CKO_CERTIFICATE, label) + Attributes{{CKA_CERTIFICATE_TYPE, CKC_X_509},
+                                                          {CKA_SUBJECT, Bytes{0x30, 0}},
+                                                          {CKA_VALUE, Der(label)}};
+}
+
+Attributes DataTemplate(const char* label, const Bytes& value, bool isPrivate = false) {
+    return NewObject(CKO_DATA, label) + Attributes{{CKA_PRIVATE, isPrivate}, {CKA_VALUE, value}};
+}
+
+Attributes KeyTemplate(const Key& key, CK_OBJECT_CLASS objectClass, const char* label) {
+    Attributes numbers = NewObject(objectClass, label) + Attributes{{CKA_KEY_TYPE, CKK_RSA}};
+    for (const auto& [type, name] : kRsaNumbers) {
+        const bool isPublic = type == CKA_MODULUS || type == CKA_PUBLIC_EXPONENT;
+        if (isPublic || objectClass == CKO_PRIVATE_KEY)
+            numbers.emplace_back(type, Parameter(key, name));
+    }
+    return numbers;
+}
+
+// ---- The program ----
+
+// Refuses all commands after so many that change something. Whatever it reads meanwhile, the card
+// is as it was then.
+class Stop : public Handshake {
+public:
+    void After(int changes) { m_left = changes; }
+    bool HasRefused() const { return m_left < 0; }
+
+    void Reset() override {}
+    std::optional<FileCard::Answer> Execute(const FileCard::Command& command) override {
+        constexpr std::uint8_t kChanges[] = {0x46, 0xd6, 0xda, 0xdb};
+        const bool isChange =
+            std::find(std::begin(kChanges), std::end(kChanges), command.ins) != std::end(kChanges);
+        if (!HasRefused() && (!isChange || m_left-- > 0))
+            return std::nullopt;
+        return FileCard::Answer{0x6581};
+    }
+
+private:
+    std::atomic<int> m_left{INT_MAX};
+};
+
+class WritingTest : public P15ProgramTest {
+public:
+    WritingTest() { Begin(); }
+
+    void Begin() {
+        m_library.Start();
+        m_session.emplace(m_library, m_library.Slots().front());
+        m_session->LogIn(kPin);
+    }
+
+    CK_RV Create(Attributes attributes, CK_OBJECT_HANDLE* object = nullptr) const {
+        CK_OBJECT_HANDLE ignored = 0;
+        auto pointers = Template(attributes);
+        return m_library->C_CreateObject(*m_session, pointers.data(), pointers.size(),
+                                         object != nullptr ? object : &ignored);
+    }
+    CK_RV Change(CK_OBJECT_HANDLE object, Attributes attributes) const {
+        auto pointers = Template(attributes);
+        return m_library->C_SetAttributeValue(*m_session, object, pointers.data(), pointers.size());
+    }
+    CK_RV Delete(CK_OBJECT_CLASS objectClass, const char* label) const {
+        return m_library->C_DestroyObject(*m_session, m_session->Find(objectClass, label));
+    }
+    CK_RV Generate(const char* label) const {
+        Attributes publicKey = {{CKA_TOKEN, true},
+                                {CKA_LABEL, label},
+                                {CKA_MODULUS_BITS, 2048UL},
+                                {CKA_PUBLIC_EXPONENT, kExponent}};
+        Attributes privateKey = {{CKA_TOKEN, true}, {CKA_LABEL, label}};
+        auto publicTemplate = Template(publicKey);
+        auto privateTemplate = Template(privateKey);
+        CK_MECHANISM mechanism = {CKM_RSA_PKCS_KEY_PAIR_GEN, nullptr, 0};
+        CK_OBJECT_HANDLE pair[2] = {};
+        return m_library->C_GenerateKeyPair(*m_session, &mechanism, publicTemplate.data(),
+                                            publicTemplate.size(), privateTemplate.data(),
+                                            privateTemplate.size(), &pair[0], &pair[1]);
+    }
+
+    CK_ULONG FreeSpace() const {
+        CK_TOKEN_INFO info{};
+        EXPECT_EQ(m_library->C_GetTokenInfo(m_library.Slots().front(), &info), CKR_OK);
+        return info.ulFreePublicMemory;
+    }
+
+    // What the card lists.
+    std::map<std::string, Bytes> Lists() const {
+        std::map<std::string, Bytes> lists;
+        for (const char* const list : {Info::kPrivateKeys, Info::kPublicKeys, Info::kCertificates,
+                                       Info::kPublicData, Info::kPrivateData})
+            lists[list] = m_card->File(list);
+        return lists;
+    }
+
+    std::optional<Session> m_session;
+};
+
+class SharedRoomTest : public WritingTest {
+protected:
+    void ShareWith(uid_t user);
+};
+
+void SharedRoomTest::ShareWith(uid_t user) {
+    const auto deleteTwo = [this](const ChildProcess::Parent& parent) {
+        parent.Wait();
+        Begin();
+        parent.Report(Delete(CKO_CERTIFICATE, "Two") == CKR_OK ? '-' : '?');
+        parent.Wait();
+        return 0;
+    };
+    const ChildProcess other(deleteTwo, user);
+    CK_ULONG free = FreeSpace();
+    for (const char* const label : {"One", "Two", "Three"})
+        EXPECT_EQ(Create(CertificateTemplate(label)), CKR_OK);
+    other.Tell();
+    EXPECT_EQ(other.Next(), '-');
+    EXPECT_EQ(Create(CertificateTemplate("Another")), CKR_OK);
+    EXPECT_EQ(m_session->Find(CKO_CERTIFICATE, "Two"), 0u);
+    for (const char* const label : {"One", "Three", "Another"}) {
+        EXPECT_EQ(m_session->Read(m_session->Find(CKO_CERTIFICATE, label), CKA_VALUE), Der(label));
+        free -= Der(label).size();
+    }
+    EXPECT_EQ(FreeSpace(), free);
+}
+
+TEST_F(SharedRoomTest, StaysRightWithAnotherProgram) {
+    ShareWith(0);
+}
+
+TEST_F(SharedRoomTest, StaysRightWithAnotherUser) {
+    if (geteuid() != 0)
+        GTEST_SKIP() << "only root can become another user";
+    constexpr uid_t kNobody = 65534;
+    const std::string keys = std::string(getenv("VC_SYSTEM_PATH")) + "/keystore/";
+    const std::string own = keys + std::to_string(kNobody);
+    WriteFile(own, ReadFile(keys + "0"));
+    ASSERT_EQ(chown(own.c_str(), kNobody, kNobody), 0);
+    ASSERT_EQ(chmod(own.c_str(), 0600), 0);
+    for (const char* const directory : {"VC_PATH", "VC_SYSTEM_PATH"})
+        ASSERT_EQ(chmod(getenv(directory), 0755), 0);
+    ShareWith(kNobody);
+}
+
+TEST_F(WritingTest, ImportsPairsInAnyOrder) {
+    const Key key = LoadKey("other-rsa.pem");
+    const Bytes message(20, 'm');
+    const std::vector<CK_OBJECT_CLASS> orders[] = {
+        {CKO_PRIVATE_KEY}, {CKO_PUBLIC_KEY, CKO_PRIVATE_KEY}, {CKO_PRIVATE_KEY, CKO_PUBLIC_KEY}};
+    for (const auto& order : orders) {
+        SCOPED_TRACE(&order - orders);
+        for (const CK_OBJECT_CLASS half : order)
+            EXPECT_EQ(Create(KeyTemplate(key, half, "Import")), CKR_OK);
+        const CK_OBJECT_HANDLE object = m_session->Find(CKO_PRIVATE_KEY, "Import");
+        EXPECT_EQ(m_session->Read(object, CKA_PRIVATE), Bytes{1});
+        EXPECT_TRUE(IsRsaSignature(key, nullptr, message,
+                                   m_session->Sign({CKM_RSA_PKCS, nullptr, 0}, object, message)));
+        EXPECT_EQ(Generate("No place"), CKR_DEVICE_MEMORY);
+        EXPECT_EQ(m_session->Find(CKO_PUBLIC_KEY, "No place"), 0u);
+        for (const CK_OBJECT_CLASS half : order)
+            EXPECT_EQ(Delete(half, "Import"), CKR_OK);
+    }
+}
+
+TEST_F(WritingTest, RefusedTemplatesLeaveNothing) {
+    const Attributes key = KeyTemplate(LoadKey("other-rsa.pem"), CKO_PRIVATE_KEY, "Key");
+    const struct {
+        const char* what;
+        Attributes attributes;
+        CK_RV rv;
+    } cases[] = {
+        {"half a key", {key.begin(), key.end() - 1}, CKR_TEMPLATE_INCOMPLETE},
+        {"short key", KeyTemplate(NewRsaKey(), CKO_PRIVATE_KEY, "Key"), CKR_DEVICE_MEMORY},
+        {"long value", DataTemplate("Data", Bytes(9000, 1)), CKR_DEVICE_MEMORY},
+        {"long private value", DataTemplate("Data", Bytes(9000, 1), true), CKR_DEVICE_MEMORY},
+        {"name that isn't one", DataTemplate("Data", {1}) + Attributes{{CKA_OBJECT_ID, "x"}},
+         CKR_ATTRIBUTE_VALUE_INVALID},
+    };
+    const auto before = Lists();
+    for (const auto& each : cases) {
+        SCOPED_TRACE(each.what);
+        EXPECT_EQ(Create(each.attributes), each.rv);
+        EXPECT_EQ(Lists(), before);
+    }
+}
+
+TEST_F(WritingTest, FullListCostsNothing) {
+    CK_ULONG count = 0;
+    CK_RV rv = CKR_OK;
+    const CK_ULONG free = FreeSpace();
+    const auto label = [](CK_ULONG i) { return "Data " + std::to_string(i); };
+    for (; rv == CKR_OK && count < 100; ++count)
+        rv = Create(DataTemplate(label(count).c_str(), Bytes(3, 'a' + count)));
+    EXPECT_EQ(rv, CKR_DEVICE_MEMORY);
+    EXPECT_EQ(FreeSpace(), free - 3 * --count);
+    for (CK_ULONG i = 0; i < count; ++i)
+        EXPECT_EQ(m_session->Read(m_session->Find(CKO_DATA, label(i)), CKA_VALUE),
+                  Bytes(3, 'a' + i));
+    EXPECT_EQ(Delete(CKO_DATA, label(count / 2).c_str()), CKR_OK);
+    EXPECT_EQ(Create(DataTemplate("New", Bytes(3, 1))), CKR_OK);
+    EXPECT_EQ(FreeSpace(), free - 3 * count);
+}
+
+TEST_F(WritingTest, ChangesWhatTheCardCanKeep) {
+    const struct {
+        CK_OBJECT_CLASS objectClass;
+        const char* label;
+        Attribute change;
+    } cases[] = {
+        {CKO_PRIVATE_KEY, "Signing key", {CKA_ID, "new"}},
+        {CKO_PRIVATE_KEY, "Signing key", {CKA_UNWRAP, false}},
+        {CKO_PRIVATE_KEY, "Signing key", {CKA_SUBJECT, "with its certificate"}}, // as NSS does
+        {CKO_PUBLIC_KEY, "Signing key", {CKA_ID, ""}},
+        {CKO_PUBLIC_KEY, "Signing key", {CKA_VERIFY, true}},
+        {CKO_CERTIFICATE, "Signing certificate", {CKA_ID, "new"}},
+        {CKO_DATA, "Public data", {CKA_APPLICATION, "new"}},
+        {CKO_DATA, "Public data", {CKA_OBJECT_ID, FromHex("06032a0304")}},
+        {CKO_DATA, "Private data", {CKA_VALUE, ""}},
+        {CKO_DATA, "Private data", {CKA_VALUE, "new"}},
+    };
+    for (const auto& each : cases) {
+        SCOPED_TRACE(&each - cases);
+        const CK_OBJECT_HANDLE object = m_session->Find(each.objectClass, each.label);
+        EXPECT_EQ(Change(object, {each.change}), CKR_OK);
+        EXPECT_EQ(m_session->Read(object, each.change.type), each.change.value);
+    }
+}
+
+// Another program may have written such entries.
+TEST_F(WritingTest, KeepsWhatTwoEntriesHave) {
+    EXPECT_EQ(m_library->C_Finalize(nullptr), CKR_OK);
+    for (const char* const list : {Info::kCertificates, Info::kPrivateKeys}) {
+        Bytes entries = m_card->File(list);
+        const std::size_t length = entries[1] + 2u;
+        std::copy_n(entries.begin(), length, entries.begin() + static_cast<long>(length));
+        *std::find(entries.begin() + static_cast<long>(length), entries.end(), 'S') = 's';
+        m_card->AddFile(list, entries);
+    }
+    m_card->AddFile("0002", Bytes(32, 1));
+    Begin();
+    const CK_ULONG free = FreeSpace();
+    EXPECT_EQ(Delete(CKO_CERTIFICATE, "Signing certificate"), CKR_OK);
+    EXPECT_EQ(Delete(CKO_PRIVATE_KEY, "signing key"), CKR_OK);
+    EXPECT_EQ(FreeSpace(), free);
+    EXPECT_EQ(Generate("Other place"), CKR_OK);
+    EXPECT_EQ(Delete(CKO_PUBLIC_KEY, "Signing key"), CKR_OK);
+    EXPECT_EQ(Generate("No place"), CKR_DEVICE_MEMORY);
+    const CK_OBJECT_HANDLE key = m_session->Find(CKO_PRIVATE_KEY, "Signing key");
+    EXPECT_EQ(m_session->Read(key, CKA_MODULUS), Parameter(TestRsaKey(), OSSL_PKEY_PARAM_RSA_N));
+    const CK_OBJECT_HANDLE certificate = m_session->Find(CKO_CERTIFICATE, "signing certificate");
+    EXPECT_EQ(m_session->Read(certificate, CKA_VALUE), P15Certificate());
+    EXPECT_EQ(Delete(CKO_CERTIFICATE, "signing certificate"), CKR_OK);
+    EXPECT_EQ(FreeSpace(), free + P15Certificate().size());
+}
+
+TEST_F(WritingTest, LeavesWhatNobodyMayChange) {
+    EXPECT_EQ(m_library->C_Finalize(nullptr), CKR_OK);
+    m_card->ForbidChanges(Info::kCertificates);
+    Begin();
+    const CK_OBJECT_HANDLE object = m_session->Find(CKO_CERTIFICATE, "Signing certificate");
+    const auto before = Lists();
+    EXPECT_EQ(Change(object, {{CKA_LABEL, "new"}}), CKR_TOKEN_WRITE_PROTECTED);
+    EXPECT_EQ(m_library->C_DestroyObject(*m_session, object), CKR_ACTION_PROHIBITED);
+    EXPECT_EQ(Create(CertificateTemplate("New")), CKR_TEMPLATE_INCONSISTENT);
+    EXPECT_EQ(Lists(), before);
+}
+
+TEST_F(WritingTest, EmptiesTheCard) {
+    EXPECT_EQ(m_library->C_Finalize(nullptr), CKR_OK);
+    m_installation.Configure("DefaultUserPin: 4321\n");
+    Begin();
+    EXPECT_EQ(Create(DataTemplate("New", Bytes(300, 1))), CKR_OK);
+    const CK_SLOT_ID slot = m_library.Slots().front();
+    EXPECT_EQ(m_library->C_CloseAllSessions(slot), CKR_OK);
+    std::string pin = kAdministratorPin;
+    std::string label(32, ' ');
+    label.replace(0, 5, "Empty");
+    EXPECT_EQ(m_library->C_InitToken(slot, reinterpret_cast<CK_BYTE*>(pin.data()), pin.size(),
+                                     reinterpret_cast<CK_BYTE*>(label.data())),
+              CKR_OK);
+    for (const char* const list :
+         {Info::kPrivateKeys, Info::kPublicKeys, Info::kCertificates, Info::kPublicData,
+          Info::kPrivateData, Info::kPublicValues, Info::kPrivateValues}) {
+        const Bytes content = m_card->File(list);
+        EXPECT_EQ(content, Bytes(content.size())) << list;
+    }
+    EXPECT_EQ(FreeSpace(), m_card->File(Info::kPublicValues).size());
+}
+
+// ---- The card stops answering ----
+
+using Contents = std::multimap<std::string, Bytes>; // by class and label
+
+struct Step {
+    const char* name;
+    std::function<CK_RV(const WritingTest&)> run;
+    Contents touched; // what may be there afterwards, beside the others
+};
+
+class BrokenWriteTest : public WritingTest, public testing::WithParamInterface<Step> {
+protected:
+    static constexpr const char* kLists[] = {
+        Info::kUnusedSpace, Info::kPrivateKeys, Info::kPublicKeys,   Info::kCertificates,
+        Info::kPublicData,  Info::kPrivateData, Info::kPublicValues, Info::kPrivateValues};
+
+    void SetUp() override {
+        for (const char* const label : {"Victim", "Last"}) {
+            EXPECT_EQ(Create(CertificateTemplate(label)), CKR_OK);
+            EXPECT_EQ(Create(DataTemplate(label, Bytes(300, 'v'))), CKR_OK);
+        }
+        for (const char* const list : kLists)
+            m_files[list] = m_card->File(list);
+        m_others = Without(Objects(), GetParam().touched);
+        m_card->AddHandshake(m_stop);
+    }
+
+    // With the same objects as the first time.
+    void BeginAnew() {
+        for (const auto& [path, content] : m_files)
+            m_card->AddFile(path, content);
+        m_card->AddFile("0002", Bytes(32, ++m_marker));
+        PutBack();
+    }
+    void PutBack() {
+        Pull();
+        EXPECT_TRUE(Becomes([this] { return !HasCard(); }));
+        Insert();
+        EXPECT_TRUE(Becomes([this] { return HasCard(); }));
+        m_session.emplace(m_library, m_library.Slots().front());
+        m_session->LogIn(kPin);
+    }
+    bool HasCard() const {
+        CK_SLOT_INFO info{};
+        EXPECT_EQ(m_library->C_GetSlotInfo(m_library.Slots().front(), &info), CKR_OK);
+        return (info.flags & CKF_TOKEN_PRESENT) != 0;
+    }
+
+    Contents Objects() const {
+        Contents contents;
+        for (CK_OBJECT_CLASS objectClass :
+             {CKO_DATA, CKO_CERTIFICATE, CKO_PUBLIC_KEY, CKO_PRIVATE_KEY}) {
+            CK_ATTRIBUTE wanted = {CKA_CLASS, &objectClass, sizeof objectClass};
+            CK_OBJECT_HANDLE found[40];
+            CK_ULONG count = 0;
+            EXPECT_EQ(m_library->C_FindObjectsInit(*m_session, &wanted, 1), CKR_OK);
+            EXPECT_EQ(m_library->C_FindObjects(*m_session, found, std::size(found), &count),
+                      CKR_OK);
+            EXPECT_EQ(m_library->C_FindObjectsFinal(*m_session), CKR_OK);
+            const bool isKey = objectClass > CKO_CERTIFICATE;
+            for (CK_ULONG i = 0; i < count; ++i)
+                contents.emplace(std::to_string(objectClass) + TextOf(found[i]),
+                                 Read(found[i], isKey ? CKA_MODULUS : CKA_VALUE));
+        }
+        return contents;
+    }
+    std::string TextOf(CK_OBJECT_HANDLE object) const {
+        const Bytes label = Read(object, CKA_LABEL);
+        return {label.begin(), label.end()};
+    }
+    // Empty when it can't be read.
+    Bytes Read(CK_OBJECT_HANDLE object, CK_ATTRIBUTE_TYPE type) const {
+        Bytes value(8000);
+        CK_ATTRIBUTE attribute = {type, value.data(), value.size()};
+        const CK_RV rv = m_library->C_GetAttributeValue(*m_session, object, &attribute, 1);
+        value.resize(rv == CKR_OK ? attribute.ulValueLen : 0);
+        return value;
+    }
+
+    static Contents Without(Contents all, const Contents& some) {
+        for (auto each = all.begin(); each != all.end();) {
+            const auto [begin, end] = some.equal_range(each->first);
+            const bool isOne = std::any_of(begin, end, [&](const auto& other) {
+                return other.second.empty() || other.second == each->second;
+            });
+            each = isOne ? all.erase(each) : std::next(each);
+        }
+        return all;
+    }
+
+    // Whatever is free, or taken for free, has something else afterwards.
+    void FillUp() {
+        const struct {
+            const char* label;
+            std::size_t size;
+            bool isPrivate;
+        } fillers[] = {{"Small", 250, false}, {"Large", 3000, false}, {"Private", 7000, true}};
+        for (const auto& each : fillers) {
+            const Bytes value(each.size, 'f');
+            EXPECT_EQ(Create(DataTemplate(each.label, value, each.isPrivate)), CKR_OK);
+            m_others.emplace("0" + std::string(each.label), value);
+        }
+    }
+
+    const std::shared_ptr<Stop> m_stop = std::make_shared<Stop>();
+    std::map<std::string, Bytes> m_files;
+    Contents m_others;
+    std::uint8_t m_marker = 0; // of the card's last change
+};
+
+TEST_P(BrokenWriteTest, KeepsAllOtherObjects) {
+    const Contents others = m_others;
+    bool isWhole = false;
+    for (int changes = 0; !isWhole && !HasFailure(); ++changes) {
+        SCOPED_TRACE(changes);
+        m_others = others;
+        BeginAnew();
+        m_stop->After(changes);
+        const CK_RV rv = GetParam().run(*this);
+        isWhole = !m_stop->HasRefused();
+        EXPECT_TRUE(rv == CKR_OK || !isWhole) << rv;
+        m_stop->After(INT_MAX);
+        PutBack();
+        EXPECT_EQ(Without(Objects(), GetParam().touched), m_others);
+        FillUp();
+        EXPECT_EQ(Without(Objects(), GetParam().touched), m_others);
+    }
+}
+
+const Bytes kLonger(700, 'n');
+
+const Step kSteps[] = {
+    {"NewCertificate",
+     [](const WritingTest& test) { return test.Create(CertificateTemplate("New")); },
+     {{"1New", Der("New")}}},
+    {"NewPrivateData",
+     [](const WritingTest& test) { return test.Create(DataTemplate("New", kLonger, true)); },
+     {{"0New", kLonger}}},
+    {"LongerValue",
+     [](const WritingTest& test) {
+         return test.Change(test.m_session->Find(CKO_DATA, "Victim"), {{CKA_VALUE, kLonger}});
+     },
+     {{"0Victim", Bytes(300, 'v')}, {"0Victim", kLonger}}},
+    {"LongerLabel",
+     [](const WritingTest& test) {
+         return test.Change(test.m_session->Find(CKO_CERTIFICATE, "Victim"),
+                            {{CKA_LABEL, "Longer label"}});
+     },
+     {{"1Victim", Der("Victim")}, {"1Longer label", Der("Victim")}}},
+    {"NewPair",
+     [](const WritingTest& test) { return test.Generate("New"); },
+     {{"2New", {}}, {"3New", {}}}},
+    {"ImportedKey",
+     [](const WritingTest& test) {
+         const Key key = LoadKey("other-rsa.pem");
+         const CK_RV rv = test.Create(KeyTemplate(key, CKO_PUBLIC_KEY, "New"));
+         return rv == CKR_OK ? test.Create(KeyTemplate(key, CKO_PRIVATE_KEY, "New")) : rv;
+     },
+     {{"2New", {}}, {"3New", {}}}},
+    {"NoCertificate",
+     [](const WritingTest& test) { return test.Delete(CKO_CERTIFICATE, "Victim"); },
+     {{"1Victim", Der("Victim")}}},
+    {"NoPrivateKey",
+     [](const WritingTest& test) { return test.Delete(CKO_PRIVATE_KEY, "Signing key"); },
+     {{"3Signing key", Parameter(TestRsaKey(), OSSL_PKEY_PARAM_RSA_N)}}},
+};
+
+INSTANTIATE_TEST_SUITE_P(, BrokenWriteTest, testing::ValuesIn(kSteps),
+                         [](const auto& step) { return step.param.name; });
+
+} // namespace
