@@ -101,6 +101,7 @@ void P15Information::PutOn(KestrelCard& card) const {
         add(path, Der(entries), kListSize);
     };
 
+    const std::uint8_t pin = hasFinger ? KestrelCard::kCommonPin : KestrelCard::kPin;
     std::string list;
     for (int i = 0; i < applications; ++i)
         list += "61(4f(" + KestrelCard::Applet() + Hex(static_cast<std::size_t>(i), 1) +
@@ -118,7 +119,7 @@ void P15Information::PutOn(KestrelCard& card) const {
     addList(kKeyContainers, PrivateKey(kSigning) + PrivateKey(kEmptyPlace) +
                                 (hasConsentKey ? PrivateKey(kConsent) : ""));
     addList(kAuthentication,
-            Pin("User PIN", "01", KestrelCard::kPin, hasChangedPin ? "020c" : "0204", 4) +
+            Pin("User PIN", "01", pin, hasChangedPin ? "020c" : "0204", 4) +
                 Pin("Administrator PIN", "02", KestrelCard::kAdministratorPin, "000f", 8));
 
     const Bytes certificate = P15Certificate();
@@ -138,12 +139,17 @@ void P15Information::PutOn(KestrelCard& card) const {
     add(kPublicValues, Joined({certificate, publicData}), kValuesSize);
     add(kPrivateValues, privateData, kValuesSize);
     for (const char* file : {kPrivateData, kPrivateValues})
-        card.Protect(file, KestrelCard::kPin);
+        card.Protect(file, pin);
 
-    card.SetPin(KestrelCard::kPin, Padded("1234"), Padded("12345678"));
+    card.SetPin(pin, Padded("1234"), Padded("12345678"));
     card.SetPin(KestrelCard::kAdministratorPin, Padded("12345678"), Padded("12345678"));
+    if (hasFinger) {
+        card.AddKey(KestrelCard::kRsaKey, TestRsaKey(), pin);
+        card.SetData("a003830101", FromHex("8c0403000000"));
+        card.AddFinger(kFinger, Bytes(8, 'F'));
+    }
     if (hasConsentKey) {
-        card.AddKey(P15Information::kConsentKey, LoadKey("other-rsa.pem"), KestrelCard::kPin);
+        card.AddKey(P15Information::kConsentKey, LoadKey("other-rsa.pem"), pin);
         card.DemandPinEachTime(P15Information::kConsentKey);
     }
 }
