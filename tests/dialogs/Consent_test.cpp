@@ -92,6 +92,7 @@ TEST_F(Consent, TakesTheRightPinOnly) {
     // The card has forgotten who was there, and nobody remembers the PIN.
     EXPECT_EQ(SignWith(m_session->Find(CKO_PRIVATE_KEY, "Signing key")), CKR_USER_NOT_LOGGED_IN);
     m_session->LogIn(kPin);
+    EXPECT_EQ(Sign({}), CKR_OK);
     EXPECT_EQ(Sign({wrong, error, wrong, error, wrong, error}), CKR_PIN_LOCKED);
     EXPECT_EQ(Sign({error}), CKR_PIN_LOCKED);
 }

@@ -109,10 +109,13 @@ TEST_F(KeyUse, EndsWithTheLogin) {
     Bytes out(256);
     CK_ULONG length = out.size();
     ASSERT_EQ(m_library->C_SignInit(*m_session, &m_pkcs1, m_key), CKR_OK);
+    EXPECT_EQ(m_library->C_Logout(*m_session), CKR_OK);
+    EXPECT_EQ(Sign({1}, out.data(), &length), CKR_USER_NOT_LOGGED_IN);
+
+    m_session->LogIn(kPin);
     ASSERT_EQ(m_library->C_DecryptInit(*m_session, &m_pkcs1, m_key), CKR_OK);
     EXPECT_EQ(m_library->C_Logout(*m_session), CKR_OK);
     m_inserted->ClearLog();
-    EXPECT_EQ(Sign({1}, out.data(), &length), CKR_USER_NOT_LOGGED_IN);
     EXPECT_EQ(Decrypt(EncryptFor(TestRsaKey(), {1}), out.data(), &length), CKR_USER_NOT_LOGGED_IN);
     EXPECT_EQ(m_library->C_SignInit(*m_session, &m_pkcs1, m_key), CKR_USER_NOT_LOGGED_IN);
     EXPECT_EQ(Commands(), 0);
