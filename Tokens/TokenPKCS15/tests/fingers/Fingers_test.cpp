@@ -46,6 +46,18 @@ protected:
                               m_session->Sign({CKM_RSA_PKCS, nullptr, 0}, key, text));
     }
 
+    // Through the channel.
+    CK_RV Write() const {
+        CK_OBJECT_CLASS objectClass = CKO_DATA;
+        CK_BBOOL yes = CK_TRUE;
+        char value[] = "value";
+        CK_ATTRIBUTE attributes[] = {{CKA_CLASS, &objectClass, sizeof objectClass},
+                                     {CKA_TOKEN, &yes, sizeof yes},
+                                     {CKA_VALUE, value, sizeof value}};
+        CK_OBJECT_HANDLE object = 0;
+        return m_library->C_CreateObject(*m_session, attributes, 3, &object);
+    }
+
     const ScopedEnv m_path{"PATH", BIO_PROMPTER_DIRECTORY ":/usr/sbin:/usr/bin:/bin"};
     const ScopedEnv m_answers{"BIO_ANSWERS", ""};
     const ScopedEnv m_log{"BIO_LOG", "/dev/null"};
@@ -63,9 +75,12 @@ TEST_F(FingerLogin, LetsTheCardCompare) {
     EXPECT_NE(info.flags & CKF_PROTECTED_AUTHENTICATION_PATH, 0U);
     EXPECT_EQ(LogIn(), CKR_OK);
     EXPECT_TRUE(Signs());
-    // Who asks for the fingers makes the card forget its user, but not its application.
+    EXPECT_EQ(Write(), CKR_OK);
+    // The card has forgotten its user and the channel, and gets both again.
     EXPECT_EQ(Parameter(TOKPARAM_BIO_FINGERS).back(), P15Information::kFinger);
     EXPECT_TRUE(Signs());
+    EXPECT_EQ(Parameter(TOKPARAM_BIO_FINGERS).back(), P15Information::kFinger);
+    EXPECT_EQ(Write(), CKR_OK);
 }
 
 TEST_F(FingerLogin, EndsWithBlockedFingers) {
