@@ -94,8 +94,12 @@ CK_RV CardFiles::Read(const CEFInfo& file, int offset, int length, ByteVector& c
         secret.emplace();
     ResponseApdu response;
     read(response);
-    if (file.getIsPrivate() && response.GetSw() == kNeedsPin && m_presentPin())
-        read(response);
+    if (file.getIsPrivate() && response.GetSw() == kNeedsPin && m_presentPin()) {
+        // A finger is compared by another applet.
+        Card().SelectFileByPathFromRoot(file.getShortPath(), response);
+        if (response.IsSuccess())
+            read(response);
+    }
     if (!response.IsSuccess() || response.GetDataLength() != length)
         return TOK_RESULT(CKR_DEVICE_ERROR);
     content += response.GetData();
