@@ -3,10 +3,7 @@
 #include "ProgramDialogs.h"
 #include "TokenPKCS15/tests/P15Program.h"
 
-#include <chrono>
 #include <future>
-
-using namespace std::chrono_literals;
 
 namespace {
 
@@ -100,12 +97,7 @@ TEST_F(Consent, TakesTheRightPinOnly) {
 TEST_F(Consent, EndsWhenTheCardIsPulled) {
     LogIn();
     EXPECT_EQ(Sign({}), CKR_OK);
-    std::future<CK_RV> result = std::async(std::launch::async, [this] { return SignWith(m_key); });
-    m_desktop.WaitForWindow(kQuestion);
-    Pull();
-    ASSERT_EQ(result.wait_for(10s), std::future_status::ready);
-    EXPECT_EQ(result.get(), CKR_DEVICE_REMOVED);
-    m_desktop.WaitForNoWindow(kQuestion);
+    EXPECT_EQ(PullDuring([this] { return SignWith(m_key); }, kQuestion), CKR_DEVICE_REMOVED);
 }
 
 TEST_F(Consent, LetsOthersSignMeanwhile) {

@@ -2,11 +2,6 @@
 #include "ProgramDialogs.h"
 #include "TokenIASVL/SRC/tests/CardProgram.h"
 
-#include <chrono>
-#include <future>
-
-using namespace std::chrono_literals;
-
 namespace {
 
 constexpr char kEntry[] = "PC Pinpad Secure PIN Entry";
@@ -76,12 +71,7 @@ TEST_F(LoginDialogs, AskTheAdministratorAndThenTheUser) {
 }
 
 TEST_F(LoginDialogs, EndWhenTheCardIsPulled) {
-    std::future<CK_RV> result = std::async(std::launch::async, [this] { return LogIn(CKU_USER); });
-    m_desktop.WaitForWindow(kEntry);
-    Pull();
-    ASSERT_EQ(result.wait_for(10s), std::future_status::ready);
-    EXPECT_EQ(result.get(), CKR_DEVICE_REMOVED);
-    m_desktop.WaitForNoWindow(kEntry);
+    EXPECT_EQ(PullDuring([this] { return LogIn(CKU_USER); }, kEntry), CKR_DEVICE_REMOVED);
 }
 
 TEST_F(SignatureDialogs, AskForEachSignature) {

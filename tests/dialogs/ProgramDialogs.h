@@ -5,6 +5,7 @@
 
 #include <p11-kit/pkcs11.h>
 
+#include <chrono>
 #include <future>
 #include <memory>
 #include <utility>
@@ -37,6 +38,18 @@ protected:
             this->Pull(); // else the test would wait for the call
             throw;
         }
+        return result.get();
+    }
+
+    // The result of a call during which the card is pulled, once the window is there. It must end
+    // within seconds.
+    template <typename Call>
+    CK_RV PullDuring(const Call& call, const char* window) {
+        std::future<CK_RV> result = std::async(std::launch::async, call);
+        m_desktop.WaitForWindow(window);
+        this->Pull();
+        EXPECT_EQ(result.wait_for(std::chrono::seconds(10)), std::future_status::ready);
+        m_desktop.WaitForNoWindow(window);
         return result.get();
     }
 
