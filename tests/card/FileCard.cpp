@@ -331,9 +331,9 @@ bool FileCard::IsVerified(std::uint8_t pinReference) const {
     return pin != nullptr && pin->isVerified;
 }
 
-void FileCard::ForgetVerified(std::uint8_t pinReference) {
+void FileCard::SetVerified(std::uint8_t pinReference, bool isVerified) {
     if (const Pin* const pin = FindPin(pinReference))
-        const_cast<Pin*>(pin)->isVerified = false;
+        const_cast<Pin*>(pin)->isVerified = isVerified;
 }
 
 std::optional<int> FileCard::TriesLeft(std::uint8_t pinReference) const {

@@ -93,7 +93,8 @@ protected:
     };
     void Check(const Condition& condition, const Command& command) const;
     bool IsVerified(std::uint8_t pinReference) const;
-    void ForgetVerified(std::uint8_t pinReference);
+    void ForgetVerified(std::uint8_t pinReference) { SetVerified(pinReference, false); }
+    void SetVerified(std::uint8_t pinReference, bool isVerified);
 
     struct Entry {
         bool isFolder = false;

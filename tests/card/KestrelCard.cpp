@@ -88,6 +88,11 @@ void KestrelCard::ForbidChanges(const std::string& path) {
     EntryAt(path).toChange.isNever = true;
 }
 
+void KestrelCard::AddFinger(std::uint8_t reference, const Bytes& sample) {
+    const std::lock_guard<std::mutex> lock(m_mutex);
+    m_fingers[reference] = {sample};
+}
+
 void KestrelCard::SpoilNextAnswer() {
     const std::lock_guard<std::mutex> lock(m_mutex);
     m_spoilsAnswer = true;
@@ -137,6 +142,8 @@ KestrelCard::Answer KestrelCard::RunProtected(const Command& command) {
 Bytes KestrelCard::Execute(const Command& command) {
     if (command.cla == 0 && command.ins == 0xa4)
         return Select(command);
+    if (m_selected == Selected::Fingers)
+        return CompareFinger(command);
     if (m_selected != Selected::Applet)
         return ManageCard(command);
     if (AsksForProduction(command))
@@ -184,8 +191,14 @@ Bytes KestrelCard::Select(const Command& command) {
 Bytes KestrelCard::SelectByName(const Command& command) {
     const bool isApplet = command.data == FromHex(Applet());
     const Bytes manager = FromHex(CardManager());
-    Require(isApplet || command.data.empty() || command.data == manager, 0x6a82);
+    const bool isForFingers = !m_fingers.empty() && command.data == FromHex(FingerApplet());
+    Require(isApplet || isForFingers || command.data.empty() || command.data == manager, 0x6a82);
     ForgetSession();
+    if (isForFingers) {
+        m_selected = Selected::Fingers;
+        return {};
+    }
+    SetVerified(kCommonPin, std::exchange(m_hasSeenFinger, false));
     if (!isApplet)
         return (command.p2 & 0x0c) == 0x0c ? Bytes() : Encode(0x6f, Encode(0x84, manager));
     m_selected = Selected::Applet;
@@ -201,6 +214,33 @@ Bytes KestrelCard::ManageCard(const Command& command) const {
         return TellProduction();
     Require(m_selected == Selected::System && command.ins == 0, 0x6d00);
     return Bytes(command.expected);
+}
+
+Bytes KestrelCard::CompareFinger(const Command& command) {
+    constexpr std::uint8_t kUnblockingCode = 0xa2;
+    if (command.ins == 0xcb) {
+        Require(command.data == FromHex("5c027f61"), 0x6a88);
+        return FromHex("7f6111 7f6003 830101 7f6008 a106 b104 81020a50");
+    }
+    if (command.ins == 0x20) {
+        const std::string code(command.data.begin(), command.data.end());
+        Require(command.p2 == kUnblockingCode && code == "12345678", 0x63c2);
+        for (auto& [reference, finger] : m_fingers)
+            finger.triesLeft = 3;
+        return {};
+    }
+    Require(command.ins == 0x21, 0x6d00);
+    const auto found = m_fingers.find(command.p2);
+    Require(found != m_fingers.end(), 0x6a88);
+    Finger& finger = found->second;
+    Require(finger.triesLeft > 0, 0x6983);
+    m_hasSeenFinger =
+        !command.data.empty() && ValueOf(0x81, ValueOf(0x7f2e, command.data)) == finger.sample;
+    if (!m_hasSeenFinger && !command.data.empty())
+        --finger.triesLeft;
+    Require(m_hasSeenFinger, static_cast<std::uint16_t>(0x63c0 | finger.triesLeft));
+    finger.triesLeft = 3;
+    return {};
 }
 
 Bytes KestrelCard::TellProduction() const {

@@ -5,6 +5,7 @@
 #include "SymmetricAuthentication.h"
 
 #include <cstdint>
+#include <map>
 #include <memory>
 #include <string>
 
@@ -49,6 +50,13 @@ public:
 
     void ForbidChanges(const std::string& path);
 
+    // With the first one the card has another applet, which compares fingers. One that it knows
+    // counts as the user's PIN of all applications, once the other applet is selected again.
+    // "12345678" unblocks them. Their information template has the numbers 10 and 80.
+    static std::string FingerApplet() { return "f04b45535452454c4d4f43"; }
+    static constexpr std::uint8_t kCommonPin = 0x01;
+    void AddFinger(std::uint8_t reference, const Bytes& sample);
+
     // The next protected answer has a wrong MAC.
     void SpoilNextAnswer();
     // What MUTUAL AUTHENTICATE answers from now on; 9000 ends that.
@@ -64,12 +72,17 @@ protected:
     Bytes ControlInformation(const Bytes& id, const Entry& entry) const override;
 
 private:
-    enum class Selected { CardManager, System, Applet };
+    enum class Selected { CardManager, System, Applet, Fingers };
+    struct Finger {
+        Bytes sample;
+        int triesLeft = 3;
+    };
 
     void DeriveKeys();
     Bytes Select(const Command& command);
     Bytes SelectByName(const Command& command);
     Bytes ManageCard(const Command& command) const;
+    Bytes CompareFinger(const Command& command);
     Bytes TellProduction() const;
     Bytes Erase(const Command& command);
     Bytes PerformOperation(Command command);
@@ -85,6 +98,8 @@ private:
     SymmetricAuthentication::Profile m_profile;
     std::shared_ptr<SymmetricAuthentication> m_authentication;
     bool m_spoilsAnswer = false;
+    std::map<std::uint8_t, Finger> m_fingers;
+    bool m_hasSeenFinger = false;
 };
 
 } // namespace test

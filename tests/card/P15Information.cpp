@@ -101,6 +101,7 @@ void P15Information::PutOn(KestrelCard& card) const {
         add(path, Der(entries), kListSize);
     };
 
+    const std::uint8_t pin = hasFinger ? KestrelCard::kCommonPin : KestrelCard::kPin;
     std::string list;
     for (int i = 0; i < applications; ++i)
         list += "61(4f(" + KestrelCard::Applet() + Hex(static_cast<std::size_t>(i), 1) +
@@ -119,7 +120,7 @@ void P15Information::PutOn(KestrelCard& card) const {
                                 (hasConsentKey ? PrivateKey(kConsent) : ""));
     const char* const protections[] = {"00", "40", "20"};
     addList(kAuthentication,
-            Pin("User PIN", "01", KestrelCard::kPin,
+            Pin("User PIN", "01", pin,
                 std::string(hasChangedPin ? "050c" : "0504") +
                     protections[static_cast<int>(pinProtection)],
                 4) +
@@ -142,12 +143,17 @@ void P15Information::PutOn(KestrelCard& card) const {
     add(kPublicValues, Joined({certificate, publicData}), kValuesSize);
     add(kPrivateValues, privateData, kValuesSize);
     for (const char* file : {kPrivateData, kPrivateValues})
-        card.Protect(file, KestrelCard::kPin);
+        card.Protect(file, pin);
 
-    card.SetPin(KestrelCard::kPin, Padded("1234"), Padded("12345678"));
+    card.SetPin(pin, Padded("1234"), Padded("12345678"));
     card.SetPin(KestrelCard::kAdministratorPin, Padded("12345678"), Padded("12345678"));
+    if (hasFinger) {
+        card.AddKey(KestrelCard::kRsaKey, TestRsaKey(), pin);
+        card.SetData("a003830101", FromHex("8c0403000000"));
+        card.AddFinger(kFinger, Bytes(8, 'F'));
+    }
     if (hasConsentKey) {
-        card.AddKey(P15Information::kConsentKey, LoadKey("other-rsa.pem"), KestrelCard::kPin);
+        card.AddKey(P15Information::kConsentKey, LoadKey("other-rsa.pem"), pin);
         card.DemandPinEachTime(P15Information::kConsentKey);
     }
 }

@@ -15,6 +15,10 @@ struct P15Information {
     // A further RSA key, "Consent key", that wants the user's consent for each signature.
     bool hasConsentKey = false;
     static constexpr std::uint8_t kConsentKey = 3;
+    // The user can log in with his left index finger, of which sensors give 8 bytes 'F'. His PIN is
+    // that of all applications.
+    bool hasFinger = false;
+    static constexpr std::uint8_t kFinger = 10;
     // The user has changed the PIN since he got the card.
     bool hasChangedPin = true;
     // Whether commands with that PIN come through the channel, and are enciphered there.

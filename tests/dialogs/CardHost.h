@@ -16,7 +16,7 @@ protected:
 
     explicit CardHost(std::shared_ptr<test::IasCard> card = IssuedCard())
         : OpenedCardTest(std::move(card)) {
-        InstallPrompter(m_settings);
+        InstallPrompter();
     }
 
     // How a call ends that shows windows.

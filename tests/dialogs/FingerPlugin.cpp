@@ -1,6 +1,6 @@
 // A camera and a fingerprint sensor for tests. Each capture does what the next character of the
 // variable FINGERS says: a digit is its result, "w" waits until it is cancelled, and "h" hangs for
-// some seconds.
+// some seconds. There is no camera with the variable WITHOUT_CAMERA.
 #include <unistd.h>
 
 #include <atomic>
@@ -32,10 +32,10 @@ EXPORT int VBioFree(void* memory) {
 }
 
 EXPORT int VBioEnumUnits(unsigned** units, unsigned* count) {
-    *count = 2;
+    *count = std::getenv("WITHOUT_CAMERA") != nullptr ? 1 : 2;
     *units = static_cast<unsigned*>(std::malloc(2 * sizeof(unsigned)));
     (*units)[0] = kSensor + 1;
-    (*units)[1] = kSensor;
+    (*units)[*count - 1] = kSensor;
     return 0;
 }
 
@@ -68,6 +68,8 @@ EXPORT int VBioSensorCaptureSample(unsigned, unsigned, unsigned, unsigned char**
         usleep(1000);
     if (script[0] > '9')
         return kCancelled;
+    if (*length == 0) // any length will do
+        *length = 8;
     *sample = static_cast<unsigned char*>(std::malloc(*length));
     std::memset(*sample, 'F', *length);
     return script[0] - '0';

@@ -7,8 +7,10 @@
 #include <gtest/gtest.h>
 #include <sys/stat.h>
 
+#include <cstdlib>
 #include <filesystem>
 #include <future>
+#include <string>
 
 constexpr char kTitle[] = "Vellum Client";
 constexpr wchar_t kWideTitle[] = L"Vellum Client";
@@ -18,17 +20,19 @@ struct Buffers {
     char texts[3][74] = {};
 };
 
-// Other users may be hosts, too, and can't go to every place where the program was built.
-inline void InstallPrompter(const test::TempDir& settings) {
-    test::WriteFile(settings / "libconf", "usr: " + settings.Path() + "\n");
-    std::filesystem::create_directory(settings / "bin");
-    std::filesystem::copy(PROMPTER, settings / "bin/PinPrompter");
-    chmod(settings.Path().c_str(), 0755);
+// In VC_SYSTEM_PATH. Other users may be hosts, too, and can't go to every place where the program
+// was built.
+inline void InstallPrompter() {
+    const std::string directory = getenv("VC_SYSTEM_PATH");
+    test::WriteFile(directory + "/libconf", "usr: " + directory + "\n");
+    std::filesystem::create_directory(directory + "/bin");
+    std::filesystem::copy(PROMPTER, directory + "/bin/PinPrompter");
+    chmod(directory.c_str(), 0755);
 }
 
 class Host : public testing::Test {
 protected:
-    Host() { InstallPrompter(m_settings); }
+    Host() { InstallPrompter(); }
 
     // The result of a call that shows a window, in which the user presses these keys.
     template <typename Call>

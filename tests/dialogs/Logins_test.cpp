@@ -1,11 +1,6 @@
 // Programs that leave it to the module to ask the user for his PIN.
-#include "Host.h"
+#include "ProgramDialogs.h"
 #include "TokenIASVL/SRC/tests/CardProgram.h"
-
-#include <chrono>
-#include <future>
-
-using namespace std::chrono_literals;
 
 namespace {
 
@@ -13,37 +8,26 @@ constexpr char kEntry[] = "PC Pinpad Secure PIN Entry";
 constexpr char kChange[] = "PC Pinpad Secure PIN Change";
 constexpr char kUnblock[] = "PC Pinpad Secure PIN Unblock";
 
-class LoginDialogs : public test::CardProgramTest {
+class LoginDialogs : public ProgramDialogs<test::CardProgramTest> {
 protected:
     explicit LoginDialogs(const test::CardInformation& information = {})
-        : CardProgramTest(IssuedCard(information)) {
+        : ProgramDialogs(IssuedCard(information)) {
         test::WriteFile(m_settings / "SCU/SCUIasVellumV4/conf", "UseSoftPinEntry: 1\n");
-        InstallPrompter(m_settings);
         m_library.Start();
         m_session.emplace(m_library);
     }
 
     template <typename Call>
     CK_RV Answer(const Call& call, std::initializer_list<const char*> entries, const char* window) {
-        std::future<CK_RV> result = std::async(std::launch::async, call);
-        try {
-            for (const char* const keys : entries) {
-                m_desktop.WaitForWindow(window);
-                m_desktop.Press(keys);
-                m_desktop.WaitForNoWindow(window);
-            }
-        } catch (...) {
-            Pull(); // else the test would wait for the call
-            throw;
-        }
-        return result.get();
+        std::vector<Step> steps;
+        for (const char* const keys : entries)
+            steps.push_back({window, keys});
+        return ProgramDialogs::Answer(call, steps);
     }
     CK_RV LogIn(CK_USER_TYPE user) const {
         return m_library->C_Login(*m_session, user, nullptr, 0);
     }
 
-    const test::ScopedEnv m_language{"LANGUAGE", "en"};
-    test::Desktop& m_desktop = test::Desktop::Get();
     std::optional<test::Session> m_session;
 };
 
@@ -87,12 +71,7 @@ TEST_F(LoginDialogs, AskTheAdministratorAndThenTheUser) {
 }
 
 TEST_F(LoginDialogs, EndWhenTheCardIsPulled) {
-    std::future<CK_RV> result = std::async(std::launch::async, [this] { return LogIn(CKU_USER); });
-    m_desktop.WaitForWindow(kEntry);
-    Pull();
-    ASSERT_EQ(result.wait_for(10s), std::future_status::ready);
-    EXPECT_EQ(result.get(), CKR_DEVICE_REMOVED);
-    m_desktop.WaitForNoWindow(kEntry);
+    EXPECT_EQ(PullDuring([this] { return LogIn(CKU_USER); }, kEntry), CKR_DEVICE_REMOVED);
 }
 
 TEST_F(SignatureDialogs, AskForEachSignature) {

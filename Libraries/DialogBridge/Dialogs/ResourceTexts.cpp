@@ -8,10 +8,13 @@
 
 #include <algorithm>
 #include <atomic>
+#include <codecvt>
 #include <cstring>
 #include <iterator>
+#include <locale>
 #include <mutex>
 #include <new>
+#include <stdexcept>
 
 namespace VC {
 
@@ -111,6 +114,29 @@ std::wstring_view TextOf(int id) {
         return {};
     const wchar_t* const translated = g_translated[row - std::begin(kStringTable)];
     return g_isLoaded && *translated != 0 ? translated : row->english;
+}
+
+std::wstring TextWithName(int id, std::wstring_view name) {
+    constexpr std::size_t kLongest = 64;
+    const auto isControl = [](wchar_t c) {
+        return c < 0x20 || (c >= 0x7F && c < 0xA0) || c == 0x2028 || c == 0x2029;
+    };
+    std::wstring shown(name.substr(0, kLongest));
+    std::replace_if(shown.begin(), shown.end(), isControl, L' ');
+    std::wstring text(TextOf(id));
+    const std::size_t place = text.find(L"%s");
+    return place == text.npos ? text : text.replace(place, 2, shown);
+}
+
+std::wstring FromUtf8(const std::string& text) {
+    try {
+        return std::wstring_convert<std::codecvt_utf8<wchar_t>>().from_bytes(text);
+    } catch (const std::range_error&) {
+        std::wstring wide;
+        for (const char c : text)
+            wide += static_cast<unsigned char>(c);
+        return wide;
+    }
 }
 
 } // namespace VC

@@ -17,6 +17,13 @@ void LoadTranslation();
 // library is loaded.
 std::wstring_view TextOf(int id);
 
+// That text with a name in the place of its "%s". The name may come from a card: it stays within
+// one line, and is cut when it is long.
+std::wstring TextWithName(int id, std::wstring_view name);
+
+// Text that isn't UTF-8 is taken for Latin-1.
+std::wstring FromUtf8(const std::string& text);
+
 // What PinPrompter answers now: only texts that differ from the English ones, and of formats only
 // those that take the same values in the same order.
 std::map<int, std::wstring> ReadTranslation();

@@ -1,10 +1,12 @@
 #include "TokenPKCS15/Classes/CardFiles.h"
 
 #include "CoreLib/CardFrameworkException.h"
+#include "SmartCardUtility/SRC/Readers/ApduTrace.h"
 #include "TokenPKCS15/TokenGeneric/Classes/TokenChecks.h"
 #include "TokenPKCS15/TokenGeneric/HelperClasses/TokLog.h"
 
 #include <algorithm>
+#include <optional>
 #include <utility>
 
 namespace {
@@ -87,10 +89,17 @@ CK_RV CardFiles::Read(const CEFInfo& file, int offset, int length, ByteVector& c
     };
     if (length == 0)
         return CKR_OK;
+    std::optional<SCU::SecretExchange> secret;
+    if (file.getIsPrivate())
+        secret.emplace();
     ResponseApdu response;
     read(response);
-    if (file.getIsPrivate() && response.GetSw() == kNeedsPin && m_presentPin())
-        read(response);
+    if (file.getIsPrivate() && response.GetSw() == kNeedsPin && m_presentPin()) {
+        // A finger is compared by another applet.
+        Card().SelectFileByPathFromRoot(file.getShortPath(), response);
+        if (response.IsSuccess())
+            read(response);
+    }
     if (!response.IsSuccess() || response.GetDataLength() != length)
         return TOK_RESULT(CKR_DEVICE_ERROR);
     content += response.GetData();
@@ -128,6 +137,9 @@ CK_RV CardFiles::ReadEntries(CEFInfo& file, ByteVector& content) {
 // ---- Writing ----
 
 CK_RV CardFiles::UpdateEFPart(const CEFInfo& file, int offset, const ByteVectorBase& data) {
+    std::optional<SCU::SecretExchange> secret;
+    if (file.getIsPrivate() || file.getFileSize() < 0) // or nobody has asked whether it is
+        secret.emplace();
     ResponseApdu response;
     const auto write = [&](SCU::SecurityLevel level) {
         const Protected channel(Card(), level);

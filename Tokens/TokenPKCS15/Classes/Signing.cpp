@@ -6,6 +6,7 @@
 #include "TokenPKCS15/Classes/tokinterface_PKCS15.h"
 #include "TokenPKCS15/TokenGeneric/Classes/TokFactory.h"
 #include "TokenPKCS15/TokenGeneric/Classes/TokTransaction.h"
+#include "TokenPKCS15/TokenGeneric/Classes/TokenChecks.h"
 #include "TokenPKCS15/TokenGeneric/HelperClasses/TokLog.h"
 
 #include <algorithm>
@@ -29,20 +30,10 @@ CK_RV Give(const ByteVectorBase& result, CK_BYTE* out, CK_ULONG* length) {
     return CKR_OK;
 }
 
-// Labels of PINs are in UTF-8.
-std::wstring Widened(const std::string& text) {
-    std::wstring wide(text.size(), L' ');
-    std::transform(text.begin(), text.end(), wide.begin(),
-                   [](char c) { return static_cast<wchar_t>(static_cast<unsigned char>(c)); });
-    return wide;
-}
-
-std::wstring QuestionFor(const SPin& pin) {
-    std::wstring text(VC::TextOf(8042));
-    const std::size_t place = text.find(L"%s");
-    const std::wstring name =
-        pin.label.empty() ? std::wstring(VC::TextOf(8055)) : Widened(pin.label);
-    return place == text.npos ? text : text.replace(place, 2, name);
+// The card may have refused the PIN that was remembered: that has ended the login.
+CK_RV FailureWith(CTokInterface& token, const CTokObject& key) {
+    const CK_RV rv = CheckUser(token, key);
+    return rv != CKR_OK ? rv : CKR_FUNCTION_FAILED;
 }
 
 } // namespace
@@ -62,7 +53,9 @@ CK_RV CTokenInterface_PKCS15::AskForPin() {
     if (IsAuthPathProtected(m_pins.User().storedLength, true))
         return LogInAgain({});
     VC::LoadTranslation();
-    const std::wstring question = QuestionFor(m_pins.User());
+    const std::string& label = m_pins.User().label;
+    const std::wstring question =
+        VC::TextWithName(8042, label.empty() ? VC::TextOf(8055) : VC::FromUtf8(label));
     CTokPause pause(*this);
     const VC::Entry entry = VC::AskForSecret(
         kPin, {VC::TextOf(8057), question, VC::TextOf(7045), VC::TextOf(7020)}, false, kLongest);
@@ -133,7 +126,7 @@ CK_RV CTokenInterface_PKCS15::Sign(CTokObject& object, const SOperation& operati
     if (response.GetSw() == kNeedsPin && !mustConsent && m_pins.CheckPinValidation(true))
         response = SignOnCard(key, operation, data);
     return TOK_RESULT(response.IsSuccess() ? Give(response.GetData(), signature, length)
-                                           : CKR_FUNCTION_FAILED);
+                                           : FailureWith(*this, key));
 }
 
 // ---- Deciphering ----
@@ -166,5 +159,5 @@ CK_RV CTokenInterface_PKCS15::Decrypt(CTokObject& object, const SOperation& oper
     if (response.IsSuccess())
         return TOK_RESULT(Give(response.GetData(), plaintext, length));
     const bool isInvalid = response.GetSw() == 0x6700 || response.GetSw() == 0x6A80;
-    return TOK_RESULT(isInvalid ? CKR_ENCRYPTED_DATA_INVALID : CKR_FUNCTION_FAILED);
+    return TOK_RESULT(isInvalid ? CKR_ENCRYPTED_DATA_INVALID : FailureWith(*this, key));
 }

@@ -79,7 +79,7 @@ CK_RV Init(const char* function, CK_SLOT_ID slot, const CK_MECHANISM* mechanism,
         work);
 }
 
-// Signatures and digests.
+// Signatures and digests, also of texts that nobody else is to read.
 template <typename Work>
 CK_RV Transform(const char* function, CK_SLOT_ID slot, const CK_BYTE* data, CK_ULONG length,
                 const char* outName, const CK_BYTE* out, const char* outLengthName,
@@ -88,7 +88,7 @@ CK_RV Transform(const char* function, CK_SLOT_ID slot, const CK_BYTE* data, CK_U
         function,
         [&](TraceLines& in) {
             in.Line("slotID", slot);
-            in.Line("pData", data, " ", TokText::get_value(data, length));
+            in.Line("pData", data, " ", TokText::get_secret(data, length));
             in.Line("ulDataLen", length).Line(outName, out);
             in.At(outLengthName, outLength, NumberAt(outLength));
         },
@@ -469,7 +469,7 @@ CK_RV TOK_Verify(CK_SLOT_ID slot, CK_BYTE* data, CK_ULONG length, CK_BYTE* signa
         "TOK_Verify",
         [&](TraceLines& in) {
             in.Line("slotID", slot);
-            in.Line("pData", data, " ", TokText::get_value(data, length));
+            in.Line("pData", data, " ", TokText::get_secret(data, length));
             in.Line("ulDataLen", length);
             in.At("pSignature", signature, TokText::get_value(signature, signatureLength));
             in.Line("ulSignatureLen  = ", signatureLength);

@@ -75,3 +75,19 @@ TEST(ResourceTexts, StaysEnglishAtOnceWithoutAProperProgram) {
     EXPECT_EQ(Text(8052), L"Do you want to try again?");
     EXPECT_TRUE(test::HasNoChildren());
 }
+
+TEST(ResourceTexts, TakeNamesAsCardsHaveThem) {
+    const struct {
+        std::string label;
+        std::wstring shown;
+    } cases[] = {
+        {"Schl\xc3\xbcssel", L"Schl\u00fcssel"},
+        {"Schl\xfcssel", L"Schl\u00fcssel"},
+        {"a\n\nb", L"a  b"},
+        {"%s", L"%s"},
+        {std::string(300, 'x'), std::wstring(64, L'x')},
+    };
+    for (const auto& c : cases)
+        EXPECT_EQ(VC::TextWithName(8943, VC::FromUtf8(c.label)),
+                  L"Please authenticate by entering " + c.shown + L" on PIN-pad");
+}

@@ -3,10 +3,7 @@
 #include "DialogBridge/Dialogs/ResourceTexts.h"
 
 #include <algorithm>
-#include <codecvt>
 #include <iterator>
-#include <locale>
-#include <stdexcept>
 
 namespace IAS {
 
@@ -16,12 +13,6 @@ namespace {
 bool HasOwnName(const std::string& label) {
     constexpr std::string_view kGeneral[] = {"", "User PIN", "SO PIN", "Signature PIN"};
     return std::find(std::begin(kGeneral), std::end(kGeneral), label) == std::end(kGeneral);
-}
-
-std::wstring Format(int id, std::wstring_view name) {
-    std::wstring text(VC::TextOf(id));
-    const std::size_t place = text.find(L"%s");
-    return place == text.npos ? text : text.replace(place, 2, name);
 }
 
 PinSteps Steps(int first, int second, int third) {
@@ -42,27 +33,17 @@ bool IsForAdministration(const IPin& pin) {
     return (pin.pwdFlags() & CCioAuthentication::ForAdministration) != 0;
 }
 
-std::wstring FromUtf8(const std::string& text) {
-    try {
-        return std::wstring_convert<std::codecvt_utf8<wchar_t>>().from_bytes(text);
-    } catch (const std::range_error&) {
-        std::wstring wide;
-        for (const char c : text)
-            wide += static_cast<unsigned char>(c);
-        return wide;
-    }
-}
-
 std::wstring WindowMessage(const IPin& pin, bool isSignPin) {
     const std::string label = pin.label();
-    return Format(8042, HasOwnName(label) ? FromUtf8(label)
-                                          : std::wstring(VC::TextOf(isSignPin ? 8163 : 8055)));
+    return VC::TextWithName(8042, HasOwnName(label)
+                                      ? VC::FromUtf8(label)
+                                      : std::wstring(VC::TextOf(isSignPin ? 8163 : 8055)));
 }
 
 std::wstring PadMessage(const IPin& pin) {
     const std::string label = pin.label();
     if (HasOwnName(label))
-        return Format(8943, FromUtf8(label));
+        return VC::TextWithName(8943, VC::FromUtf8(label));
     if (IsForAdministration(pin))
         return std::wstring(VC::TextOf(8024));
     return std::wstring(VC::TextOf(pin.isUsingSignPin() ? 8157 : 105));

@@ -28,9 +28,6 @@ std::wstring_view TextOf(PinText text);
 // Whether it unblocks others, or is the administrator's.
 bool IsForAdministration(const IPin& pin);
 
-// Text that isn't UTF-8 is taken for Latin-1.
-std::wstring FromUtf8(const std::string& text);
-
 // What asks for the PIN: in a window with a field, and on the keys of a pad.
 std::wstring WindowMessage(const IPin& pin, bool isSignPin);
 std::wstring PadMessage(const IPin& pin);

@@ -21,7 +21,8 @@ public:
     ReaderWindow(Cancellation& cancellation, PinText title, const std::wstring& message,
                  const ReaderNames& names)
         : m_wait(cancellation, [this] { m_dialogs.Cancel(); }) {
-        const std::wstring fullTitle = FromUtf8(names.reader) + L" " + std::wstring(TextOf(title));
+        const std::wstring fullTitle =
+            VC::FromUtf8(names.reader) + L" " + std::wstring(TextOf(title));
         VC::ShowLabelledMessage(fullTitle, message, names.token,
                                 static_cast<unsigned long>(ColourOf(names.token)));
         cancellation.Check();

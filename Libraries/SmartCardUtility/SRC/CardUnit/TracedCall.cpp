@@ -21,6 +21,13 @@ void WriteMasked(std::ostream& stream, int length) {
         stream << "** ";
 }
 
+void WriteMaskedResponse(std::ostream& stream, const ResponseApdu& response) {
+    const VC::ByteVector& bytes = response.GetBytes();
+    const int length = bytes.size() < 2 ? bytes.size() : response.GetDataLength();
+    WriteMasked(stream, length);
+    stream << VC::ByteVectorBase(length, bytes);
+}
+
 template <typename List>
 void WriteList(std::ostream& stream, const char* kind, const List& list) {
     stream << " : {count = " << std::distance(list.begin(), list.end()) << "}";
@@ -42,8 +49,18 @@ void Traced::WriteOut(std::ostream& stream) const {
     stream << "\n";
 }
 
+void Traced::Show(std::ostream& stream, const VC::ByteVector& value) {
+    if (SecretExchange::IsGoingOn())
+        WriteMasked(stream, value.size());
+    else
+        stream << "\t= " << value;
+}
+
 void Traced::Show(std::ostream& stream, const ResponseApdu& value) {
-    stream << "\t= " << value.ToString();
+    if (SecretExchange::IsGoingOn())
+        WriteMaskedResponse(stream, value);
+    else
+        stream << "\t= " << value.ToString();
 }
 
 void Traced::Show(std::ostream& stream, const PCSCWrapper::PCSCStatus& value) {
@@ -84,11 +101,7 @@ Traced Traced::Secret(const char* label, const VC::ByteVector& value) {
 
 Traced Traced::SecretResponse(const char* label, const ResponseApdu& value) {
     return {label, &value, [](std::ostream& stream, const void* v) {
-                const VC::ByteVector& bytes = As<ResponseApdu>(v).GetBytes();
-                const int length =
-                    bytes.size() < 2 ? bytes.size() : As<ResponseApdu>(v).GetDataLength();
-                WriteMasked(stream, length);
-                stream << VC::ByteVectorBase(length, bytes);
+                WriteMaskedResponse(stream, As<ResponseApdu>(v));
             }};
 }
 

@@ -16,8 +16,8 @@
 
 namespace SCU {
 
-// A value with its name, as a trace shows it. It refers to the value, which is read only when the
-// trace is really written.
+// A value with its name, as a trace shows it: bytes of a SecretExchange as secrets. It refers to
+// the value, which is read only when the trace is really written.
 class Traced {
 public:
     // Numbers in hexadecimal, truth values as words, texts as they are, and bytes as their digits.
@@ -79,6 +79,7 @@ private:
         else
             stream << "\t= " << std::boolalpha << value << std::noboolalpha;
     }
+    static void Show(std::ostream& stream, const VC::ByteVector& value);
     static void Show(std::ostream& stream, const ResponseApdu& value);
     static void Show(std::ostream& stream, const PCSCWrapper::PCSCStatus& value);
     static void Show(std::ostream& stream, const StringList& value);

@@ -21,26 +21,54 @@ constexpr unsigned char kSecretInstructions[] = {
     0xDA, 0xDB, // PUT DATA, which imports keys; a later piece of a chain doesn't tell what it is
 };
 
+constexpr unsigned char kSecurityOperation = 0x2A;
+constexpr unsigned char kPlainValue = 0x80;
+constexpr unsigned char kPlainInputs[] = {kPlainValue, 0x9A, 0xA0}; // also what is signed or hashed
+
+thread_local int t_secretExchanges = 0;
+
 bool HasSecretInstruction(const VC::ByteVectorBase& command) {
     return command.size() >= kHeaderLength &&
            std::find(std::begin(kSecretInstructions), std::end(kSecretInstructions), command[1]) !=
                std::end(kSecretInstructions);
 }
 
-// PERFORM SECURITY OPERATION with a plain value as its result: DECIPHER, also for a key agreement.
-bool IsDecipher(const VC::ByteVectorBase& command) {
-    return command.size() >= kHeaderLength && command[1] == 0x2A && command[2] == 0x80;
+bool HasPlainInput(const VC::ByteVectorBase& command) {
+    return command.size() >= kHeaderLength && command[1] == kSecurityOperation &&
+           std::find(std::begin(kPlainInputs), std::end(kPlainInputs), command[3]) !=
+               std::end(kPlainInputs);
+}
+
+// DECIPHER, also for a key agreement.
+bool HasPlainResult(const VC::ByteVectorBase& command) {
+    return command.size() >= kHeaderLength && command[1] == kSecurityOperation &&
+           command[2] == kPlainValue;
 }
 
 } // namespace
 
+SecretExchange::SecretExchange() {
+    ++t_secretExchanges;
+}
+
+SecretExchange::~SecretExchange() {
+    --t_secretExchanges;
+}
+
+bool SecretExchange::IsGoingOn() {
+    return t_secretExchanges > 0;
+}
+
 void ApduTrace::Next(const VC::ByteVectorBase& command) {
     if (command.size() < kHeaderLength || command[1] != kGetResponse)
-        m_isAnswerSecret = HasSecretInstruction(command) || IsDecipher(command);
+        m_isAnswerSecret =
+            SecretExchange::IsGoingOn() || HasSecretInstruction(command) || HasPlainResult(command);
 }
 
 std::string ApduTrace::Command(const VC::ByteVectorBase& command) {
-    if (command.size() <= kHeaderLength + 1 || !HasSecretInstruction(command))
+    const bool isSecret =
+        SecretExchange::IsGoingOn() || HasSecretInstruction(command) || HasPlainInput(command);
+    if (command.size() <= kHeaderLength + 1 || !isSecret)
         return command.ToString();
     return VC::ByteVectorBase(command.begin(), kHeaderLength).ToString() + "XX ...";
 }

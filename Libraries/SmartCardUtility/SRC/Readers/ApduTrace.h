@@ -1,5 +1,5 @@
-// What traces may show of the commands to a card and their answers: no PIN, no key and no
-// deciphered data.
+// What traces may show of the commands to a card and their answers: no PIN, no key, and neither
+// deciphered data nor those that are signed as they stand.
 #pragma once
 
 #include "CoreLib/ByteVectorBase.h"
@@ -7,6 +7,18 @@
 #include <string>
 
 namespace SCU {
+
+// While one exists, traces of its thread show nothing of what commands and answers carry. For files
+// with secrets: the commands don't tell them from others.
+class SecretExchange {
+public:
+    SecretExchange();
+    ~SecretExchange();
+    SecretExchange(const SecretExchange&) = delete;
+    SecretExchange& operator=(const SecretExchange&) = delete;
+
+    static bool IsGoingOn();
+};
 
 class ApduTrace {
 public:

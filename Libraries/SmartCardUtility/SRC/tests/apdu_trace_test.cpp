@@ -22,6 +22,8 @@ TEST(ApduTrace, ShowsNoSecretOfACommand) {
         {"10DB00FF047F480292", "10 DB 00 FF XX ..."},
         {"00A40200023F00", "00 A4 02 00 02 3F 00 "},
         {"002A808603810102", "00 2A 80 86 03 81 01 02 "},
+        {"002A90A003900102", "00 2A 90 A0 XX ..."}, // may be a text, and not its hash
+        {"002A9E9A020102", "00 2A 9E 9A XX ..."},
         {"", ""},
         {"20", "20 "},
     };
@@ -43,5 +45,11 @@ TEST(ApduTrace, ShowsNoSecretOfAnAnswer) {
     EXPECT_EQ(shown("002A9E9A00", "64659000"), "64 65 90 00 ");                    // a signature
     EXPECT_EQ(shown("0020FD8108010203040506070800", "64659000"), "XX ... 90 00 "); // a session PIN
     EXPECT_EQ(shown("00200081", "63C3"), "63 C3 ");
+    {
+        const SCU::SecretExchange secret;
+        EXPECT_EQ(shown("00B0000002", "64659000"), "XX ... 90 00 ");
+        EXPECT_EQ(ApduTrace::Command(VC::ByteVector("00D60000026465")), "00 D6 00 00 XX ...");
+    }
+    EXPECT_EQ(shown("00B0000002", "64659000"), "64 65 90 00 ");
     EXPECT_EQ(shown("002A8086", ""), "");
 }

@@ -122,7 +122,7 @@ CK_RV Transform(const char* function, CK_SLOT_ID slot, const char* inName, const
     return TokenIAS::Traced(
         function, kDataWidth,
         [&](TraceLines& lines) {
-            lines.Decimal("slotID", slot).Bytes(inName, in, inLength);
+            lines.Decimal("slotID", slot).Pointer(inName, in);
             lines.Decimal(inLengthName, inLength).Pointer(outName, out);
             lines.Counted(outLengthName, outLength);
         },
@@ -488,7 +488,7 @@ CK_RV TOK_Verify(CK_SLOT_ID slotID, CK_BYTE* pData, CK_ULONG ulDataLen, CK_BYTE*
     return TokenIAS::Traced(
         "TOK_Verify", kDataWidth,
         [&](TraceLines& lines) {
-            lines.Decimal("slotID", slotID).Bytes("pData", pData, ulDataLen);
+            lines.Decimal("slotID", slotID).Pointer("pData", pData);
             lines.Decimal("ulDataLen", ulDataLen).Bytes("pSignature", pSignature, ulSignatureLen);
             lines.Decimal("ulSignatureLen", ulSignatureLen);
         },

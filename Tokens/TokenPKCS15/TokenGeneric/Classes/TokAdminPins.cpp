@@ -118,8 +118,11 @@ void CTokAdmin::NoteFailure(CTokInterface& token, unsigned char pinRef, CK_RV rv
 // ---- Login ----
 
 CK_RV CTokAdmin::Login(CTokInterface& token, CK_USER_TYPE user, const VC::ByteVectorBase& pin) {
-    return TOK_RESULT(
-        WithCard(token, CheckPresence(token), [&] { return Verify(token, user, pin); }));
+    const CK_RV rv =
+        WithCard(token, CheckPresence(token), [&] { return Verify(token, user, pin); });
+    if (rv == CKR_OK && user == CKU_USER)
+        token.setIsInternalLogin(false);
+    return TOK_RESULT(rv);
 }
 
 CK_RV CTokAdmin::Verify(CTokInterface& token, CK_USER_TYPE user, const VC::ByteVectorBase& pin) {
@@ -224,6 +227,7 @@ CK_RV CTokAdmin::relog(CTokInterface& token) {
     else
         NoteFailure(token, pinRef, rv, tries);
     token.setIsLoggedElement(CKU_USER, rv == CKR_OK);
+    token.setIsInternalLogin(true);
     return TOK_RESULT(rv);
 }
 

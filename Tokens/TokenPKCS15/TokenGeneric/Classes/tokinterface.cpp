@@ -102,7 +102,7 @@ bool CTokInterface::isAtLeastOneUserLogged() const {
 }
 
 void CTokInterface::Logout() {
-    m_isExternalLogin = true;
+    m_isExternalLogin = false;
     m_logged.clear();
     setUserLoggedStatus(false);
 }

@@ -141,7 +141,8 @@ public:
     bool getUserLoggedStatus() const { return m_isUserLogged; }
     virtual void setUserLoggedStatus(bool isLogged) { m_isUserLogged = isLogged; }
     void Logout();
-    // False for a login that the module made by itself, for one signature.
+    // Whether the user has logged in and nothing was signed since. False also after a login that
+    // the module made by itself.
     bool isExternalLogin() const { return m_isExternalLogin; }
     void setIsInternalLogin(bool isInternal) { m_isExternalLogin = !isInternal; }
 
@@ -332,5 +333,5 @@ private:
     bool m_isUserLogged = false;
     bool m_isVirtualSlot = false;
     bool m_isNew = true;
-    bool m_isExternalLogin = true;
+    bool m_isExternalLogin = false;
 };

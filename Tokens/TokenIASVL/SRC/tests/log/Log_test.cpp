@@ -4,8 +4,8 @@
 #include "OpenSsl.h"
 #include "PcscService.h"
 #include "RsaNumbers.h"
-#include "TestLog.h"
 #include "p11mux/tests/Program.h"
+#include "p11mux/tests/ProgramLogs.h"
 
 #include <string>
 #include <vector>
@@ -14,34 +14,15 @@ namespace {
 
 using test::Bytes;
 
-constexpr const char* kComponents[] = {"p11mux", "TokenIASVL", "SCU"};
-
-// The settings of a card program, and the logs of all its components in one file.
-class Logs {
-public:
-    Logs() : m_installation(m_log.Root().Path(), IAS_TOKEN_LIBRARY) {
-        std::string list = "#Signature=@\n";
-        for (const std::string component : kComponents) {
-            list += component + ": 1\n";
-            test::WriteFile(m_log.Root() / "LOG/" + component + "/conf",
-                            test::ReadFile(m_log.Settings()));
-        }
-        test::WriteFile(m_log.Root() / "LOG/conf", test::SignedLogList(list));
-    }
-    std::string Text() const { return m_log.Text(); }
-
-private:
-    const test::TestLog m_log{kComponents[0]};
-    const test::IasInstallation m_installation;
-};
-
 class LogTest : public testing::Test {
 protected:
+    using Logs = test::ProgramLogs<test::IasInstallation>;
+
     LogTest() { test::CardInformation().PutOn(*m_card); }
     void SetUp() override {
         if (!test::TestLog::IsPossible())
             GTEST_SKIP() << "the private key belongs to somebody else";
-        m_logs = std::make_unique<Logs>();
+        m_logs = std::make_unique<Logs>("TokenIASVL", IAS_TOKEN_LIBRARY);
         m_library = std::make_unique<test::Library>();
         m_library->Start();
     }

@@ -1,0 +1,113 @@
+// What the logs of a program with a PKCS #15 card never tell.
+#include "OpenSsl.h"
+#include "P15Information.h"
+#include "P15Installation.h"
+#include "PcscService.h"
+#include "RsaNumbers.h"
+#include "p11mux/tests/Program.h"
+#include "p11mux/tests/ProgramLogs.h"
+
+#include <string>
+#include <vector>
+
+using namespace test;
+
+namespace {
+
+CK_BYTE* BytesOf(std::string& text) {
+    return reinterpret_cast<CK_BYTE*>(text.data());
+}
+
+class SecretsInLogs : public testing::Test {
+protected:
+    SecretsInLogs() { P15Information().PutOn(*m_card); }
+    void SetUp() override {
+        if (!TestLog::IsPossible())
+            GTEST_SKIP() << "the private key belongs to somebody else";
+        m_logs = std::make_unique<ProgramLogs<P15Installation>>("TokenPKCS15", P15_TOKEN_LIBRARY);
+        m_library = std::make_unique<Library>();
+        m_library->Start();
+        m_session.emplace(*m_library, m_library->Slots().front());
+    }
+
+    CK_RV LogIn(CK_USER_TYPE user, std::string pin) const {
+        return (*m_library)->C_Login(*m_session, user, BytesOf(pin), pin.size());
+    }
+    CK_OBJECT_HANDLE Create(CK_OBJECT_CLASS objectClass,
+                            std::vector<std::pair<CK_ATTRIBUTE_TYPE, Bytes>> values) const {
+        CK_BBOOL yes = CK_TRUE;
+        std::vector<CK_ATTRIBUTE> attributes = {{CKA_CLASS, &objectClass, sizeof objectClass},
+                                                {CKA_TOKEN, &yes, sizeof yes},
+                                                {CKA_PRIVATE, &yes, sizeof yes}};
+        for (auto& [type, value] : values)
+            attributes.push_back({type, value.data(), value.size()});
+        CK_OBJECT_HANDLE object = 0;
+        EXPECT_EQ(
+            (*m_library)->C_CreateObject(*m_session, attributes.data(), attributes.size(), &object),
+            CKR_OK);
+        return object;
+    }
+
+    const PcscService m_service;
+    const std::shared_ptr<KestrelCard> m_card = KestrelCard::Issued();
+    const InsertedCard m_inserted{m_card};
+    std::unique_ptr<ProgramLogs<P15Installation>> m_logs;
+    std::unique_ptr<Library> m_library;
+    std::optional<Session> m_session;
+};
+
+} // namespace
+
+TEST_F(SecretsInLogs, AreNotShown) {
+    std::string ownPin = "58273946", wrongPin = "91827364", unblocked = "64738291",
+                administratorPin = "12345678", pin = "1234";
+    const std::string signedText = "what was signed", deciphered = "deciphered text",
+                      note = "a note for the user alone";
+    const auto bytes = [](const std::string& text) { return Bytes(text.begin(), text.end()); };
+    const Library& library = *m_library;
+
+    EXPECT_EQ(LogIn(CKU_USER, pin), CKR_OK);
+    EXPECT_EQ(
+        library->C_SetPIN(*m_session, BytesOf(pin), pin.size(), BytesOf(ownPin), ownPin.size()),
+        CKR_OK);
+    EXPECT_EQ(library->C_Logout(*m_session), CKR_OK);
+    EXPECT_EQ(LogIn(CKU_USER, wrongPin), CKR_PIN_INCORRECT);
+    EXPECT_EQ(LogIn(CKU_SO, administratorPin), CKR_OK);
+    EXPECT_EQ(library->C_InitPIN(*m_session, BytesOf(unblocked), unblocked.size()), CKR_OK);
+    EXPECT_EQ(library->C_Logout(*m_session), CKR_OK);
+    EXPECT_EQ(LogIn(CKU_USER, unblocked), CKR_OK);
+
+    const CK_OBJECT_HANDLE key = m_session->Find(CKO_PRIVATE_KEY, "Signing key");
+    CK_MECHANISM mechanism = {CKM_RSA_PKCS, nullptr, 0};
+    m_session->Sign(mechanism, key, bytes(signedText));
+    Bytes cryptogram = EncryptFor(TestRsaKey(), bytes(deciphered));
+    Bytes plain(256);
+    CK_ULONG length = plain.size();
+    EXPECT_EQ(library->C_DecryptInit(*m_session, &mechanism, key), CKR_OK);
+    EXPECT_EQ(
+        library->C_Decrypt(*m_session, cryptogram.data(), cryptogram.size(), plain.data(), &length),
+        CKR_OK);
+
+    const Key imported = LoadKey("other-rsa.pem");
+    std::vector<std::pair<CK_ATTRIBUTE_TYPE, Bytes>> numbers;
+    std::vector<std::string> secrets = {ownPin,     wrongPin,   unblocked, administratorPin,
+                                        signedText, deciphered, note};
+    for (const auto& [type, name] : kRsaNumbers) {
+        numbers.emplace_back(type, Parameter(imported, name));
+        if (numbers.size() > 2)
+            secrets.emplace_back(numbers.back().second.begin(), numbers.back().second.end());
+    }
+    const CK_KEY_TYPE type = CKK_RSA;
+    const auto* const typeBytes = reinterpret_cast<const CK_BYTE*>(&type);
+    numbers.emplace_back(CKA_KEY_TYPE, Bytes(typeBytes, typeBytes + sizeof type));
+    Create(CKO_PRIVATE_KEY, numbers);
+    const CK_OBJECT_HANDLE data = Create(CKO_DATA, {{CKA_LABEL, {'n'}}, {CKA_VALUE, bytes(note)}});
+    EXPECT_EQ(m_session->Read(data, CKA_VALUE), bytes(note));
+    EXPECT_EQ(library->C_Finalize(nullptr), CKR_OK);
+
+    const std::string logs = m_logs->Text();
+    for (const char* line : {"C_Login", "TOK_Login", "00 2A 80 86"})
+        EXPECT_NE(logs.find(line), logs.npos) << line;
+    for (const std::string& secret : secrets)
+        EXPECT_FALSE(Shows(logs, secret, 8)) << &secret - secrets.data();
+}

@@ -1,0 +1,132 @@
+// Signatures with a key that wants the user's consent for each of them.
+#include "OpenSsl.h"
+#include "ProgramDialogs.h"
+#include "TokenModule/token_module.h"
+#include "TokenPKCS15/tests/P15Program.h"
+
+#include <future>
+
+namespace {
+
+constexpr char kQuestion[] = "User authentication";
+constexpr char kError[] = "Smart Card Error";
+const test::Bytes kText = {'t', 'e', 'x', 't'};
+
+// Another program, which signs with the other key when it is told to. Without the PKCS#11 library:
+// that lets one call wait for another one's dialog.
+int SignBeside(const test::ChildProcess::Parent& parent) {
+    const test::LoadedLibrary module(P15_TOKEN_LIBRARY);
+#define TOK(name) module.Find<decltype(TOK_##name)>("TOK_" #name)
+    CK_VERSION version = {};
+    CK_BYTE pin[] = {'1', '2', '3', '4'};
+    CK_OBJECT_CLASS objectClass = CKO_PRIVATE_KEY;
+    CK_OBJECT_HANDLE key = 0;
+    CK_MECHANISM mechanism = {CKM_RSA_PKCS, nullptr, 0};
+    CK_SLOT_ID slots[16];
+    CK_ULONG count = std::size(slots);
+    const bool isReady = TOK(Initialize)(&version) == CKR_OK &&
+                         TOK(GetSlotList)(CK_TRUE, slots, &count) == CKR_OK &&
+                         TOK(Login)(slots[0], CKU_USER, pin, sizeof pin) == CKR_OK &&
+                         TOK(FindObject)(slots[0], &key, &objectClass, nullptr) == CKR_OK;
+    parent.Report(isReady ? 'l' : 'f');
+    for (;;) {
+        parent.Wait();
+        test::Bytes data = kText, signature(256);
+        CK_ULONG length = signature.size();
+        const bool isSigned =
+            TOK(SignInit)(slots[0], &mechanism, key, nullptr, 0) == CKR_OK &&
+            TOK(Sign)(slots[0], data.data(), data.size(), signature.data(), &length) == CKR_OK;
+        parent.Report(isSigned ? 's' : 'f');
+    }
+#undef TOK
+}
+
+class Consent : public ProgramDialogs<test::P15ProgramTest> {
+protected:
+    Consent() : ProgramDialogs(Card()) {}
+    static std::shared_ptr<test::KestrelCard> Card() {
+        test::P15Information information;
+        information.hasConsentKey = true;
+        return IssuedCard(information);
+    }
+    void LogIn() {
+        m_library.Start();
+        m_session.emplace(m_library, m_library.Slots().front());
+        m_session->LogIn(kPin);
+        m_key = m_session->Find(CKO_PRIVATE_KEY, "Consent key");
+        ASSERT_NE(m_key, 0U);
+    }
+
+    CK_RV SignWith(CK_OBJECT_HANDLE key) {
+        CK_MECHANISM mechanism = {CKM_RSA_PKCS, nullptr, 0};
+        test::Bytes data = kText;
+        m_signature.resize(256);
+        CK_ULONG length = m_signature.size();
+        const CK_RV rv = m_library->C_SignInit(*m_session, &mechanism, key);
+        return rv != CKR_OK ? rv
+                            : m_library->C_Sign(*m_session, data.data(), data.size(),
+                                                m_signature.data(), &length);
+    }
+    CK_RV Sign(const std::vector<Step>& steps) {
+        return Answer([this] { return SignWith(m_key); }, steps);
+    }
+
+    std::optional<test::Session> m_session;
+    CK_OBJECT_HANDLE m_key = 0;
+    test::Bytes m_signature;
+};
+
+} // namespace
+
+TEST_F(Consent, IsAskedForButForOneSignatureAfterTheLogin) {
+    LogIn();
+    EXPECT_EQ(Sign({}), CKR_OK);
+    EXPECT_EQ(Sign({{kQuestion, "Escape"}}), CKR_FUNCTION_CANCELED);
+    EXPECT_EQ(Sign({{kQuestion, "1 2 3 4 Return"}}), CKR_OK);
+    EXPECT_TRUE(test::IsRsaSignature(test::LoadKey("other-rsa.pem"), nullptr, kText, m_signature));
+    EXPECT_EQ(Sign({{kQuestion, "Escape"}}), CKR_FUNCTION_CANCELED);
+    EXPECT_EQ(SignWith(m_session->Find(CKO_PRIVATE_KEY, "Signing key")), CKR_OK);
+    EXPECT_EQ(Sign({{kQuestion, "Escape"}}), CKR_FUNCTION_CANCELED);
+
+    EXPECT_EQ(m_library->C_Logout(*m_session), CKR_OK);
+    EXPECT_EQ(Sign({}), CKR_USER_NOT_LOGGED_IN);
+    m_session->LogIn(kPin);
+    EXPECT_EQ(Sign({}), CKR_OK);
+    EXPECT_EQ(Sign({{kQuestion, "Escape"}}), CKR_FUNCTION_CANCELED);
+}
+
+TEST_F(Consent, TakesTheRightPinOnly) {
+    const Step wrong = {kQuestion, "9 9 9 9 Return"};
+    const Step error = {kError, "Return"};
+    LogIn();
+    EXPECT_EQ(Sign({}), CKR_OK);
+    EXPECT_EQ(Sign({wrong, error, {kQuestion, "1 2 3 4 Return"}}), CKR_OK);
+    EXPECT_EQ(Sign({wrong, error, {kQuestion, "Escape"}}), CKR_FUNCTION_CANCELED);
+    // The card has forgotten who was there, and nobody remembers the PIN.
+    EXPECT_EQ(SignWith(m_session->Find(CKO_PRIVATE_KEY, "Signing key")), CKR_USER_NOT_LOGGED_IN);
+    m_session->LogIn(kPin);
+    EXPECT_EQ(Sign({}), CKR_OK);
+    EXPECT_EQ(Sign({wrong, error, wrong, error, wrong, error}), CKR_PIN_LOCKED);
+    EXPECT_EQ(Sign({error}), CKR_PIN_LOCKED);
+}
+
+TEST_F(Consent, EndsWhenTheCardIsPulled) {
+    LogIn();
+    EXPECT_EQ(Sign({}), CKR_OK);
+    EXPECT_EQ(PullDuring([this] { return SignWith(m_key); }, kQuestion), CKR_DEVICE_REMOVED);
+}
+
+TEST_F(Consent, LetsOthersSignMeanwhile) {
+    test::ChildProcess other(SignBeside);
+    ASSERT_EQ(other.Next(), 'l');
+    LogIn();
+    EXPECT_EQ(Sign({}), CKR_OK);
+    std::future<CK_RV> result = std::async(std::launch::async, [this] { return SignWith(m_key); });
+    m_desktop.WaitForWindow(kQuestion);
+    other.Tell();
+    EXPECT_EQ(other.Next(), 's');
+    m_desktop.Press("1 2 3 4 Return");
+    EXPECT_EQ(result.get(), CKR_OK);
+    other.Tell();
+    EXPECT_EQ(other.Next(), 's');
+}
