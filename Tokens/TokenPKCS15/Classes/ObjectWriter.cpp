@@ -335,9 +335,12 @@ CK_RV ObjectWriter::CreatePublicKey(NewObject& next) {
                                       : static_cast<CK_ULONG>(key.modulus.size()) * 8;
     Accept(bits != 0 && !key.exponent.empty(), CKR_TEMPLATE_INCOMPLETE);
     Accept(bits <= 0xFFFF, CKR_ATTRIBUTE_VALUE_INVALID);
-    const CObjKeyContainer place = ChoosePlace(0, static_cast<int>(bits), 0);
+    const auto privateHalf = isGenerated ? std::nullopt : FindPrivateHalf(key.modulus);
+    const CObjKeyContainer place =
+        privateHalf ? *privateHalf : ChoosePlace(0, static_cast<int>(bits), 0);
     FillKey(next, place, 0, isGenerated);
-    CK_RV rv = isGenerated ? CKR_OK : SetCardObjectPublicKey(place.reference, key);
+    const bool isOnCard = isGenerated || privateHalf;
+    CK_RV rv = isOnCard ? CKR_OK : SetCardObjectPublicKey(place.reference, key);
     if (rv == CKR_OK)
         rv = Append(next);
     m_pair.reset();
@@ -369,6 +372,21 @@ CK_RV ObjectWriter::CreatePrivateKey(NewObject& next) {
     if (rv == CKR_OK && publicHalf != 0 && publicHalf != place.reference)
         rv = UpdatePublicKeyReference(publicHalf, place.reference, next.moved);
     return rv == CKR_OK ? Append(next) : rv;
+}
+
+// The place of the private key that was there before its public half.
+std::optional<CObjKeyContainer> ObjectWriter::FindPrivateHalf(const ByteVectorBase& modulus) {
+    for (const auto& object : m_directory.ReadAll(CKO_PRIVATE_KEY)) {
+        ByteVector its(0);
+        if (object->GetAttributeValue(CKA_MODULUS, its) != CKR_OK || its != modulus)
+            continue;
+        CObjKeyContainer place;
+        place.reference = static_cast<CObjKeys_PKCS15&>(*object).getReference();
+        place.modulusLength = its.size() * 8;
+        place.usage = object->Entry().Key().usage;
+        return place;
+    }
+    return std::nullopt;
 }
 
 // The public key with that modulus that has no private one yet; 0 when there is none.

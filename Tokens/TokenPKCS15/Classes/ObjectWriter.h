@@ -60,6 +60,7 @@ private:
     CK_RV SetCardObjectPublicKey(unsigned char reference, const RsaPublicKey& key);
     CK_RV SetCardObjectPrivateKey(unsigned char reference, const PrivateNumbers& numbers);
     CK_RV GenerateKeyPair(unsigned char reference, const VC::ByteVector& exponent);
+    std::optional<CObjKeyContainer> FindPrivateHalf(const VC::ByteVectorBase& modulus);
     unsigned char FindPublicHalf(const VC::ByteVectorBase& modulus);
     CK_RV UpdatePublicKeyReference(unsigned char from, unsigned char to,
                                    std::list<CTokObject*>& moved);
