@@ -8,6 +8,7 @@
 #include "p11mux/tests/Program.h"
 
 #include <algorithm>
+#include <filesystem>
 #include <optional>
 
 using namespace test;
@@ -24,13 +25,16 @@ struct Card {
     std::optional<InsertedCard> inserted = std::nullopt;
 
     void Insert() { inserted.emplace(type, reader); }
-    bool WasAskedFor(const std::string& otherApplet) const {
+    bool WasAskedFor(const std::string& name) const {
         const std::vector<std::string> log = inserted->Log();
         return std::any_of(log.begin(), log.end(), [&](const std::string& line) {
-            return line.find(otherApplet) < line.find(" -> ");
+            return line.find(name) < line.find(" -> ");
         });
     }
 };
+
+// What Kestrel cards are tried with before all else.
+constexpr const char* kCorvane = "a0000001444d554c544f53";
 
 class ModulesTest : public testing::TestWithParam<const char*> {
 protected:
@@ -115,4 +119,15 @@ TEST_P(ModulesTest, OneCardNeedsNoOther) {
     ASSERT_TRUE(HasSlots(m_ias, 1));
     EXPECT_TRUE(HasSlots(m_p15, 0));
     LogInAndSign(m_ias);
+}
+
+// As it is installed, for who has IAS cards only.
+TEST_P(ModulesTest, ModuleWithoutCardsOfItsOwnLeavesOthersAlone) {
+    const std::string unit = m_settings / "SCU/SCUKestrelV2/";
+    std::filesystem::remove_all(unit + "SupportedAIDs/" + m_p15.applet);
+    WriteFile(unit + "SupportedSmartCards/conf", "");
+    m_ias.Insert();
+    m_library.Start();
+    LogInAndSign(m_ias);
+    EXPECT_FALSE(m_ias.WasAskedFor(kCorvane));
 }
