@@ -76,7 +76,7 @@ protected:
 
     static void Sign(const Card& card, const Session& session) {
         const CK_OBJECT_HANDLE key = session.Find(CKO_PRIVATE_KEY, card.key);
-        EXPECT_EQ(session.Sign({CKM_SHA256_RSA_PKCS, nullptr, 0}, key, {'m', 'e'}).size(), 256U);
+        EXPECT_EQ(session.Sign({CKM_RSA_PKCS, nullptr, 0}, key, {'m', 'e'}).size(), 256U);
     }
 
     const TempDir m_settings;

@@ -354,7 +354,8 @@ void ChangeKey(KeyInfoRecord& key, CK_OBJECT_CLASS objectClass, const CObjAttrib
     } else if (change.getType() == CKA_ID) {
         key.id = IdOf(value);
     } else {
-        throw RefusedTemplate{CKR_ATTRIBUTE_TYPE_INVALID};
+        // A key's subject is its certificate's. Programs set it just before they write that.
+        Accept(change.getType() == CKA_SUBJECT, CKR_ATTRIBUTE_TYPE_INVALID);
     }
 }
 
