@@ -44,5 +44,5 @@ diff -r settings own/etc
 export GNUTLS_PIN=1234
 p11tool="p11tool --provider $(sed -n 's/^module: //p' own/share/p11-kit/modules/p11mux.module)"
 "$testcard" "[ \$($p11tool --list-tokens | grep -c 'Label: Test card') = 2 ] &&
-    $p11tool --login --test-sign 'pkcs11:object=RSA%20key;type=private' &&
-    $p11tool --login --test-sign 'pkcs11:object=Signing%20key;type=private'"
+    $p11tool --login --test-sign 'pkcs11:model=Vellum%20V3;object=RSA%20key;type=private' &&
+    $p11tool --login --test-sign 'pkcs11:model=Vellum%20V2;object=Signing%20key;type=private'"
