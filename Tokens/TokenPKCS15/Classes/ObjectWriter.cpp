@@ -335,12 +335,11 @@ CK_RV ObjectWriter::CreatePublicKey(NewObject& next) {
                                       : static_cast<CK_ULONG>(key.modulus.size()) * 8;
     Accept(bits != 0 && !key.exponent.empty(), CKR_TEMPLATE_INCOMPLETE);
     Accept(bits <= 0xFFFF, CKR_ATTRIBUTE_VALUE_INVALID);
-    const auto privateHalf = isGenerated ? std::nullopt : FindPrivateHalf(key.modulus);
-    const CObjKeyContainer place =
-        privateHalf ? *privateHalf : ChoosePlace(0, static_cast<int>(bits), 0);
+    if (const auto privateHalf = isGenerated ? std::nullopt : FindPrivateHalf(key.modulus))
+        return AddPublicHalf(next, *privateHalf);
+    const CObjKeyContainer place = ChoosePlace(0, static_cast<int>(bits), 0);
     FillKey(next, place, 0, isGenerated);
-    const bool isOnCard = isGenerated || privateHalf;
-    CK_RV rv = isOnCard ? CKR_OK : SetCardObjectPublicKey(place.reference, key);
+    CK_RV rv = isGenerated ? CKR_OK : SetCardObjectPublicKey(place.reference, key);
     if (rv == CKR_OK)
         rv = Append(next);
     m_pair.reset();
@@ -372,6 +371,21 @@ CK_RV ObjectWriter::CreatePrivateKey(NewObject& next) {
     if (rv == CKR_OK && publicHalf != 0 && publicHalf != place.reference)
         rv = UpdatePublicKeyReference(publicHalf, place.reference, next.moved);
     return rv == CKR_OK ? Append(next) : rv;
+}
+
+// The card has its numbers already. Some programs write it twice and delete it once: the second one
+// would stay, and keep the place.
+CK_RV ObjectWriter::AddPublicHalf(NewObject& next, const CObjKeyContainer& place) {
+    m_pair.reset();
+    FillKey(next, place, 0, false);
+    const ByteVector encoding = next.entry.Encode();
+    for (const auto& object : m_directory.ReadAll(CKO_PUBLIC_KEY)) {
+        if (object->IsDescribedBy(encoding)) {
+            next.object = object.get();
+            return CKR_OK;
+        }
+    }
+    return Append(next);
 }
 
 // The place of the private key that was there before its public half.
