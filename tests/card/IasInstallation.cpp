@@ -1,5 +1,6 @@
 #include "IasInstallation.h"
 
+#include "CardNames.h"
 #include "IasCard.h"
 
 namespace test {
@@ -7,15 +8,9 @@ namespace test {
 IasInstallation::IasInstallation(const std::string& directory, const std::string& module)
     : m_path("VC_PATH", directory), m_systemPath("VC_SYSTEM_PATH", directory) {
     const std::string section = directory + "/SCU/SCUIasVellumV4/";
-    const auto card = [](const std::string& name, const std::string& atr) {
-        return "Card: " + name + "\nATR: " + atr + "\nATRMASK: " + std::string(atr.size(), 'F') +
-               "\n";
-    };
     WriteFile(directory + "/p11mux/conf", "");
-    WriteFile(directory + "/p11mux/ias/conf",
-              "Name: " + module + "\nType: IAS cards\nState: 1\n");
-    WriteFile(directory + "/atr.cnf", card("Contacts", IasCard::kContactAtr) +
-                                          card("Contactless", IasCard::kContactlessAtr));
+    WriteFile(directory + "/p11mux/ias/conf", "Name: " + module + "\nType: IAS cards\nState: 1\n");
+    NameCards(directory);
     WriteFile(section + "conf", "");
     WriteFile(section + "SupportedSmartCards/conf", "Card: Contacts\n");
     WriteFile(section + "SupportedCardsCL/conf", "Card: Contactless\n");

@@ -2,6 +2,7 @@
 // library. For those that link TestKeyStore.
 #pragma once
 
+#include "CardNames.h"
 #include "InstalledKeys.h"
 #include "KestrelCard.h"
 #include "TestSupport.h"
@@ -19,11 +20,9 @@ public:
     P15Installation(const std::string& directory, const std::string& module)
         : m_path("VC_PATH", directory), m_module(module), m_directory(directory) {
         const std::string unit = directory + "/SCU/SCUKestrelV2/";
-        const std::string atr = KestrelCard::kAtr;
         WriteFile(directory + "/p11mux/conf", "");
         Configure("");
-        WriteFile(directory + "/atr.cnf", "Card: Kestrel\nATR: " + atr +
-                                              "\nATRMASK: " + std::string(atr.size(), 'F') + "\n");
+        NameCards(directory);
         WriteFile(unit + "SupportedSmartCards/conf", "Card: Kestrel\n");
         WriteFile(unit + "SupportedAIDs/conf", "");
         WriteFile(unit + "SupportedAIDs/" + KestrelCard::Applet() + "/conf", "");

@@ -1,7 +1,8 @@
-// Runs a program with a card with files and an IAS card in the readers, for trying things out, then
+// Runs a program with a PKCS #15 card and an IAS card in the readers, for trying things out, then
 // shows what the cards were asked.
 #include "CardInformation.h"
 #include "IasCard.h"
+#include "P15Information.h"
 #include "PcscService.h"
 
 #include <cstdio>
@@ -14,17 +15,15 @@ int main(int argc, char** argv) {
         return 2;
     }
     try {
-        const auto card = std::make_shared<test::FileCard>();
-        card->AddFile("2f00", test::FromHex("61094f07a0000000630001"));
-        card->SetPin(1, "1234", "12345678");
-
         const test::PcscService service;
-        const test::InsertedCard inserted(card);
+        const auto p15Card = test::KestrelCard::Issued();
+        test::P15Information().PutOn(*p15Card);
+        const test::InsertedCard p15(p15Card);
         const auto iasCard = test::IasCard::Issued();
         test::CardInformation().PutOn(*iasCard);
         const test::InsertedCard ias(iasCard, test::PcscService::kSecondReader);
         const int status = std::system(argv[1]);
-        for (const test::InsertedCard* asked : {&inserted, &ias})
+        for (const test::InsertedCard* asked : {&p15, &ias})
             for (const std::string& line : asked->Log())
                 std::puts(line.c_str());
         return status == 0 ? 0 : 1;

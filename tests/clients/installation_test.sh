@@ -1,5 +1,5 @@
 #!/usr/bin/env bash
-# What `cmake --install` leaves for the whole machine and for one user, who then names a new card type.
+# What `cmake --install` leaves for the whole machine and for one user, who then names two types of cards.
 # Arguments: the build directory and the program that puts cards into the readers.
 set -euo pipefail
 build=$1
@@ -14,7 +14,9 @@ set -x
 [ -z "$(find machine/* ! -perm -004)" ]
 module=machine$(pkg-config --variable=p11_module_configs p11-kit-1)/p11mux.module
 [ -f "machine$(sed -n 's/^module: //p' "$module")" ]
-[ -f "machine$(sed -n 's/^Name: //p' machine/etc/VellumClient/p11mux/*_IAS_V4_Module/conf)" ]
+sed -n 's/^Name: //p' machine/etc/VellumClient/p11mux/*/conf >modules
+[ "$(wc -l <modules)" = 2 ]
+while read -r module; do [ -f "machine$module" ]; done <modules
 [ "$(stat -c %a machine/etc/VellumClient/Settings)" = 1777 ]
 if grep -rF -e "$build" -e "$work" machine; then exit 1; fi
 
@@ -24,11 +26,15 @@ cmake --install "$build" --prefix "$own"
 [ -x "$own/bin/BioPrompter" ]
 
 # As the README tells.
-atr=3B8F8001804F0CA0000003060300030000000068 aid=F04941532D41504C4554
 cd "$own/etc/VellumClient"
-printf '%s\n' 'Card: my card' "ATR: $atr" "ATRMASK: ${atr//?/F}" >>atr.cnf
-echo 'Card: my card' >>SCU/SCUIasVellumV4/SupportedSmartCards/conf
-touch "SCU/SCUIasVellumV4/SupportedAIDs/$aid"
+name_card() {
+    local unit=$1 atr=$2 aid=$3
+    printf '%s\n' "Card: my $unit" "ATR: $atr" "ATRMASK: ${atr//?/F}" >>atr.cnf
+    echo "Card: my $unit" >>"SCU/$unit/SupportedSmartCards/conf"
+    touch "SCU/$unit/SupportedAIDs/$aid"
+}
+name_card SCUIasVellumV4 3B8F8001804F0CA0000003060300030000000068 F04941532D41504C4554
+name_card SCUKestrelV2 3B8880014B455354524C56327A F04B45535452454C5632
 cd "$work"
 
 cp -r own/etc settings
@@ -37,5 +43,6 @@ diff -r settings own/etc
 
 export GNUTLS_PIN=1234
 p11tool="p11tool --provider $(sed -n 's/^module: //p' own/share/p11-kit/modules/p11mux.module)"
-"$testcard" "$p11tool --list-tokens | grep 'Label: Test card' &&
-    $p11tool --login --test-sign 'pkcs11:object=RSA%20key;type=private'"
+"$testcard" "[ \$($p11tool --list-tokens | grep -c 'Label: Test card') = 2 ] &&
+    $p11tool --login --test-sign 'pkcs11:model=Vellum%20V3;object=RSA%20key;type=private' &&
+    $p11tool --login --test-sign 'pkcs11:model=Vellum%20V2;object=Signing%20key;type=private'"

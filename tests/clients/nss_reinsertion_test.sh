@@ -4,7 +4,7 @@
 source "$(dirname "$0")/prepare.sh"
 
 use_nss
-coproc "$(dirname "$2")/nss-sign" profile "Test card:RSA key$certificate"
+coproc "$(dirname "$2")/nss-sign" profile "Test card:${certificates[0]}"
 # Asks with that PIN until the answer is the second argument: programs notice what happens to a card
 # a moment later. They sign only where they should.
 expect() {

@@ -7,8 +7,12 @@ use_nss
 # It ends with a failure where a reader has no card.
 (modutil -dbdir profile -list p11mux || true) | grep "Token Name: Test card"
 
-[ "$(certutil -L -d profile -h all | grep -cE "Test card:(RSA|EC) key$certificate +u,u,u")" = 2 ]
-[ "$(certutil -K -d profile -h all -f pin | grep -cE "(rsa .* RSA|ec .* EC) key")" = 2 ]
+certutil -L -d profile -h all >listed
+certutil -K -d profile -h all -f pin >keys
+for i in "${!keys[@]}"; do
+    grep -E "^Test card:${certificates[i]} +u,u,u" listed
+    grep -E "^<.*(rsa|ec) .* ${keys[i]}$" keys
+done
 refuses certutil -K -d profile -h "Test card" -f wrong-pin
 
 check_mail() {
@@ -23,7 +27,7 @@ openssl req -x509 -newkey ec -pkeyopt ec_paramgen_curve:P-256 -nodes -keyout aut
     -out authority.pem -subj /CN=Authority -addext keyUsage=keyCertSign
 certutil -A -d profile -n Authority -t ,C, -i authority.pem
 head -c 100 /dev/urandom >noise
-for key in "rsa -g 2048" "ec -q nistp256"; do
+for key in "${new_nss_keys[@]}"; do
     name=${key%% *}
     certutil -R -d profile -h "Test card" -k $key -s CN=$name -z noise -f pin -a -o request
     openssl x509 -req -in request -CA authority.pem -CAkey authority.key -out $name.pem
@@ -41,9 +45,13 @@ openssl pkcs12 -export -inkey backup.key -in backup.pem -name backup -passout fi
 pk12util -i backup -d profile -h "Test card" -k pin -w pin
 check_mail backup
 
-"$derive" profile "Test card:EC key$certificate" "$(<pin)"
+if [ ${#keys[@]} = 2 ]; then
+    "$derive" profile "Test card:${certificates[1]}" "$(<pin)"
+fi
 
 # RSA-PSS, as in TLS 1.3.
-certutil -S -x -d profile -h "Test card" -k $rsa_id --pss-sign -n pss -s CN=pss -t ,, -m 1 -f pin
-certutil -L -d profile -n "Test card:pss" -a >pss.pem
-openssl verify -check_ss_sig -CAfile pss.pem pss.pem
+if $signs_pss; then
+    certutil -S -x -d profile -h "Test card" -k $rsa_id --pss-sign -n pss -s CN=pss -t ,, -m 1 -f pin
+    certutil -L -d profile -n "Test card:pss" -a >pss.pem
+    openssl verify -check_ss_sig -CAfile pss.pem pss.pem
+fi

@@ -1,6 +1,7 @@
 # Gives a test a card and a directory of its own. Sourced with the test's arguments: the PKCS#11
-# library, nss-derive, and testtoken-setup for a card made of files. Without that with-ias-card runs
-# the test. The test ends at the first command that fails, which is the last one that it prints.
+# library, nss-derive, and the kind of card. That is "ias" or "p15" for a card in a reader, with which
+# with-ias-card or with-p15-card runs the test, or the path of testtoken-setup for one made of files.
+# The test ends at the first command that fails, which is the last one that it prints.
 set -euo pipefail
 
 library=$1
@@ -8,19 +9,33 @@ work=$(mktemp -d)
 trap 'rm -rf "$work"' EXIT
 cd "$work"
 
-if [ $# = 3 ]; then
-    export VC_PATH=$work/configuration
-    "$3" "$VC_PATH"
-    echo 123456 >pin
-    certificate=
-    curve=secp384r1
-    rsa_id=01
-else
-    echo 1234 >pin
-    certificate=" certificate" # stands behind the key's name
-    curve=secp256r1 # of the card's free place for a key
-    rsa_id=45
-fi
+# The labels of the card's keys, the RSA key first, and of their certificates in the same order.
+keys=("RSA key" "EC key")
+certificates=("RSA key certificate" "EC key certificate")
+rsa_id=45
+signs_pss=true
+# What the card has free places for, as p11tool and certutil are told.
+new_key=(ecdsa --curve secp256r1)
+new_nss_keys=("rsa -g 2048" "ec -q nistp256")
+echo 1234 >pin
+case $3 in
+    ias) ;;
+    p15)
+        keys=("Signing key")
+        certificates=("Signing certificate")
+        signs_pss=false
+        new_key=(rsa --bits 2048)
+        new_nss_keys=("rsa -g 2048")
+        ;;
+    *)
+        export VC_PATH=$work/configuration
+        "$3" "$VC_PATH"
+        certificates=("${keys[@]}")
+        rsa_id=01
+        new_key=(ecdsa --curve secp384r1)
+        echo 123456 >pin
+        ;;
+esac
 echo 999999 >wrong-pin
 echo "I owe you 10 euros." >letter
 echo "I owe you 99 euros." >forged-letter

@@ -1,10 +1,10 @@
 #!/usr/bin/env bash
 # Shows the card in the reader and signs a letter with it, for ./demo. Takes the PKCS#11 library and the
-# label of the certificate that belongs to the card's "RSA key"; the PIN is in GNUTLS_PIN.
+# labels of an RSA key on the card and of its certificate; the PIN is in GNUTLS_PIN.
 set -euo pipefail
 library=$1
-certificate="pkcs11:object=${2// /%20};type=cert"
-key="pkcs11:object=RSA%20key;type=private"
+key="pkcs11:object=${2// /%20};type=private"
+certificate="pkcs11:object=${3// /%20};type=cert"
 work=$(mktemp -d)
 trap 'rm -rf "$work"' EXIT
 

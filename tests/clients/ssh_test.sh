@@ -6,7 +6,7 @@ start_agent
 PIN_FILE=wrong-pin refuses ssh-add -s "$library"
 ssh-add -s "$library"
 ssh-keygen -D "$library" | tee keys
-[ "$(wc -l <keys)" = 2 ]
+[ "$(wc -l <keys)" = ${#keys[@]} ]
 while read -r key; do
     echo "$key" >key.pub
     echo "me $key" >signers

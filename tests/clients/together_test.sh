@@ -3,7 +3,7 @@
 source "$(dirname "$0")/prepare.sh"
 
 use_nss
-yes "$(<pin)" | "$(dirname "$2")/nss-sign" profile "Test card:RSA key$certificate" >answers &
+yes "$(<pin)" | "$(dirname "$2")/nss-sign" profile "Test card:${certificates[0]}" >answers &
 mail=$!
 
 export GNUTLS_PIN=$(<pin)
@@ -17,7 +17,7 @@ for i in 1 2 3; do
 done
 
 for i in {1..20}; do
-    "${card[@]}" --test-sign "pkcs11:object=RSA%20key;type=private" &
+    "${card[@]}" --test-sign "pkcs11:object=${keys[0]// /%20};type=private" &
     sleep 0.$((RANDOM % 2))$((RANDOM % 10))
     kill -9 $! || true
     wait $! || true

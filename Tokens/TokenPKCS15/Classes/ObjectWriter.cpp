@@ -363,6 +363,8 @@ CK_RV ObjectWriter::CreatePublicKey(NewObject& next) {
     const CObjKeyContainer place =
         privateHalf != nullptr ? PlaceOf(*privateHalf) : ChoosePlace(0, static_cast<int>(bits), 0);
     FillKey(next, place, 0, isGenerated);
+    if (privateHalf != nullptr && FindSame(next))
+        return CKR_OK;
     const bool isThere = isGenerated || privateHalf != nullptr;
     CK_RV rv = isThere ? CKR_OK : SetCardObjectPublicKey(place.reference, key);
     if (rv == CKR_OK)
@@ -371,6 +373,17 @@ CK_RV ObjectWriter::CreatePublicKey(NewObject& next) {
     if (rv == CKR_OK && isGenerated)
         m_pair = Pair{place.reference, place.modulusLength, key.exponent};
     return rv;
+}
+
+// Some programs write the public half of a pair twice, and delete it once: the other one would
+// stay, and keep the place.
+bool ObjectWriter::FindSame(NewObject& next) {
+    const ByteVector encoding = next.entry.Encode();
+    for (const auto& object : m_directory.ReadAll(next.objectClass)) {
+        if (object->IsDescribedBy(encoding))
+            next.object = object.get();
+    }
+    return next.object != nullptr;
 }
 
 CK_RV ObjectWriter::CreatePrivateKey(NewObject& next) {
@@ -403,13 +416,13 @@ CK_RV ObjectWriter::CreatePrivateKey(NewObject& next) {
     return rv == CKR_OK ? Append(next) : rv;
 }
 
-// The key of that class with that modulus, when the card doesn't list the other half of the pair;
-// null when there is none.
+// The key of that class with that modulus; null when there is none. A public one counts only while
+// the card doesn't list its private half.
 const CObjKeys_PKCS15* ObjectWriter::FindHalf(CK_OBJECT_CLASS half, const ByteVectorBase& modulus) {
-    const CK_OBJECT_CLASS other = half == CKO_PUBLIC_KEY ? CKO_PRIVATE_KEY : CKO_PUBLIC_KEY;
     std::set<int> listed;
-    const CK_RV rv = m_directory.ForEachEntry(
-        other, [&](const DirectoryEntry& entry) { listed.insert(entry.Key().keyReference); });
+    const auto list = [&](const DirectoryEntry& entry) { listed.insert(entry.Key().keyReference); };
+    const CK_RV rv =
+        half == CKO_PUBLIC_KEY ? m_directory.ForEachEntry(CKO_PRIVATE_KEY, list) : CKR_OK;
     Accept(rv == CKR_OK, rv);
     for (const auto& object : m_directory.ReadAll(half)) {
         const auto& key = static_cast<const CObjKeys_PKCS15&>(*object);

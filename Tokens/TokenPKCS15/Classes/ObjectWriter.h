@@ -42,6 +42,7 @@ private:
 
     CK_RV CreateValue(NewObject& next);
     CK_RV CreatePublicKey(NewObject& next);
+    CK_RV AddPublicHalf(NewObject& next, const CObjKeyContainer& place);
     CK_RV CreatePrivateKey(NewObject& next);
     CK_RV Append(NewObject& next);
     CK_RV WriteValue(bool isPrivate, const VC::ByteVectorBase& value, SFileReference& place);
@@ -61,6 +62,7 @@ private:
     CK_RV SetCardObjectPublicKey(unsigned char reference, const RsaPublicKey& key);
     CK_RV SetCardObjectPrivateKey(unsigned char reference, const PrivateNumbers& numbers);
     CK_RV GenerateKeyPair(unsigned char reference, const VC::ByteVector& exponent);
+    bool FindSame(NewObject& next);
     const CObjKeys_PKCS15* FindHalf(CK_OBJECT_CLASS half, const VC::ByteVectorBase& modulus);
     CK_RV UpdatePublicKeyReference(unsigned char from, unsigned char to,
                                    std::list<CTokObject*>& moved);

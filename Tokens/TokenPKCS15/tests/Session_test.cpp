@@ -296,7 +296,7 @@ TEST_F(SessionTest, DamagedFilesHideWhatTheyDescribe) {
         {P15Information::kApplications, "61(4f(a0000000031010))", false},
         {P15Information::kCardInfo, "30(02(00))", false},
         {P15Information::kObjectDirectory, "", false},
-        {P15Information::kAuthentication, "30(30())", true},
+        {P15Information::kAuthentication, "30(30())", false},
     };
     Start();
     for (const auto& c : cases) {

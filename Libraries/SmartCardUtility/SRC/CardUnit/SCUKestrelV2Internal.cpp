@@ -16,6 +16,7 @@
 #include <winscard.h>
 
 #include <algorithm>
+#include <list>
 #include <memory>
 #include <utility>
 
@@ -144,7 +145,11 @@ bool SCUKestrelV2Internal::SelectSupportedApplet_(AID& aid) {
     // Nobody else may meet the card between its applets.
     const PCSCTransaction transaction(GetPCSCSmartCardComm());
     transaction.Require();
-    CheckCorvaneCard();
+    std::list<AID> applets;
+    GetSupportedAIDList_(applets);
+    // Else the card is of another kind, and others may be using it.
+    if (!applets.empty())
+        CheckCorvaneCard();
     return SCUBase::SelectSupportedApplet_(aid);
 }
 

@@ -1,17 +1,18 @@
-// A program that uses an IAS card through the PKCS#11 library and the token module.
+// A program that uses a card through the PKCS#11 library and the card's token module.
 //
 // What these add to a signature is told without the card: its commands are sent once more by
 // themselves right after the signature, and the time that they take is subtracted.
 #include "Benchmark.h"
 #include "TestSupport.h"
 #include "TokenIASVL/SRC/tests/CardProgram.h"
+#include "TokenPKCS15/tests/P15Program.h"
 
 #include <winscard.h>
 
 #include <algorithm>
 #include <chrono>
-#include <functional>
 #include <memory>
+#include <optional>
 #include <stdexcept>
 #include <string>
 #include <vector>
@@ -59,37 +60,38 @@ private:
     SCARDHANDLE m_card = 0;
 };
 
-class Program : test::CardProgramTest {
+// Logged in, and warm.
+template <typename Fixture>
+class Program : Fixture {
 public:
-    Program() {
-        m_library.Start();
-        m_session = std::make_unique<test::Session>(m_library);
-        m_session->LogIn(kPin);
-        for (const char* const label : {"RSA key", "EC key"})
-            for (int i = 0; i < 3; ++i)
-                Sign(label);
+    explicit Program(const std::string& label) : m_label(label) {
+        this->m_library.Start();
+        m_session.emplace(this->m_library, this->m_library.Slots().front());
+        m_session->LogIn(Fixture::kPin);
+        m_key = m_session->Find(CKO_PRIVATE_KEY, label);
+        for (int i = 0; i < 3; ++i)
+            Sign();
     }
 
     int CountSignature() {
-        Sign("EC key");
-        m_inserted->ClearLog();
-        Sign("EC key");
-        return Commands();
+        this->m_inserted->ClearLog();
+        Sign();
+        return this->Commands();
     }
 
     int CountSearch() {
-        m_inserted->ClearLog();
-        Require(m_session->Find(CKO_PRIVATE_KEY, "EC key") != 0, "the key isn't found");
-        return Commands();
+        this->m_inserted->ClearLog();
+        Require(m_session->Find(CKO_PRIVATE_KEY, m_label) != 0, "the key isn't found");
+        return this->Commands();
     }
 
     // In microseconds, the median until now.
-    int TimeBesideCard(const std::string& label) {
-        Sign(label);
-        m_inserted->ClearLog();
-        const double whole = TimeOf([&] { Sign(label); });
+    int TimeBesideCard() {
+        Sign();
+        this->m_inserted->ClearLog();
+        const double whole = TimeOf([&] { Sign(); });
         std::vector<Bytes> commands;
-        for (const std::string& line : m_inserted->Log())
+        for (const std::string& line : this->m_inserted->Log())
             commands.push_back(test::FromHex(line.substr(0, line.find(' '))));
         m_times.push_back(whole - TimeOf([&] { m_plainCard.Send(commands); }));
         const auto middle = m_times.begin() + static_cast<std::ptrdiff_t>(m_times.size() / 2);
@@ -108,26 +110,26 @@ private:
             .count();
     }
 
-    void Sign(const std::string& label) {
-        CK_OBJECT_HANDLE& key = m_keys[label];
-        if (key == 0)
-            key = m_session->Find(CKO_PRIVATE_KEY, label);
-        const CK_MECHANISM_TYPE type = label == "EC key" ? CKM_ECDSA : CKM_RSA_PKCS;
-        Require(!m_session->Sign({type, nullptr, 0}, key, Bytes(32, 0x5A)).empty(), "no signature");
+    void Sign() const {
+        const CK_MECHANISM_TYPE type = m_label == "EC key" ? CKM_ECDSA : CKM_RSA_PKCS;
+        Require(!m_session->Sign({type, nullptr, 0}, m_key, Bytes(32, 0x5A)).empty(),
+                "no signature");
     }
 
-    std::unique_ptr<test::Session> m_session;
-    std::map<std::string, CK_OBJECT_HANDLE> m_keys;
+    const std::string m_label;
+    std::optional<test::Session> m_session;
+    CK_OBJECT_HANDLE m_key = 0;
     PlainCard m_plainCard;
     std::vector<double> m_times;
 };
 
 // The service wants a process without other threads.
-benchmark::CountingWork InProgram(const std::function<int(Program&)>& count) {
+template <typename Program>
+benchmark::CountingWork InProgram(const char* key, int (Program::*count)()) {
     const auto process = std::make_shared<ChildProcess>([=](const ChildProcess::Parent& parent) {
-        Program program;
+        Program program(key);
         for (;; parent.Wait())
-            for (const char digit : std::to_string(count(program)) + "\n")
+            for (const char digit : std::to_string((program.*count)()) + "\n")
                 parent.Report(digit);
         return 0;
     });
@@ -146,15 +148,24 @@ benchmark::CountingWork InProgram(const std::function<int(Program&)>& count) {
     };
 }
 
+using Ias = Program<test::CardProgramTest>;
+using P15 = Program<test::P15ProgramTest>;
+
 const benchmark::Measurement measurements[] = {
     {"sign with an IAS card twice, in an open session: for the second", "commands",
-     [] { return InProgram([](Program& program) { return program.CountSignature(); }); }},
+     [] { return InProgram("EC key", &Ias::CountSignature); }},
+    {"the same with a PKCS #15 card", "commands",
+     [] { return InProgram("Signing key", &P15::CountSignature); }},
     {"find a key on an IAS card again", "commands",
-     [] { return InProgram([](Program& program) { return program.CountSearch(); }); }},
+     [] { return InProgram("EC key", &Ias::CountSearch); }},
+    {"find a key on a PKCS #15 card again", "commands",
+     [] { return InProgram("Signing key", &P15::CountSearch); }},
     {"EC P-256 signatures by an IAS card: beside the card each takes", "us",
-     [] { return InProgram([](Program& program) { return program.TimeBesideCard("EC key"); }); }},
+     [] { return InProgram("EC key", &Ias::TimeBesideCard); }},
     {"RSA 2048 signatures by an IAS card: beside the card each takes", "us",
-     [] { return InProgram([](Program& program) { return program.TimeBesideCard("RSA key"); }); }},
+     [] { return InProgram("RSA key", &Ias::TimeBesideCard); }},
+    {"RSA 2048 signatures by a PKCS #15 card: beside the card each takes", "us",
+     [] { return InProgram("Signing key", &P15::TimeBesideCard); }},
 };
 
 } // namespace

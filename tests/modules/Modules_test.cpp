@@ -1,0 +1,133 @@
+// An IAS card in one reader and a PKCS #15 card in the other, for a program that loads both
+// modules.
+#include "CardInformation.h"
+#include "IasInstallation.h"
+#include "P15Information.h"
+#include "P15Installation.h"
+#include "PcscService.h"
+#include "p11mux/tests/Program.h"
+
+#include <algorithm>
+#include <filesystem>
+#include <optional>
+
+using namespace test;
+
+namespace {
+
+// One of the two cards, with the labels of its key and certificate.
+struct Card {
+    std::shared_ptr<CardType> type;
+    const char* reader;
+    std::string applet;
+    const char* key;
+    const char* certificate;
+    std::optional<InsertedCard> inserted = std::nullopt;
+
+    void Insert() { inserted.emplace(type, reader); }
+    bool WasAskedFor(const std::string& name) const {
+        const std::vector<std::string> log = inserted->Log();
+        return std::any_of(log.begin(), log.end(), [&](const std::string& line) {
+            return line.find(name) < line.find(" -> ");
+        });
+    }
+};
+
+// What Kestrel cards are tried with before all else.
+constexpr const char* kCorvane = "a0000001444d554c544f53";
+
+class ModulesTest : public testing::TestWithParam<const char*> {
+protected:
+    ModulesTest() {
+        const auto ias = IasCard::Issued();
+        CardInformation().PutOn(*ias);
+        m_ias.type = ias;
+        const auto p15 = KestrelCard::Issued();
+        P15Information().PutOn(*p15);
+        m_p15.type = p15;
+        WriteFile(m_settings / "p11mux/conf", "MergeMode: " + std::string(GetParam()) + "\n");
+    }
+    ~ModulesTest() override { m_library->C_Finalize(nullptr); }
+
+    // Those through which the program finds the card's certificate.
+    std::vector<CK_SLOT_ID> SlotsOf(const Card& card) const {
+        std::vector<CK_SLOT_ID> slots;
+        for (const CK_SLOT_ID slot : m_library.Slots()) {
+            CK_TOKEN_INFO token;
+            if (m_library->C_GetTokenInfo(slot, &token) != CKR_OK)
+                continue;
+            const Session session(m_library, slot);
+            if (session.Find(CKO_CERTIFICATE, card.certificate) != 0)
+                slots.push_back(slot);
+            m_library->C_CloseSession(session);
+        }
+        return slots;
+    }
+
+    bool HasSlots(const Card& card, std::size_t count) const {
+        return Becomes([&] { return SlotsOf(card).size() == count; });
+    }
+
+    void LogInAndSign(const Card& card) const {
+        const Session session(m_library, SlotsOf(card).at(0));
+        session.LogIn("1234");
+        Sign(card, session);
+    }
+
+    static void Sign(const Card& card, const Session& session) {
+        const CK_OBJECT_HANDLE key = session.Find(CKO_PRIVATE_KEY, card.key);
+        EXPECT_EQ(session.Sign({CKM_RSA_PKCS, nullptr, 0}, key, {'m', 'e'}).size(), 256U);
+    }
+
+    const TempDir m_settings;
+    const IasInstallation m_iasInstallation{m_settings.Path(), IAS_TOKEN_LIBRARY};
+    const P15Installation m_p15Installation{m_settings.Path(), P15_TOKEN_LIBRARY};
+    const PcscService m_service;
+    Card m_ias{nullptr, PcscService::kReader, IasCard::Applet(), "RSA key", "RSA key certificate"};
+    Card m_p15{nullptr, PcscService::kSecondReader, KestrelCard::Applet(), "Signing key",
+               "Signing certificate"};
+    Library m_library; // not started yet
+};
+
+INSTANTIATE_TEST_SUITE_P(, ModulesTest, testing::Values("NoMerge", "VirtualMerge", "RealMerge"),
+                         [](const auto& mode) { return std::string(mode.param); });
+
+} // namespace
+
+TEST_P(ModulesTest, EachUsesItsOwnCard) {
+    m_ias.Insert();
+    m_p15.Insert();
+    m_library.Start();
+    for (Card* const card : {&m_ias, &m_p15}) {
+        ASSERT_EQ(SlotsOf(*card).size(), 1U) << card->key;
+        LogInAndSign(*card);
+    }
+    // Neither has lost its user to the other module.
+    for (Card* const card : {&m_ias, &m_p15})
+        Sign(*card, Session(m_library, SlotsOf(*card).at(0)));
+    EXPECT_FALSE(m_ias.WasAskedFor(m_p15.applet));
+    EXPECT_FALSE(m_p15.WasAskedFor(m_ias.applet));
+}
+
+TEST_P(ModulesTest, OneCardNeedsNoOther) {
+    m_p15.Insert();
+    m_library.Start();
+    ASSERT_TRUE(HasSlots(m_p15, 1));
+    LogInAndSign(m_p15);
+    m_p15.inserted.reset();
+    m_ias.Insert();
+    ASSERT_TRUE(HasSlots(m_ias, 1));
+    EXPECT_TRUE(HasSlots(m_p15, 0));
+    LogInAndSign(m_ias);
+}
+
+// As it is installed, for who has IAS cards only.
+TEST_P(ModulesTest, ModuleWithoutCardsOfItsOwnLeavesOthersAlone) {
+    const std::string unit = m_settings / "SCU/SCUKestrelV2/";
+    std::filesystem::remove_all(unit + "SupportedAIDs/" + m_p15.applet);
+    WriteFile(unit + "SupportedSmartCards/conf", "");
+    m_ias.Insert();
+    m_library.Start();
+    LogInAndSign(m_ias);
+    EXPECT_FALSE(m_ias.WasAskedFor(kCorvane));
+}
