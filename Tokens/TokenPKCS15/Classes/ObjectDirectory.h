@@ -70,7 +70,6 @@ private:
     };
 
     Part& At(CK_OBJECT_CLASS objectClass) { return m_parts.at(objectClass); }
-    bool MayRead(CEFInfo& file);
     bool ReadNext(CK_OBJECT_CLASS objectClass, bool withPrivate);
     void ReadObjects(CK_OBJECT_CLASS objectClass, CEFInfo& file);
     void ForgetMissing(ObjectList& objects, const CEFInfo& file, const EntryFile& entries);

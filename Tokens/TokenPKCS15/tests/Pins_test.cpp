@@ -217,7 +217,7 @@ TEST_F(PinsTest, ReadsOtherDescriptions) {
         CK_RV wrong;
         CK_RV right;
     } cases[] = {
-        {"reference with a sign", "80020081", "800181", CKR_PIN_INCORRECT, CKR_OK},
+        {"reference with a sign", "80020081", "8002ff81", CKR_PIN_INCORRECT, CKR_OK},
         // Without a PIN in it the command would only ask, and the card says yes.
         {"no stored length", "020104020108", "020104020100", CKR_PIN_INVALID, CKR_PIN_INVALID},
     };

@@ -160,7 +160,8 @@ TEST_F(KeyUse, GoesOnWhenOthersMadeTheCardForgetThePin) {
     EXPECT_EQ(Sign(text, out.data(), &length), CKR_USER_NOT_LOGGED_IN);
     EXPECT_EQ(m_library->C_SignInit(*m_session, &m_pkcs1, m_key), CKR_USER_NOT_LOGGED_IN);
     const std::vector<std::string> log = m_inserted->Log();
-    EXPECT_EQ(std::count_if(log.begin(), log.end(),
-                            [](const std::string& each) { return each.find("63c") != each.npos; }),
-              1);
+    EXPECT_EQ(
+        std::count_if(log.begin(), log.end(),
+                      [](const std::string& each) { return each.rfind("0020008108", 0) == 0; }),
+        1);
 }
