@@ -2,7 +2,10 @@
 #pragma once
 
 #include "CardType.h"
+#include "PcscService.h"
 
+#include <cstdio>
+#include <exception>
 #include <memory>
 #include <string>
 
@@ -15,5 +18,22 @@ namespace test {
 // and the same with "insert".
 int WithCard(const std::shared_ptr<CardType>& card, const std::string& directory,
              const char* command);
+
+// A whole program that does it. Its arguments are the directory, which gets an Installation for the
+// card's users, the token module for that, and the command.
+template <typename Installation, typename NewCard>
+int ProgramWithCard(int argc, char** argv, NewCard newCard) try {
+    if (argc != 4) {
+        std::fprintf(stderr, "Usage: %s <directory for settings> <token module> <shell command>\n",
+                     argv[0]);
+        return 2;
+    }
+    const PcscService service;
+    const Installation installation(argv[1], argv[2]);
+    return WithCard(newCard(), argv[1], argv[3]);
+} catch (const std::exception& failure) {
+    std::fprintf(stderr, "%s\n", failure.what());
+    return 3;
+}
 
 } // namespace test

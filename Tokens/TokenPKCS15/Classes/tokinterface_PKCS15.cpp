@@ -36,12 +36,6 @@ void Fill(unsigned char (&field)[size], const std::string& text) {
     std::fill(std::copy_n(text.begin(), std::min(text.size(), size), field), field + size, ' ');
 }
 
-CK_RV ParseTokenInfo(const ByteVector& content, TokenInfoRecord& info) {
-    const int result = cc_pkcs15_parse_tokeninfo(nullptr, &info, content.begin(),
-                                                 static_cast<std::size_t>(content.size()));
-    return result == 0 ? CKR_OK : CKR_FUNCTION_FAILED;
-}
-
 } // namespace
 
 // ---- The session ----
@@ -255,15 +249,23 @@ CK_RV CTokenInterface_PKCS15::GetSlotInfo(CK_SLOT_INFO& info, std::string& appli
     return CKR_OK;
 }
 
+CK_RV CTokenInterface_PKCS15::ReadCIAInfo(CEFInfo& file, ByteVector& content,
+                                          TokenInfoRecord& info) {
+    const CK_RV rv = m_files.ReadEntries(file, content);
+    if (rv != CKR_OK)
+        return TOK_RESULT(rv);
+    const int result = cc_pkcs15_parse_tokeninfo(nullptr, &info, content.begin(),
+                                                 static_cast<std::size_t>(content.size()));
+    return result == 0 ? CKR_OK : TOK_RESULT(CKR_FUNCTION_FAILED);
+}
+
 CK_RV CTokenInterface_PKCS15::GetTokenInfo() {
     CEFInfo file = m_directory.FileOf(kTokenInfo);
     ByteVector content(0);
     OwnedTokenInfo info;
-    CK_RV rv = m_files.ReadEntries(file, content);
-    if (rv == CKR_OK)
-        rv = ParseTokenInfo(content, info);
+    const CK_RV rv = ReadCIAInfo(file, content, info);
     if (rv != CKR_OK)
-        return TOK_RESULT(rv);
+        return rv;
     m_info = {Cut(info.label, kLabelLength),
               Cut(info.serialNumber, 16),
               Cut(info.manufacturerId, 32),
@@ -352,11 +354,9 @@ CK_RV CTokenInterface_PKCS15::UpdateLabel(const unsigned char (&label)[32]) {
     CEFInfo file = m_directory.FileOf(kTokenInfo);
     ByteVector content(0);
     OwnedTokenInfo info;
-    CK_RV rv = m_files.ReadEntries(file, content);
-    if (rv == CKR_OK)
-        rv = ParseTokenInfo(content, info);
+    const CK_RV rv = ReadCIAInfo(file, content, info);
     if (rv != CKR_OK)
-        return TOK_RESULT(rv);
+        return rv;
     const int size = SizeOfElement(content);
     if (size == 0)
         return TOK_RESULT(CKR_FUNCTION_FAILED);

@@ -130,6 +130,7 @@ private:
     bool Connect(CTokInterface* sharedWith);
     void ForgetCard();
     CK_RV GetDIRInfo(ApplicationList& list);
+    CK_RV ReadCIAInfo(CEFInfo& file, VC::ByteVector& content, TokenInfoRecord& info);
 
     CK_RV LogInAgain(const VC::ByteVectorBase& pin);
     CK_RV AskForPin();
