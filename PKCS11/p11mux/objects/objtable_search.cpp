@@ -101,6 +101,9 @@ CK_RV CObjectTable::Reread(CTableEntry& entry) const {
     const CK_RV rv = ReadTokenObject(entry.tokenObject, &attributes, &facts);
     if (rv != CKR_OK)
         return rv;
+    // Another process may have changed it. The module may tell it on request only.
+    if (entry.objectClass == CKO_DATA && !attributes.Has(CKA_VALUE))
+        attributes.Add(CKA_VALUE, nullptr, 0);
     Store(*entry.object, attributes);
     ShareCurrent(entry);
     return CKR_OK;

@@ -140,14 +140,19 @@ protected:
 };
 
 void SharedRoomTest::ShareWith(uid_t user) {
-    const auto deleteTwo = [this](const ChildProcess::Parent& parent) {
+    const auto data = [this] { return m_session->Find(CKO_DATA, "Public data"); };
+    const Bytes before = m_session->Read(data(), CKA_VALUE);
+    const Bytes changed(before.size(), 'c');
+    const auto changeCard = [&](const ChildProcess::Parent& parent) {
         parent.Wait();
         Begin();
-        parent.Report(Delete(CKO_CERTIFICATE, "Two") == CKR_OK ? '-' : '?');
+        const bool isDone = Delete(CKO_CERTIFICATE, "Two") == CKR_OK &&
+                            Change(data(), {{CKA_VALUE, changed}}) == CKR_OK;
+        parent.Report(isDone ? '-' : '?');
         parent.Wait();
         return 0;
     };
-    const ChildProcess other(deleteTwo, user);
+    const ChildProcess other(changeCard, user);
     CK_ULONG free = FreeSpace();
     for (const char* const label : {"One", "Two", "Three"})
         EXPECT_EQ(Create(CertificateTemplate(label)), CKR_OK);
@@ -155,6 +160,7 @@ void SharedRoomTest::ShareWith(uid_t user) {
     EXPECT_EQ(other.Next(), '-');
     EXPECT_EQ(Create(CertificateTemplate("Another")), CKR_OK);
     EXPECT_EQ(m_session->Find(CKO_CERTIFICATE, "Two"), 0u);
+    EXPECT_EQ(m_session->Read(data(), CKA_VALUE), changed);
     for (const char* const label : {"One", "Three", "Another"}) {
         EXPECT_EQ(m_session->Read(m_session->Find(CKO_CERTIFICATE, label), CKA_VALUE), Der(label));
         free -= Der(label).size();
