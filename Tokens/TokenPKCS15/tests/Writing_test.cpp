@@ -158,6 +158,11 @@ void SharedRoomTest::ShareWith(uid_t user) {
         EXPECT_EQ(Create(CertificateTemplate(label)), CKR_OK);
     other.Tell();
     EXPECT_EQ(other.Next(), '-');
+    ChildProcess firstToNotice([this](const ChildProcess::Parent&) {
+        Begin();
+        return m_session->Find(CKO_CERTIFICATE, "Two") == 0 ? 0 : 1;
+    });
+    EXPECT_EQ(firstToNotice.Join(), 0);
     EXPECT_EQ(Create(CertificateTemplate("Another")), CKR_OK);
     EXPECT_EQ(m_session->Find(CKO_CERTIFICATE, "Two"), 0u);
     EXPECT_EQ(m_session->Read(data(), CKA_VALUE), changed);

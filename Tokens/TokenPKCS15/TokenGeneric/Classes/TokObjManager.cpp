@@ -101,6 +101,7 @@ void CTokObjManager::TakeChanges(CTokInterface& token) {
     if (isChanged) {
         m_listed = {};
         token.SynchroniseLocalCache(m_table.All(token.identity()));
+        token.setCacheRefreshed(true); // what the caller knows may have gone or changed, too
     }
     if (m_unchecked.erase(token.getDeviceId()) != 0 || isChanged)
         CheckFiles(token);
