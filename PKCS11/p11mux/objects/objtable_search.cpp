@@ -19,15 +19,21 @@ bool IsDeviceFailure(CK_RV rv) {
 }
 
 // Modules may leave these out of the list of an object's attributes: they take the card's time.
+constexpr CK_ATTRIBUTE_TYPE kToldOnRequest[] = {CKA_VALUE, CKA_SUBJECT, CKA_MODULUS,
+                                                CKA_PUBLIC_EXPONENT};
+
 bool IsToldOnRequest(const AttributeTemplate& attributes, CK_ULONG index) {
-    switch (attributes.Data()[index].type) {
-    case CKA_VALUE:
-    case CKA_SUBJECT:
-    case CKA_MODULUS:
-    case CKA_PUBLIC_EXPONENT:
-        return true;
-    default:
-        return false;
+    return std::count(std::begin(kToldOnRequest), std::end(kToldOnRequest),
+                      attributes.Data()[index].type) != 0;
+}
+
+// Another process may have changed them. Only the secret of a key may be known nowhere else.
+void AskAnew(const CTableEntry& entry, AttributeTemplate& attributes) {
+    const bool hasSecret =
+        entry.objectClass == CKO_PRIVATE_KEY || entry.objectClass == CKO_SECRET_KEY;
+    for (const CK_ATTRIBUTE_TYPE type : kToldOnRequest) {
+        if (!attributes.Has(type) && !(type == CKA_VALUE && hasSecret))
+            attributes.Add(type, nullptr, 0);
     }
 }
 
@@ -101,9 +107,7 @@ CK_RV CObjectTable::Reread(CTableEntry& entry) const {
     const CK_RV rv = ReadTokenObject(entry.tokenObject, &attributes, &facts);
     if (rv != CKR_OK)
         return rv;
-    // Another process may have changed it. The module may tell it on request only.
-    if (entry.objectClass == CKO_DATA && !attributes.Has(CKA_VALUE))
-        attributes.Add(CKA_VALUE, nullptr, 0);
+    AskAnew(entry, attributes);
     Store(*entry.object, attributes);
     ShareCurrent(entry);
     return CKR_OK;
