@@ -370,7 +370,8 @@ CK_RV CTokenInterface_PKCS15::UpdateLabel(const unsigned char (&label)[32]) {
     int end = changed.size();
     while (start < end && changed[start] == content[start])
         ++start;
-    while (end > start && changed[end - 1] == content[end - 1])
+    // What stands behind the old information isn't known.
+    while (end > start && end <= size && changed[end - 1] == content[end - 1])
         --end;
     return start == end ? CKR_OK
                         : TOK_RESULT(m_files.UpdateEFPart(
