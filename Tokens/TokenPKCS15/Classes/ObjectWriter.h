@@ -42,7 +42,6 @@ private:
 
     CK_RV CreateValue(NewObject& next);
     CK_RV CreatePublicKey(NewObject& next);
-    CK_RV AddPublicHalf(NewObject& next, const CObjKeyContainer& place);
     CK_RV CreatePrivateKey(NewObject& next);
     CK_RV Append(NewObject& next);
     CK_RV WriteValue(bool isPrivate, const VC::ByteVectorBase& value, SFileReference& place);

@@ -415,6 +415,7 @@ CK_RV CTokenInterface_PKCS15::UpdateObject(CTokObject& object, const AttributeLi
 
 CK_RV CTokenInterface_PKCS15::DeleteObjectFromHandle(CK_OBJECT_HANDLE handle,
                                                      std::list<CTokObject*>& moved) {
+    TOK_TRACE("DeleteObjectFromHandle: hObject: 0x%08lX", handle);
     CTokObject_PKCS15* const object = m_directory.GetObjectFromHandle(handle);
     return object != nullptr ? m_writer.DeleteObjectOnCard(*object, moved)
                              : TOK_RESULT(CKR_OBJECT_HANDLE_INVALID);
@@ -446,10 +447,6 @@ void CTokenInterface_PKCS15::SynchroniseLocalCache(const std::vector<SObjRefEntr
 }
 
 // ---- PINs ----
-
-bool CTokenInterface_PKCS15::IsAuthPathProtected(unsigned short pinLength, bool checkLength) {
-    return CTokInterface::IsAuthPathProtected(pinLength, checkLength);
-}
 
 bool CTokenInterface_PKCS15::GetSecurePinInfo(SecPinInfo& info) {
     constexpr int kFinger = 7;
