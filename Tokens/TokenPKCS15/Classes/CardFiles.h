@@ -8,7 +8,8 @@
 #include <functional>
 #include <optional>
 
-constexpr unsigned short kNeedsPin = 0x6982; // why a card refuses a command
+// Why a card refuses a command: it wants the PIN, or the channel.
+constexpr unsigned short kNeedsPin = 0x6982;
 
 // An elementary file, and what is known of it.
 class CEFInfo {
