@@ -125,8 +125,13 @@ CK_ULONG CardRoom::TotalSpace(bool isPrivate) {
 
 // ---- Values ----
 
+// Whatever entries say, there are no values in the card's lists.
 CK_RV CardRoom::ReadValuePlaces(std::vector<CUnusedSpace>& used) {
-    CK_RV rv = CKR_OK;
+    CK_RV rv = m_directory.GetEFList();
+    for (const CEFInfo& list : m_directory.Lists()) {
+        CUnusedSpace& whole = used.emplace_back();
+        whole.area = {list.getPath(), 0, kLongestFile};
+    }
     for (const CK_OBJECT_CLASS objectClass : {CKO_CERTIFICATE, CKO_DATA}) {
         if (rv == CKR_OK)
             rv = m_directory.ForEachEntry(objectClass, [&](const DirectoryEntry& entry) {
@@ -143,7 +148,7 @@ void CardRoom::Measure(SFileReference& area) {
     CEFInfo file(area.path);
     if (area.length < 0 && m_files.Select(file) == CKR_OK)
         area.length = file.getFileSize() - area.offset;
-    area.length = std::max(area.length, 0);
+    Limit(area);
 }
 
 CK_RV CardRoom::FindSpace(bool isPrivate, int size, SFileReference& place) {
@@ -200,7 +205,7 @@ CK_RV CardRoom::ReadContainers(std::list<CObjKeyContainer>& containers) {
         if (entry == nullptr)
             continue;
         const KeyInfoRecord& key = entry->Key();
-        containers.push_front({static_cast<unsigned char>(std::max(key.keyReference, 0)),
+        containers.push_front({ReferenceOf(key),
                                static_cast<int>(key.modulusLength), key.usage,
                                entry->Common().authId.length != 0,
                                entry->Common().userConsent == 1});
@@ -238,7 +243,7 @@ CK_RV CardRoom::getKeyContainers(std::list<CK_KEY_CONT_INFO>& infos) {
 
 CK_RV CardRoom::ReadKeyReferences(CK_OBJECT_CLASS objectClass, std::set<int>& used) {
     return m_directory.ForEachEntry(
-        objectClass, [&](const DirectoryEntry& entry) { used.insert(entry.Key().keyReference); });
+        objectClass, [&](const DirectoryEntry& entry) { used.insert(ReferenceOf(entry.Key())); });
 }
 
 CK_RV CardRoom::FreeKeyPlaces(unsigned char exception, std::list<CObjKeyContainer>& places) {
