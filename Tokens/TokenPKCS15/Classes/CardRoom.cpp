@@ -205,8 +205,7 @@ CK_RV CardRoom::ReadContainers(std::list<CObjKeyContainer>& containers) {
         if (entry == nullptr)
             continue;
         const KeyInfoRecord& key = entry->Key();
-        containers.push_front({ReferenceOf(key),
-                               static_cast<int>(key.modulusLength), key.usage,
+        containers.push_front({ReferenceOf(key), static_cast<int>(key.modulusLength), key.usage,
                                entry->Common().authId.length != 0,
                                entry->Common().userConsent == 1});
     }
