@@ -205,7 +205,8 @@ CK_RV CardRoom::ReadContainers(std::list<CObjKeyContainer>& containers) {
         if (entry == nullptr)
             continue;
         const KeyInfoRecord& key = entry->Key();
-        containers.push_front({ReferenceOf(key), static_cast<int>(key.modulusLength), key.usage,
+        containers.push_front({static_cast<unsigned char>(std::max(key.keyReference, 0)),
+                               static_cast<int>(key.modulusLength), key.usage,
                                entry->Common().authId.length != 0,
                                entry->Common().userConsent == 1});
     }
@@ -242,7 +243,7 @@ CK_RV CardRoom::getKeyContainers(std::list<CK_KEY_CONT_INFO>& infos) {
 
 CK_RV CardRoom::ReadKeyReferences(CK_OBJECT_CLASS objectClass, std::set<int>& used) {
     return m_directory.ForEachEntry(
-        objectClass, [&](const DirectoryEntry& entry) { used.insert(ReferenceOf(entry.Key())); });
+        objectClass, [&](const DirectoryEntry& entry) { used.insert(entry.Key().keyReference); });
 }
 
 CK_RV CardRoom::FreeKeyPlaces(unsigned char exception, std::list<CObjKeyContainer>& places) {

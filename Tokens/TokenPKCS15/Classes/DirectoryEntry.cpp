@@ -104,11 +104,6 @@ void DirectoryEntry::SetValuePlace(const SFileReference& place) {
     path.count = place.length;
 }
 
-unsigned char ReferenceOf(const KeyInfoRecord& key) {
-    constexpr int kNone = -1;
-    return static_cast<unsigned char>(key.keyReference != kNone ? key.keyReference : 0);
-}
-
 ByteVector BytesOf(const P15Id& id) {
     return Bytes(id);
 }

@@ -44,10 +44,6 @@ private:
     OwnedObject m_object;
 };
 
-// As commands have it: one byte, which some cards write as a negative number. 0 for a key whose
-// entry doesn't name it.
-unsigned char ReferenceOf(const KeyInfoRecord& key);
-
 // Values between the codec's records and the others. What is too long for a record is cut off.
 VC::ByteVector BytesOf(const P15Id& id);
 VC::ByteVector BytesOf(const P15Path& path);

@@ -420,7 +420,7 @@ CK_RV ObjectWriter::CreatePrivateKey(NewObject& next) {
 // the card doesn't list its private half.
 const CObjKeys_PKCS15* ObjectWriter::FindHalf(CK_OBJECT_CLASS half, const ByteVectorBase& modulus) {
     std::set<int> listed;
-    const auto list = [&](const DirectoryEntry& entry) { listed.insert(ReferenceOf(entry.Key())); };
+    const auto list = [&](const DirectoryEntry& entry) { listed.insert(entry.Key().keyReference); };
     const CK_RV rv =
         half == CKO_PUBLIC_KEY ? m_directory.ForEachEntry(CKO_PRIVATE_KEY, list) : CKR_OK;
     Accept(rv == CKR_OK, rv);
@@ -442,7 +442,7 @@ CK_RV ObjectWriter::UpdatePublicKeyReference(unsigned char from, unsigned char t
             [&](EntryFile& entries) -> CK_RV {
                 for (const EntryFile::Entry each : std::vector(entries.Entries())) {
                     const auto entry = DirectoryEntry::Decode(CKO_PUBLIC_KEY, entries.At(each));
-                    if (each.isGap || entry == nullptr || ReferenceOf(entry->Key()) != from)
+                    if (each.isGap || entry == nullptr || entry->Key().keyReference != from)
                         continue;
                     entry->Key().keyReference = to;
                     return entries.Replace(each.offset, entry->Encode());

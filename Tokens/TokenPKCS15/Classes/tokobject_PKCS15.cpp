@@ -205,7 +205,7 @@ std::vector<CK_ATTRIBUTE_TYPE> CTokObject_PKCS15::Types() const {
 // ---- Keys ----
 
 unsigned char CObjKeys_PKCS15::getReference() const {
-    return ReferenceOf(Entry().Key());
+    return static_cast<unsigned char>(std::max(Entry().Key().keyReference, 0));
 }
 
 CTokObject_PKCS15::Value CObjKeys_PKCS15::ReadOwn(CK_ATTRIBUTE_TYPE type) {

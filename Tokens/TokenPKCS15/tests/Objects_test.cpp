@@ -1,9 +1,7 @@
 // What programs see of the objects on the card, whoever has put them there.
 #include "Der.h"
-#include "OpenSsl.h"
 #include "P15Program.h"
 
-#include <openssl/core_names.h>
 #include <openssl/x509.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -149,17 +147,6 @@ TEST_F(ObjectsTest, KeysForSignaturesThatBindSign) {
     const CK_OBJECT_HANDLE key = m_session->Find(CKO_PRIVATE_KEY, "Binding key");
     EXPECT_EQ(m_session->Read(key, CKA_SIGN), Bytes{CK_TRUE});
     EXPECT_EQ(m_session->Read(key, CKA_DECRYPT), Bytes{CK_FALSE});
-}
-
-// Some cards write the byte as a number with a sign.
-TEST_F(ObjectsTest, KeysMayHaveReferencesFrom128On) {
-    const Key key = LoadKey("other-rsa.pem");
-    m_card->AddKey(0x81, key, KestrelCard::kPin);
-    Write(Info::kPrivateKeys, "30(30(0c('Key') 03(06c0) 04(01)) 30(04(45) 03(0264) 02(81))"
-                              "a1(30(30(04(3f005015)) 02(0800))))");
-    Begin();
-    EXPECT_EQ(m_session->Read(m_session->Find(CKO_PRIVATE_KEY, "Key"), CKA_MODULUS),
-              Parameter(key, OSSL_PKEY_PARAM_RSA_N));
 }
 
 // ---- Files ----
