@@ -120,7 +120,7 @@ CK_RV CTokenInterface_PKCS15::Sign(CTokObject& object, const SOperation& operati
                                    const ByteVectorBase& data, CK_BYTE* signature,
                                    CK_ULONG* length) {
     auto* key = static_cast<CObjKeys_PKCS15*>(&object);
-    const auto size = static_cast<CK_ULONG>((key->getModulusLength() + 7) / 8);
+    const CK_ULONG size = (key->Entry().Key().modulusLength + 7) / 8;
     if (signature == nullptr || *length < size) {
         *length = size;
         return signature == nullptr ? CKR_OK : TOK_RESULT(CKR_BUFFER_TOO_SMALL);
