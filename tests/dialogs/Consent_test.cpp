@@ -12,25 +12,32 @@ constexpr char kQuestion[] = "User authentication";
 constexpr char kError[] = "Smart Card Error";
 const test::Bytes kText = {'t', 'e', 'x', 't'};
 
-// Another program, which signs with the other key when it is told to. Without the PKCS#11 library:
-// that lets one call wait for another one's dialog.
-int SignBeside(const test::ChildProcess::Parent& parent) {
+// Another program, which signs with the other key whenever it is told to, and deletes the key that
+// wants consent after `signatures` of them. Without the PKCS#11 library: that lets one call wait
+// for another one's dialog.
+int WorkBeside(const test::ChildProcess::Parent& parent, int signatures) {
     const test::LoadedLibrary module(P15_TOKEN_LIBRARY);
 #define TOK(name) module.Find<decltype(TOK_##name)>("TOK_" #name)
     CK_VERSION version = {};
     CK_BYTE pin[] = {'1', '2', '3', '4'};
     CK_OBJECT_CLASS objectClass = CKO_PRIVATE_KEY;
     CK_OBJECT_HANDLE key = 0;
+    CK_OBJECT_HANDLE consentKey = 0;
     CK_MECHANISM mechanism = {CKM_RSA_PKCS, nullptr, 0};
     CK_SLOT_ID slots[16];
     CK_ULONG count = std::size(slots);
     const bool isReady = TOK(Initialize)(&version) == CKR_OK &&
                          TOK(GetSlotList)(CK_TRUE, slots, &count) == CKR_OK &&
                          TOK(Login)(slots[0], CKU_USER, pin, sizeof pin) == CKR_OK &&
-                         TOK(FindObject)(slots[0], &key, &objectClass, nullptr) == CKR_OK;
+                         TOK(FindObject)(slots[0], &key, &objectClass, nullptr) == CKR_OK &&
+                         TOK(FindObject)(slots[0], &consentKey, &objectClass, nullptr) == CKR_OK;
     parent.Report(isReady ? 'l' : 'f');
     for (;;) {
         parent.Wait();
+        if (signatures-- == 0) {
+            parent.Report(TOK(DestroyObject)(slots[0], consentKey) == CKR_OK ? 'd' : 'f');
+            continue;
+        }
         test::Bytes data = kText, signature(256);
         CK_ULONG length = signature.size();
         const bool isSigned =
@@ -116,17 +123,23 @@ TEST_F(Consent, EndsWhenTheCardIsPulled) {
     EXPECT_EQ(PullDuring([this] { return SignWith(m_key); }, kQuestion), CKR_DEVICE_REMOVED);
 }
 
-TEST_F(Consent, LetsOthersSignMeanwhile) {
-    test::ChildProcess other(SignBeside);
+TEST_F(Consent, LetsOthersWorkMeanwhile) {
+    test::ChildProcess other([](const auto& parent) { return WorkBeside(parent, 2); });
     ASSERT_EQ(other.Next(), 'l');
     LogIn();
     EXPECT_EQ(Sign({}), CKR_OK);
-    std::future<CK_RV> result = std::async(std::launch::async, [this] { return SignWith(m_key); });
-    m_desktop.WaitForWindow(kQuestion);
+    const auto signWhile = [&](char work) {
+        std::future<CK_RV> result =
+            std::async(std::launch::async, [this] { return SignWith(m_key); });
+        m_desktop.WaitForWindow(kQuestion);
+        other.Tell();
+        EXPECT_EQ(other.Next(), work);
+        m_desktop.Press("1 2 3 4 Return");
+        return result.get();
+    };
+    EXPECT_EQ(signWhile('s'), CKR_OK);
     other.Tell();
     EXPECT_EQ(other.Next(), 's');
-    m_desktop.Press("1 2 3 4 Return");
-    EXPECT_EQ(result.get(), CKR_OK);
-    other.Tell();
-    EXPECT_EQ(other.Next(), 's');
+    // A new key may be in the place of the one that has gone.
+    EXPECT_EQ(signWhile('d'), CKR_OBJECT_HANDLE_INVALID);
 }

@@ -201,6 +201,13 @@ bool CP11Object::IsTrue(CK_ATTRIBUTE_TYPE type) const {
                                                           : Default(type) == kTrue;
 }
 
+void CP11Object::ForgetSecrets() {
+    const auto isSecret = [this](const Value& value) {
+        return KindOf(FindRule(Rules(), value.type)) == Kind::Secret;
+    };
+    m_values.erase(std::remove_if(m_values.begin(), m_values.end(), isSecret), m_values.end());
+}
+
 CK_RV CP11Object::Set(const CK_ATTRIBUTE& given, CK_BYTE mode) {
     const CK_RV rv = CheckType(given.type);
     if (rv != CKR_OK)

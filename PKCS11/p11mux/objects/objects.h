@@ -63,6 +63,9 @@ public:
     CK_RV MatchObjectAttributes(const CK_ATTRIBUTE* attributes, CK_ULONG count,
                                 CK_ULONG* index) const;
 
+    // For a private key that a token has taken, which never gives its secret numbers out again.
+    void ForgetSecrets();
+
     // Whether a boolean attribute isn't CK_FALSE; its default counts when no single byte is stored.
     bool IsTrue(CK_ATTRIBUTE_TYPE type) const;
 

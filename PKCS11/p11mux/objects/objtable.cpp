@@ -198,10 +198,11 @@ CTableEntry& CObjectTable::Place(CK_ULONG index, std::unique_ptr<CTableEntry> en
     return *m_entries[index];
 }
 
-CK_RV CObjectTable::CreateTokenObject(CK_OBJECT_HANDLE* tokenObject) {
+CK_RV CObjectTable::CreateTokenObject(AttributeTemplate& attributes,
+                                      CK_OBJECT_HANDLE* tokenObject) {
     CK_OBJECT_HANDLE created = 0;
-    const CK_RV rv = TOKEN_FUNCTION(m_module, TOK_WriteObject)(m_slot, &created, m_template.Data(),
-                                                               m_template.Count());
+    const CK_RV rv = TOKEN_FUNCTION(m_module, TOK_WriteObject)(m_slot, &created, attributes.Data(),
+                                                               attributes.Count());
     if (rv == CKR_OK) {
         *tokenObject = created;
         return CKR_OK;
@@ -225,18 +226,20 @@ CK_RV CObjectTable::InsertObject(CK_OBJECT_HANDLE* handle, CK_BYTE mode, bool is
     if (index == 0)
         return LOGGED(CKR_DEVICE_MEMORY);
 
+    AttributeTemplate given = std::exchange(m_template, {}); // there may be a key in it
     auto entry = std::make_unique<CTableEntry>(*m_facts.objectClass, m_facts.keyType);
     entry->owner = m_owner;
-    CK_RV rv = entry->object->SetObjectAttributes(m_template.Data(), m_template.Count(), mode);
+    CK_RV rv = entry->object->SetObjectAttributes(given.Data(), given.Count(), mode);
     if (rv == CKR_OK && IsHidden(*entry))
         rv = CKR_USER_NOT_LOGGED_IN;
     if (rv == CKR_OK && isToken)
-        rv = CreateTokenObject(&entry->tokenObject);
+        rv = CreateTokenObject(given, &entry->tokenObject);
     if (rv != CKR_OK)
         return LOGGED(rv);
 
     CTableEntry& placed = Place(index, std::move(entry));
     if (isToken) {
+        placed.object->ForgetSecrets();
         ShareEntry(placed);
         PublishState(placed, kObjectChanged);
         placed.isOutdated = true; // the card adds attributes of its own

@@ -138,7 +138,7 @@ private:
     CK_ULONG FindSlot(const Facts& facts); // 0 when its kind has none free
     CK_ULONG FindSlot(Range range);
     CTableEntry& Place(CK_ULONG index, std::unique_ptr<CTableEntry> entry);
-    CK_RV CreateTokenObject(CK_OBJECT_HANDLE* tokenObject);
+    CK_RV CreateTokenObject(AttributeTemplate& attributes, CK_OBJECT_HANDLE* tokenObject);
 
     CK_RV ReadTokenObject(CK_OBJECT_HANDLE tokenObject, AttributeTemplate* attributes,
                           Facts* facts) const;

@@ -68,9 +68,9 @@ protected:
     }
 
     CK_RV Insert(CObjectTable& table, Template attributes, CK_OBJECT_HANDLE* handle,
-                 CK_BYTE mode = CP11Object::kCreate) {
+                 CK_BYTE mode = CP11Object::kCreate, bool isReadWrite = true) {
         const CK_RV rv = table.CheckObjectTemplate(attributes.Data(), attributes.Count(), 0);
-        return rv == CKR_OK ? table.InsertObject(handle, mode, true) : rv;
+        return rv == CKR_OK ? table.InsertObject(handle, mode, isReadWrite) : rv;
     }
 
     static Handles Rest(CObjectTable& table, ObjectSearch& search) {
@@ -170,10 +170,10 @@ TEST_F(ObjectTableTest, RefusesTemplatesItCantActOn) {
 
 TEST_F(ObjectTableTest, MakesTokenObjectsInTheModule) {
     CK_OBJECT_HANDLE handle = 0;
-    const auto insert = [&] {
+    const auto insert = [&](bool isReadWrite = true) {
         return Insert(m_table,
                       {{CKA_CLASS, Number(CKO_DATA)}, {CKA_TOKEN, kTrue}, {CKA_VALUE, "v"}},
-                      &handle);
+                      &handle, CP11Object::kCreate, isReadWrite);
     };
     m_token.answers["WriteObject"] = CKR_FUNCTION_NOT_SUPPORTED;
     EXPECT_EQ(insert(), CKR_TEMPLATE_INCONSISTENT);
@@ -182,7 +182,7 @@ TEST_F(ObjectTableTest, MakesTokenObjectsInTheModule) {
     EXPECT_TRUE(m_token.objects.empty());
     m_token.answers.clear();
     TakeCalls();
-    EXPECT_EQ(m_table.InsertObject(&handle, CP11Object::kCreate, false), CKR_SESSION_READ_ONLY);
+    EXPECT_EQ(insert(false), CKR_SESSION_READ_ONLY);
     EXPECT_EQ(TakeCalls(), Calls());
 
     EXPECT_EQ(insert(), CKR_OK);
@@ -195,6 +195,24 @@ TEST_F(ObjectTableTest, MakesTokenObjectsInTheModule) {
     EXPECT_EQ(m_table.CleanObject(&handle), CKR_OK);
     EXPECT_TRUE(m_token.objects.empty());
     EXPECT_EQ(m_table.SetObjectHandle(0x00020000), CKR_OBJECT_HANDLE_INVALID);
+}
+
+TEST_F(ObjectTableTest, LeavesSecretNumbersToTheToken) {
+    CK_OBJECT_HANDLE handle = 0;
+    ASSERT_EQ(Insert(m_table,
+                     {{CKA_CLASS, Number(CKO_PRIVATE_KEY)},
+                      {CKA_KEY_TYPE, Number(CKK_RSA)},
+                      {CKA_TOKEN, kTrue},
+                      {CKA_SENSITIVE, kFalse},
+                      {CKA_EXTRACTABLE, kTrue},
+                      {CKA_MODULUS, "n"},
+                      {CKA_PRIVATE_EXPONENT, "d"}},
+                     &handle),
+              CKR_OK);
+    EXPECT_EQ(m_token.objects.begin()->second[CKA_PRIVATE_EXPONENT], "d");
+    m_token.objects.begin()->second.erase(CKA_PRIVATE_EXPONENT); // no card gives it out
+    EXPECT_EQ(Read(m_table, handle, CKA_PRIVATE_EXPONENT), "");
+    EXPECT_EQ(Read(m_table, handle, CKA_MODULUS), "n");
 }
 
 TEST_F(ObjectTableTest, FindsNewObjectsByWhatTheCardAdded) {

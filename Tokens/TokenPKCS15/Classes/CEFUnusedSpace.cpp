@@ -2,6 +2,8 @@
 
 #include "CoreLib/CardFrameworkException.h"
 #include "P15ASN1Codec/owners.h"
+#include "TokenPKCS15/Classes/CardFiles.h"
+#include "TokenPKCS15/Classes/DirectoryEntry.h"
 
 #include <algorithm>
 
@@ -29,6 +31,11 @@ CUnusedSpace Part(CUnusedSpace space, int offset, int end) {
 }
 
 } // namespace
+
+void Limit(SFileReference& area) {
+    area.offset = std::clamp(area.offset, 0, kLongestFile);
+    area.length = std::clamp(area.length, 0, kLongestFile - area.offset);
+}
 
 void CEFUnusedSpace::addUnusedSpace(CUnusedSpace space) {
     auto place = m_spaces.end();
@@ -76,9 +83,10 @@ bool CEFUnusedSpace::Decode(const VC::ByteVectorBase& content) {
     for (const UnusedSpaceRecord* record = card->unusedSpaceList; record != nullptr;
          record = record->next) {
         CUnusedSpace space;
-        space.area.path.SetByteBuffer(record->path.value, static_cast<long>(record->path.length));
-        space.area.offset = record->path.index;
-        space.area.length = std::max(record->path.count, 0);
+        if (record->path.length != 0) // as values have it
+            space.area = {CEFInfo(BytesOf(record->path)).getPath(), record->path.index,
+                          record->path.count};
+        Limit(space.area);
         if (record->authId.length != 0)
             space.authId = record->authId.value[0];
         if (space.area.path.empty())

@@ -6,6 +6,11 @@
 #include <list>
 #include <optional>
 
+constexpr int kLongestFile = 0xFFFF;
+
+// Keeps what a card says of a part of a file within the longest one.
+void Limit(SFileReference& area);
+
 // A free part of a file or, without a path, a free place for a key.
 struct CUnusedSpace {
     SFileReference area;

@@ -106,6 +106,7 @@ CK_RV mapCkrvFromPinMgmtCardResponse(const ResponseApdu& response, CK_ULONG& tri
 // ---- Descriptions ----
 
 CK_RV CardPins::Read(const CEFInfo& file) {
+    constexpr unsigned char kPin = 0x30;
     m_file = file;
     ByteVector content(0);
     const CK_RV rv = m_files.ReadEntries(m_file, content);
@@ -116,7 +117,7 @@ CK_RV CardPins::Read(const CEFInfo& file) {
     ByteVector userAuthId(0);
     const EntryFile entries(std::move(content), 0, nullptr);
     for (const EntryFile::Entry& entry : entries.Entries()) {
-        if (entry.isGap)
+        if (entry.isGap || entries.At(entry)[0] != kPin) // fingers and keys may be listed, too
             continue;
         OwnedObject object;
         const PinInfoRecord* const record = DecodePin(entries.At(entry), object);

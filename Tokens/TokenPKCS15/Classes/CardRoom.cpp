@@ -121,8 +121,13 @@ CK_ULONG CardRoom::TotalSpace(bool isPrivate) {
 
 // ---- Values ----
 
+// Whatever entries say, there are no values in the card's lists.
 CK_RV CardRoom::ReadValuePlaces(std::vector<CUnusedSpace>& used) {
-    CK_RV rv = CKR_OK;
+    CK_RV rv = m_directory.GetEFList();
+    for (const CEFInfo& list : m_directory.Lists()) {
+        CUnusedSpace& whole = used.emplace_back();
+        whole.area = {list.getPath(), 0, kLongestFile};
+    }
     for (const CK_OBJECT_CLASS objectClass : {CKO_CERTIFICATE, CKO_DATA}) {
         if (rv == CKR_OK)
             rv = m_directory.ForEachEntry(objectClass, [&](const DirectoryEntry& entry) {
@@ -139,7 +144,7 @@ void CardRoom::Measure(SFileReference& area) {
     CEFInfo file(area.path);
     if (area.length < 0 && m_files.Select(file) == CKR_OK)
         area.length = file.getFileSize() - area.offset;
-    area.length = std::max(area.length, 0);
+    Limit(area);
 }
 
 CK_RV CardRoom::FindSpace(bool isPrivate, int size, SFileReference& place) {

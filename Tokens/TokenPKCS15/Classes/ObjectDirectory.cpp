@@ -139,6 +139,15 @@ CK_RV ObjectDirectory::GetEFList() {
     return CKR_OK;
 }
 
+std::vector<CEFInfo> ObjectDirectory::Lists() const {
+    std::vector<CEFInfo> lists = {m_authentication};
+    for (const char* const identifier : {"5031", "5032", "5033", "5034"})
+        lists.push_back(FileOf(identifier));
+    for (const Part& part : m_parts)
+        lists.insert(lists.end(), part.files.begin(), part.files.end());
+    return lists;
+}
+
 void ObjectDirectory::Forget() {
     m_parts = {};
     m_authentication = CEFInfo();

@@ -34,6 +34,7 @@ public:
     CK_RV GetEFList();
     CEFInfo& AuthenticationFile() { return m_authentication; } // that describes the PINs
     std::vector<CEFInfo>& Files(CK_OBJECT_CLASS objectClass) { return At(objectClass).files; }
+    std::vector<CEFInfo> Lists() const; // these, and all others that describe the application
 
     // ---- Objects ----
 

@@ -68,7 +68,18 @@ CK_RV CTokenInterface_PKCS15::AskForPin(int attempt) {
     return pin.empty() ? CKR_PIN_INCORRECT : LogInAgain({pin.data(), static_cast<int>(pin.size())});
 }
 
-CK_RV CTokenInterface_PKCS15::AskForConsent() {
+// Others could have the card meanwhile, and put another key in the place of this one.
+CK_RV CTokenInterface_PKCS15::AskForConsent(CObjKeys_PKCS15*& key) {
+    const CK_OBJECT_HANDLE handle = key->getObjectHandle();
+    const CK_RV rv = AskUntilRight();
+    if (rv != CKR_OK)
+        return rv;
+    CTokFactory::getInstance().getTokObjectManager().TakeChanges(*this);
+    key = static_cast<CObjKeys_PKCS15*>(GetObjectFromHandle(handle));
+    return key != nullptr ? CKR_OK : CKR_OBJECT_HANDLE_INVALID;
+}
+
+CK_RV CTokenInterface_PKCS15::AskUntilRight() {
     for (int attempt = 1;; ++attempt) {
         CK_ULONG tries = kUnknownTries;
         if (GetPinTryLeft(GetPinID(CKU_USER), tries) != CKR_OK)
@@ -108,25 +119,27 @@ ResponseApdu CTokenInterface_PKCS15::SignOnCard(const CObjKeys_PKCS15& key,
 CK_RV CTokenInterface_PKCS15::Sign(CTokObject& object, const SOperation& operation,
                                    const ByteVectorBase& data, CK_BYTE* signature,
                                    CK_ULONG* length) {
-    auto& key = static_cast<CObjKeys_PKCS15&>(object);
-    const auto size = static_cast<CK_ULONG>((key.getModulusLength() + 7) / 8);
+    auto* key = static_cast<CObjKeys_PKCS15*>(&object);
+    const CK_ULONG size = (key->Entry().Key().modulusLength + 7) / 8;
     if (signature == nullptr || *length < size) {
         *length = size;
         return signature == nullptr ? CKR_OK : TOK_RESULT(CKR_BUFFER_TOO_SMALL);
     }
     // Who has just logged in has consented to one signature.
-    const bool mustConsent = key.getUserConsent() && !isExternalLogin();
+    const bool mustConsent = key->getUserConsent() && !isExternalLogin();
     setIsInternalLogin(true);
-    const CK_RV rv = mustConsent ? AskForConsent() : CKR_OK;
-    if (rv != CKR_OK)
-        return TOK_RESULT(rv);
-    if (!mustConsent && key.getIsPrivate())
+    if (mustConsent) {
+        const CK_RV rv = AskForConsent(key);
+        if (rv != CKR_OK)
+            return TOK_RESULT(rv);
+    } else if (key->getIsPrivate()) {
         m_pins.CheckPinValidation(false);
-    ResponseApdu response = SignOnCard(key, operation, data);
+    }
+    ResponseApdu response = SignOnCard(*key, operation, data);
     if (response.GetSw() == kNeedsPin && !mustConsent && m_pins.CheckPinValidation(true))
-        response = SignOnCard(key, operation, data);
+        response = SignOnCard(*key, operation, data);
     return TOK_RESULT(response.IsSuccess() ? Give(response.GetData(), signature, length)
-                                           : FailureWith(*this, key));
+                                           : FailureWith(*this, *key));
 }
 
 // ---- Deciphering ----

@@ -130,7 +130,8 @@ private:
 
     CK_RV LogInAgain(const VC::ByteVectorBase& pin);
     CK_RV AskForPin(int attempt);
-    CK_RV AskForConsent();
+    CK_RV AskUntilRight();
+    CK_RV AskForConsent(CObjKeys_PKCS15*& key);
     SCU::ResponseApdu SignOnCard(const CObjKeys_PKCS15& key, const SOperation& operation,
                                  const VC::ByteVectorBase& data);
     SCU::ResponseApdu DecipherOnCard(const CObjKeys_PKCS15& key, const SOperation& operation,

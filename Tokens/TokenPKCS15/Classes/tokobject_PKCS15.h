@@ -86,9 +86,6 @@ public:
     unsigned char getReference() const; // 0 for one that the card doesn't name
     // Whether the user must consent to each use.
     bool getUserConsent() const { return Entry().Common().userConsent != 0; }
-    int getModulusLength() const {
-        return static_cast<int>(Entry().Key().modulusLength);
-    } // in bits
 
 protected:
     Value ReadOwn(CK_ATTRIBUTE_TYPE type) override;

@@ -293,6 +293,8 @@ TEST_F(ApplicationsTest, HaveSlotsAndUsersOfTheirOwn) {
 
 TEST_F(SessionTest, DamagedFilesHideWhatTheyDescribe) {
     const std::string ours = "61(4f(" + KestrelCard::Applet() + ") 51(3f005015))";
+    const std::string pin =
+        "30(30() 30(04(01)) a1(30(03(050c50) 0a(01) 02(04) 02(08) 02(08) 80(0081) 04(ff))))";
     const struct {
         const char* file;
         std::string content;
@@ -306,6 +308,7 @@ TEST_F(SessionTest, DamagedFilesHideWhatTheyDescribe) {
         {P15Information::kCardInfo, "30(02(00))", false},
         {P15Information::kObjectDirectory, "", false},
         {P15Information::kAuthentication, "30(30())", false},
+        {P15Information::kAuthentication, pin + "a0(30() 30(04(03)) a1(30()))", true}, // a finger
     };
     Start();
     for (const auto& c : cases) {

@@ -1,4 +1,5 @@
 // Programs write, change and delete objects, also while the card stops answering.
+#include "Der.h"
 #include "OpenSsl.h"
 #include "P15Program.h"
 #include "RsaNumbers.h"
@@ -300,6 +301,30 @@ TEST_F(WritingTest, KeepsWhatTwoEntriesHave) {
     EXPECT_EQ(m_session->Read(certificate, CKA_VALUE), P15Certificate());
     EXPECT_EQ(Delete(CKO_CERTIFICATE, "signing certificate"), CKR_OK);
     EXPECT_EQ(FreeSpace(), free + P15Certificate().size());
+}
+
+// A card may say that a list has values, or room for them.
+TEST_F(WritingTest, PutsNoValuesIntoLists) {
+    EXPECT_EQ(m_library->C_Finalize(nullptr), CKR_OK);
+    const auto addFirst = [this](const char* list, const std::string& entry) {
+        const Bytes first = ::Der(entry);
+        Bytes entries = m_card->File(list);
+        entries.insert(entries.begin(), first.begin(), first.end());
+        entries.resize(entries.size() - first.size());
+        m_card->AddFile(list, entries);
+    };
+    const std::string itself = "30(04(3f0050154414))";
+    addFirst(Info::kPublicData, "30(30(0c('Itself') 03(0640)) 30(0c('Test')) a1(" + itself + "))");
+    addFirst(Info::kUnusedSpace, "30(30(04(3f0050154413) 02(00) 80(05dc)))");
+    // Another name of the file in which the certificate is.
+    addFirst(Info::kUnusedSpace, "30(30(04(50154301) 02(00) 80(0100)))");
+    Begin();
+    EXPECT_EQ(Delete(CKO_DATA, "Itself"), CKR_OK);
+    EXPECT_EQ(Create(DataTemplate("New", Bytes(200, 1))), CKR_OK);
+    for (const char* const label : {"Public data", "New"})
+        EXPECT_NE(m_session->Find(CKO_DATA, label), 0U);
+    const CK_OBJECT_HANDLE certificate = m_session->Find(CKO_CERTIFICATE, "Signing certificate");
+    EXPECT_EQ(m_session->Read(certificate, CKA_VALUE), P15Certificate());
 }
 
 TEST_F(WritingTest, LeavesWhatNobodyMayChange) {

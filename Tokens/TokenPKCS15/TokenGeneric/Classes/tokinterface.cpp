@@ -101,6 +101,12 @@ bool CTokInterface::isAtLeastOneUserLogged() const {
                        [](const auto& user) { return user.second; });
 }
 
+void CTokInterface::setUserLoggedStatus(bool isLogged) {
+    m_isUserLogged = isLogged;
+    if (!isLogged) // the file may be one that only the user may read
+        m_remembered.fileData.free();
+}
+
 void CTokInterface::Logout() {
     m_isExternalLogin = false;
     m_logged.clear();

@@ -139,7 +139,7 @@ public:
     bool getIsLoggedElement(CK_USER_TYPE user) const;
     bool isAtLeastOneUserLogged() const;
     bool getUserLoggedStatus() const { return m_isUserLogged; }
-    virtual void setUserLoggedStatus(bool isLogged) { m_isUserLogged = isLogged; }
+    void setUserLoggedStatus(bool isLogged);
     void Logout();
     // Whether the user has logged in and nothing was signed since. False also after a login that
     // the module made by itself.

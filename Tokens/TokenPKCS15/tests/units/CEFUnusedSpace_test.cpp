@@ -92,6 +92,10 @@ TEST(CEFUnusedSpaceTest, ReadsWhatItWrote) {
     EXPECT_TRUE(read.Decode(file));
     EXPECT_EQ(TextOf(read), TextOf(spaces));
     EXPECT_FALSE(read.Decode(ByteVector("300430023F00")));
+    // No file is so long.
+    EXPECT_TRUE(read.Decode(ByteVector("30123010 04024301 02047FFFFFFF 80047FFFFFFF", 0)));
+    read.addUnusedSpace(Area(0, 10));
+    EXPECT_EQ(TextOf(read), "65535+0, 0+10, ");
     // What a change leaves that was broken off.
     ByteVector gap("300E 30020400 8008 0102030405060708", 0);
     gap += file;
