@@ -153,6 +153,7 @@ void SharedRoomTest::ShareWith(uid_t user) {
         EXPECT_EQ(Create(CertificateTemplate(label)), CKR_OK);
     other.Tell();
     EXPECT_EQ(other.Next(), '-');
+    EXPECT_EQ(FreeSpace(), free - Der("One").size() - Der("Three").size());
     EXPECT_EQ(Create(CertificateTemplate("Another")), CKR_OK);
     EXPECT_EQ(m_session->Find(CKO_CERTIFICATE, "Two"), 0u);
     for (const char* const label : {"One", "Three", "Another"}) {
