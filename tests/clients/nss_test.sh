@@ -44,6 +44,9 @@ openssl req -newkey rsa:2048 -nodes -keyout backup.key -subj /CN=backup |
 openssl pkcs12 -export -inkey backup.key -in backup.pem -name backup -passout file:pin -out backup
 pk12util -i backup -d profile -h "Test card" -k pin -w pin
 check_mail backup
+# And one made here in its place again: nothing of the other is left.
+certutil -F -d profile -h "Test card" -f pin -n "Test card:backup"
+certutil -G -d profile -h "Test card" -k rsa -g 2048 -f pin -z noise
 
 if [ ${#keys[@]} = 2 ]; then
     "$derive" profile "Test card:${certificates[1]}" "$(<pin)"

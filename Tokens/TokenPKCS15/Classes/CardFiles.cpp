@@ -15,7 +15,6 @@ using SCU::ResponseApdu;
 using VC::ByteVector;
 using VC::ByteVectorBase;
 
-constexpr unsigned short kNeedsPin = 0x6982;
 constexpr int kPrefixLength = 2;
 
 ByteVector MasterFile() {
@@ -152,7 +151,10 @@ CK_RV CardFiles::UpdateEFPart(const CEFInfo& file, int offset, const ByteVectorB
     write(1);
     if (response.GetSw() == kNeedsPin && m_presentPin() && MayWrite())
         write(2);
-    return response.IsSuccess() ? CKR_OK : TOK_RESULT(CKR_DEVICE_ERROR);
+    if (response.IsSuccess())
+        return CKR_OK;
+    TOK_ERROR("Card error", response.GetSw());
+    return TOK_RESULT(CKR_DEVICE_ERROR);
 }
 
 CK_RV CardFiles::ChangeEntries(CEFInfo& file, const std::function<CK_RV(EntryFile&)>& work,

@@ -8,6 +8,9 @@
 #include <functional>
 #include <optional>
 
+// Why a card refuses a command: it wants the PIN, or the channel.
+constexpr unsigned short kNeedsPin = 0x6982;
+
 // An elementary file, and what is known of it.
 class CEFInfo {
 public:
@@ -83,7 +86,8 @@ public:
     // Only asks what the card tells of the file.
     CK_RV Select(CEFInfo& file);
     CK_RV ReadFullEF(CEFInfo& file, VC::ByteVector& content);
-    // A file with elements one behind another, up to their end. What follows is zeros.
+    // A file with elements one behind another, up to their end. What follows may be missing: there
+    // are zeros instead.
     CK_RV ReadEntries(CEFInfo& file, VC::ByteVector& content);
     // Without a length (-1) up to the end of the file.
     CK_RV ReadEFPart(CEFInfo& file, int offset, int length, VC::ByteVector& content);

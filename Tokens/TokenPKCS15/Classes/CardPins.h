@@ -51,9 +51,9 @@ public:
                      unsigned char pinRef, CK_ULONG& triesLeft);
     CK_RV GetPinTryLeft(unsigned char pinRef, CK_ULONG& triesLeft);
 
-    // Lets the card have the user's PIN again when others say that it needs that or, with `force`,
-    // when it has refused a command. On a reader with keys the user may enter it. Whether the card
-    // has got it.
+    // Lets the card have the user's PIN again when the last one that it got was wrong or, with
+    // `force`, when it has refused a command. On a reader with keys the user may enter it. Whether
+    // the card has got it.
     bool CheckPinValidation(bool force);
 
     // Tells the user that his PIN was wrong or is locked, as the settings say, and whether he may

@@ -13,10 +13,6 @@ namespace {
 constexpr char kUnusedSpace[] = "5033";
 constexpr char kKeyContainers[] = "5034";
 
-constexpr unsigned kDecrypts = 1u << 1;
-constexpr unsigned kSigns = 1u << 2;
-constexpr unsigned kUnwraps = 1u << 5;
-
 // Readers take it for a record that says nothing.
 ByteVector HeadOfGap() {
     return ByteVector("3002 0400", 0);
@@ -223,11 +219,11 @@ CK_RV CardRoom::getKeyContainers(std::list<CK_KEY_CONT_INFO>& infos) {
     const CK_RV rv = ReadContainers(containers);
     Spaces();
     for (const CObjKeyContainer& container : containers) {
-        const bool onlySigns = (container.usage & (kDecrypts | kUnwraps)) == 0;
+        const bool onlySigns = (container.usage & (KeyUsage::Decrypts | KeyUsage::Unwraps)) == 0;
         CK_KEY_CONT_INFO& info = infos.emplace_back();
         info.modulusLength = static_cast<std::uint64_t>(container.modulusLength);
-        info.canSign = (container.usage & kSigns) != 0;
-        info.canDecrypt = (container.usage & kDecrypts) != 0;
+        info.canSign = (container.usage & KeyUsage::Signs) != 0;
+        info.canDecrypt = (container.usage & KeyUsage::Decrypts) != 0;
         info.usage = !container.isPrivate                  ? None
                      : container.needsConsent && onlySigns ? ByPinEachTime
                                                            : ByPin;

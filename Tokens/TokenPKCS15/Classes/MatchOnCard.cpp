@@ -5,6 +5,7 @@
 #include "SmartCardUtility/SRC/Values/BerTLV.h"
 #include "TokenPKCS15/Classes/CardFiles.h"
 #include "TokenPKCS15/Classes/CardPins.h"
+#include "TokenPKCS15/TokenGeneric/Classes/PinCache.h"
 #include "TokenPKCS15/TokenGeneric/HelperClasses/TokLog.h"
 
 #include <iterator>
@@ -122,6 +123,7 @@ CK_RV MatchOnCard::VerifyBioLib(const ByteVectorBase& sample, unsigned char fing
     constexpr unsigned short kSample = 0x81;
     const ByteVector data = BerTLV(kTemplate, BerTLV(kSample, sample)).ToByteVector();
     CK_RV rv = CKR_FUNCTION_FAILED;
+    triesLeft = kUnknownTries;
     WithApplet([&] {
         ResponseApdu response;
         m_card.VerifyDO(finger, data, response);

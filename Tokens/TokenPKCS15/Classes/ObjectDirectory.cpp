@@ -61,11 +61,16 @@ std::optional<RsaPublicKey> KeyOf(const X509Certificate* certificate) {
                         WithoutLeadingZeros(Bytes(key.GetPublicExponent()))};
 }
 
-// What a card refuses to tell, or tells in a way that nobody understands, isn't known.
+// Some cards tell it only through the channel. What they refuse there, too, or tell in a way that
+// nobody understands, isn't known.
 template <typename Ask>
-ByteVector AskCard(Ask ask) try {
+ByteVector AskCard(CTokInterface::CardObject& card, Ask ask) try {
     ResponseApdu response;
     ask(response);
+    if (response.GetSw() == kNeedsPin) {
+        const Protected channel(card, 1);
+        ask(response);
+    }
     return response.IsSuccess() ? response.GetData() : ByteVector(0);
 } catch (const SCU::SCardCommException&) {
     throw;
@@ -74,7 +79,8 @@ ByteVector AskCard(Ask ask) try {
 }
 
 ByteVector AskModulus(CTokInterface::CardObject& card, unsigned char reference) {
-    return AskCard([&](ResponseApdu& response) { card.GetModulusPublicKey(reference, response); });
+    return AskCard(card,
+                   [&](ResponseApdu& response) { card.GetModulusPublicKey(reference, response); });
 }
 
 ByteVector AskExponent(CTokInterface::CardObject& card, unsigned char reference) {
@@ -82,7 +88,7 @@ ByteVector AskExponent(CTokInterface::CardObject& card, unsigned char reference)
     ByteVector request("B603830100 7F49028200", 0);
     request.Replace(4, reference);
     const ByteVector answer =
-        AskCard([&](ResponseApdu& response) { card.GetDataBer(request, response); });
+        AskCard(card, [&](ResponseApdu& response) { card.GetDataBer(request, response); });
     for (int pos = 0; pos < answer.size();) {
         const SCU::BerTLV object(answer, pos);
         if (const SCU::BerTLV* const exponent = object.findTag(kExponent))

@@ -13,11 +13,6 @@ using VC::ByteVectorBase;
 
 namespace {
 
-constexpr unsigned short kNeedsPin = 0x6982;
-
-constexpr unsigned kPrivate = 1u << 0; // flags of objects
-constexpr unsigned kModifiable = 1u << 1;
-
 // Usages of a private key with that of the public key that goes with it.
 struct Usage {
     CK_ATTRIBUTE_TYPE type;
@@ -25,13 +20,13 @@ struct Usage {
     unsigned publicBit;
 };
 constexpr Usage kUsages[] = {
-    {CKA_DECRYPT, 1u << 1, 1u << 0},
-    {CKA_SIGN, 1u << 2, 1u << 6},
-    {CKA_SIGN_RECOVER, 1u << 3, 1u << 7},
-    {CKA_UNWRAP, 1u << 5, 1u << 4},
+    {CKA_DECRYPT, KeyUsage::Decrypts, KeyUsage::Encrypts},
+    {CKA_SIGN, KeyUsage::Signs, KeyUsage::Verifies},
+    {CKA_SIGN_RECOVER, KeyUsage::SignsRecoverably, KeyUsage::VerifiesRecoverably},
+    {CKA_UNWRAP, KeyUsage::Unwraps, KeyUsage::Wraps},
 };
-constexpr unsigned kSensitive = 0x1;
-constexpr unsigned kMadeHere = 0x1C; // always sensitive, never extractable, local
+constexpr unsigned kMadeHere =
+    KeyAccess::WasAlwaysSensitive | KeyAccess::WasNeverExtractable | KeyAccess::IsLocal;
 
 // What the program wants the key for; 0 when it doesn't say.
 unsigned WantedUsage(const ObjectTemplate& given) {
@@ -126,7 +121,7 @@ CK_RV ObjectWriter::CreateObject(const AttributeList& attributes, CTokObject*& o
     const bool isPrivate =
         given.Flag(CKA_PRIVATE, objectClass == CKO_PRIVATE_KEY) && objectClass != CKO_PUBLIC_KEY;
     next.file = &FileFor(objectClass, isPrivate);
-    next.entry.Common().flags = given.Flag(CKA_MODIFIABLE, true) ? kModifiable : 0;
+    next.entry.Common().flags = given.Flag(CKA_MODIFIABLE, true) ? ObjectFlag::IsModifiable : 0u;
     if (isPrivate) {
         Protect(next.entry);
         m_pins.CheckPinValidation(false);
@@ -164,7 +159,7 @@ CEFInfo& ObjectWriter::FileFor(CK_OBJECT_CLASS objectClass, bool isPrivate) {
 void ObjectWriter::Protect(DirectoryEntry& entry) const {
     const bool needsLogin = IsPinReference(m_pins.GetPinID(CKU_USER));
     Accept(!needsLogin || m_token.getIsLoggedElement(CKU_USER), CKR_USER_NOT_LOGGED_IN);
-    entry.Common().flags |= kPrivate;
+    entry.Common().flags |= ObjectFlag::IsPrivate;
     entry.Common().authId = IdOf(m_pins.UserAuthId());
 }
 
@@ -341,7 +336,7 @@ void ObjectWriter::FillKey(NewObject& next, const CObjKeyContainer& place, unsig
     const bool isPrivate = next.objectClass == CKO_PRIVATE_KEY;
     const unsigned privateUsage = usage != 0 ? place.usage & usage : place.usage;
     key.usage = isPrivate ? privateUsage : PublicUsage(privateUsage);
-    key.accessFlags = (isPrivate ? kSensitive : 0) | (isLocal ? kMadeHere : 0);
+    key.accessFlags = (isPrivate ? KeyAccess::IsSensitive : 0u) | (isLocal ? kMadeHere : 0u);
     key.keyReference = place.reference;
     key.modulusLength = static_cast<std::size_t>(place.modulusLength);
     key.path = PathOf(CEFInfo(m_directory.Application()).getPath());

@@ -25,7 +25,7 @@ public:
                        std::list<CTokObject*>& moved);
     CK_RV UpdateObject(CTokObject_PKCS15& object, const AttributeList& attributes,
                        std::list<CTokObject*>& moved);
-    // The object has gone when it's CKR_OK.
+    // The object has gone when it's CKR_OK, and may have gone after a failure.
     CK_RV DeleteObjectOnCard(CTokObject_PKCS15& object, std::list<CTokObject*>& moved);
     CK_RV DestroyAllObjects(); // but for those that nobody may delete
 
@@ -42,7 +42,6 @@ private:
 
     CK_RV CreateValue(NewObject& next);
     CK_RV CreatePublicKey(NewObject& next);
-    CK_RV AddPublicHalf(NewObject& next, const CObjKeyContainer& place);
     CK_RV CreatePrivateKey(NewObject& next);
     CK_RV Append(NewObject& next);
     CK_RV WriteValue(bool isPrivate, const VC::ByteVectorBase& value, SFileReference& place);

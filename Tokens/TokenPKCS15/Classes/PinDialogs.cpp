@@ -54,7 +54,6 @@ bool getSlotColor(std::string cardName, std::string label, long& colour) {
 class CardPins::Box {
 public:
     Box(CTokInterface& token, int title, const std::wstring& text) {
-        VC::LoadTranslation();
         const std::string label = token.getLabel();
         long colour = 0;
         if (getSlotColor(token.getSCU()->GetSmartCardName(), label, colour))
@@ -133,7 +132,7 @@ bool CardPins::CheckPinValidation(bool force) {
         return false;
     CTokAdmin& admin = CTokFactory::getInstance().getTokAdmin();
     const auto known = admin.pinCache().Get(m_token.identity(), pinRef);
-    if (!force && (!known || (known->lastVerifyOk && !known->isRelogNeeded)))
+    if (!force && (!known || known->lastVerifyOk))
         return false;
     if (m_settings.trustsChanges && m_bPinChangedOnToken)
         return true;

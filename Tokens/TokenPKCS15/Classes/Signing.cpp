@@ -18,8 +18,6 @@ using SCU::ResponseApdu;
 using VC::ByteVector;
 using VC::ByteVectorBase;
 
-constexpr unsigned short kNeedsPin = 0x6982;
-
 CK_RV Give(const ByteVectorBase& result, CK_BYTE* out, CK_ULONG* length) {
     const CK_ULONG room = std::exchange(*length, static_cast<CK_ULONG>(result.size()));
     if (out == nullptr)
@@ -47,7 +45,7 @@ CK_RV CTokenInterface_PKCS15::LogInAgain(const ByteVectorBase& pin) {
     return rv;
 }
 
-CK_RV CTokenInterface_PKCS15::AskForPin() {
+CK_RV CTokenInterface_PKCS15::AskForPin(int attempt) {
     constexpr int kPin = 8133;
     constexpr std::size_t kLongest = 32;
     if (IsAuthPathProtected(m_pins.User().storedLength, true))
@@ -56,9 +54,11 @@ CK_RV CTokenInterface_PKCS15::AskForPin() {
     const std::string& label = m_pins.User().label;
     const std::wstring question =
         VC::TextWithName(8042, label.empty() ? VC::TextOf(8055) : VC::FromUtf8(label));
+    TOK_TRACE("Loop#%d: Calling GUIAskPIN...", attempt);
     CTokPause pause(*this);
     const VC::Entry entry = VC::AskForSecret(
         kPin, {VC::TextOf(8057), question, VC::TextOf(7045), VC::TextOf(7020)}, false, kLongest);
+    TOK_TRACE("Loop#%d: GUIAskPIN finished", attempt);
     if (!pause.End())
         return CKR_DEVICE_REMOVED;
     if (entry.result != VC::DialogResult::Done)
@@ -69,11 +69,11 @@ CK_RV CTokenInterface_PKCS15::AskForPin() {
 }
 
 CK_RV CTokenInterface_PKCS15::AskForConsent() {
-    for (;;) {
+    for (int attempt = 1;; ++attempt) {
         CK_ULONG tries = kUnknownTries;
         if (GetPinTryLeft(GetPinID(CKU_USER), tries) != CKR_OK)
             return CKR_PIN_INCORRECT;
-        const CK_RV rv = tries == 0 ? CKR_PIN_LOCKED : AskForPin();
+        const CK_RV rv = tries == 0 ? CKR_PIN_LOCKED : AskForPin(attempt);
         const bool isWrong = rv == CKR_PIN_INCORRECT || rv == CKR_PIN_LOCKED;
         if (!isWrong || !m_pins.ShowErrorAndRepeat(rv))
             return rv;

@@ -371,7 +371,8 @@ CK_RV CTokenInterface_PKCS15::UpdateLabel(const unsigned char (&label)[32]) {
     int end = changed.size();
     while (start < end && changed[start] == content[start])
         ++start;
-    while (end > start && changed[end - 1] == content[end - 1])
+    // What stands behind the old information isn't known.
+    while (end > start && end <= size && changed[end - 1] == content[end - 1])
         --end;
     return start == end ? CKR_OK
                         : TOK_RESULT(m_files.UpdateEFPart(
@@ -415,6 +416,7 @@ CK_RV CTokenInterface_PKCS15::UpdateObject(CTokObject& object, const AttributeLi
 
 CK_RV CTokenInterface_PKCS15::DeleteObjectFromHandle(CK_OBJECT_HANDLE handle,
                                                      std::list<CTokObject*>& moved) {
+    TOK_TRACE("DeleteObjectFromHandle: hObject: 0x%08lX", handle);
     CTokObject_PKCS15* const object = m_directory.GetObjectFromHandle(handle);
     return object != nullptr ? m_writer.DeleteObjectOnCard(*object, moved)
                              : TOK_RESULT(CKR_OBJECT_HANDLE_INVALID);
@@ -446,10 +448,6 @@ void CTokenInterface_PKCS15::SynchroniseLocalCache(const std::vector<SObjRefEntr
 }
 
 // ---- PINs ----
-
-bool CTokenInterface_PKCS15::IsAuthPathProtected(unsigned short pinLength, bool checkLength) {
-    return CTokInterface::IsAuthPathProtected(pinLength, checkLength);
-}
 
 bool CTokenInterface_PKCS15::GetSecurePinInfo(SecPinInfo& info) {
     constexpr int kFinger = 7;

@@ -19,12 +19,8 @@ public:
 // tokinterface.h tells what the operations do.
 class CTokenInterface_PKCS15 : public CTokInterface {
 public:
-    CTokenInterface_PKCS15() = default;
-    ~CTokenInterface_PKCS15() override = default;
-
     // ---- The slot and its card ----
 
-    bool IsAuthPathProtected(unsigned short pinLength, bool checkLength) override;
     bool GetSecurePinInfo(SecPinInfo& info) override;
 
     void setApplet(const SCU::AID& applet) override;
@@ -133,7 +129,7 @@ private:
     CK_RV ReadCIAInfo(CEFInfo& file, VC::ByteVector& content, TokenInfoRecord& info);
 
     CK_RV LogInAgain(const VC::ByteVectorBase& pin);
-    CK_RV AskForPin();
+    CK_RV AskForPin(int attempt);
     CK_RV AskForConsent();
     SCU::ResponseApdu SignOnCard(const CObjKeys_PKCS15& key, const SOperation& operation,
                                  const VC::ByteVectorBase& data);

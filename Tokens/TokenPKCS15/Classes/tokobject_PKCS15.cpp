@@ -35,28 +35,6 @@ ByteVector Date(int year, int month, int day) {
 
 // ---- Flags of the entries ----
 
-constexpr unsigned kModifiable = 1u << 1;
-
-enum Usage : unsigned {
-    Encrypts = 1u << 0,
-    Decrypts = 1u << 1,
-    Signs = 1u << 2,
-    SignsRecoverably = 1u << 3,
-    Wraps = 1u << 4,
-    Unwraps = 1u << 5,
-    Verifies = 1u << 6,
-    VerifiesRecoverably = 1u << 7,
-    Derives = 1u << 8,
-    CannotBeDenied = 1u << 9, // signatures that bind
-};
-enum Access : unsigned {
-    IsSensitive = 1u << 0,
-    IsExtractable = 1u << 1,
-    WasAlwaysSensitive = 1u << 2,
-    WasNeverExtractable = 1u << 3,
-    IsLocal = 1u << 4,
-};
-
 struct KeyFlag {
     CK_ATTRIBUTE_TYPE type;
     CK_OBJECT_CLASS objectClass; // that has it
@@ -70,22 +48,25 @@ struct KeyFlag {
     }
 };
 constexpr KeyFlag kKeyFlags[] = {
-    {CKA_DERIVE, CKO_PRIVATE_KEY, &KeyInfoRecord::usage, Derives},
-    {CKA_DECRYPT, CKO_PRIVATE_KEY, &KeyInfoRecord::usage, Decrypts},
-    {CKA_SIGN, CKO_PRIVATE_KEY, &KeyInfoRecord::usage, Signs, CannotBeDenied},
-    {CKA_SIGN_RECOVER, CKO_PRIVATE_KEY, &KeyInfoRecord::usage, SignsRecoverably},
-    {CKA_UNWRAP, CKO_PRIVATE_KEY, &KeyInfoRecord::usage, Unwraps},
-    {CKA_SENSITIVE, CKO_PRIVATE_KEY, &KeyInfoRecord::accessFlags, IsSensitive},
-    {CKA_EXTRACTABLE, CKO_PRIVATE_KEY, &KeyInfoRecord::accessFlags, IsExtractable},
-    {CKA_ALWAYS_SENSITIVE, CKO_PRIVATE_KEY, &KeyInfoRecord::accessFlags, WasAlwaysSensitive},
-    {CKA_NEVER_EXTRACTABLE, CKO_PRIVATE_KEY, &KeyInfoRecord::accessFlags, WasNeverExtractable},
-    {CKA_LOCAL, CKO_PRIVATE_KEY, &KeyInfoRecord::accessFlags, IsLocal},
-    {CKA_DERIVE, CKO_PUBLIC_KEY, &KeyInfoRecord::usage, Derives},
-    {CKA_ENCRYPT, CKO_PUBLIC_KEY, &KeyInfoRecord::usage, Encrypts},
-    {CKA_VERIFY, CKO_PUBLIC_KEY, &KeyInfoRecord::usage, Verifies, CannotBeDenied},
-    {CKA_VERIFY_RECOVER, CKO_PUBLIC_KEY, &KeyInfoRecord::usage, VerifiesRecoverably},
-    {CKA_WRAP, CKO_PUBLIC_KEY, &KeyInfoRecord::usage, Wraps},
-    {CKA_LOCAL, CKO_PUBLIC_KEY, &KeyInfoRecord::accessFlags, IsLocal},
+    {CKA_DERIVE, CKO_PRIVATE_KEY, &KeyInfoRecord::usage, KeyUsage::Derives},
+    {CKA_DECRYPT, CKO_PRIVATE_KEY, &KeyInfoRecord::usage, KeyUsage::Decrypts},
+    {CKA_SIGN, CKO_PRIVATE_KEY, &KeyInfoRecord::usage, KeyUsage::Signs, KeyUsage::CannotBeDenied},
+    {CKA_SIGN_RECOVER, CKO_PRIVATE_KEY, &KeyInfoRecord::usage, KeyUsage::SignsRecoverably},
+    {CKA_UNWRAP, CKO_PRIVATE_KEY, &KeyInfoRecord::usage, KeyUsage::Unwraps},
+    {CKA_SENSITIVE, CKO_PRIVATE_KEY, &KeyInfoRecord::accessFlags, KeyAccess::IsSensitive},
+    {CKA_EXTRACTABLE, CKO_PRIVATE_KEY, &KeyInfoRecord::accessFlags, KeyAccess::IsExtractable},
+    {CKA_ALWAYS_SENSITIVE, CKO_PRIVATE_KEY, &KeyInfoRecord::accessFlags,
+     KeyAccess::WasAlwaysSensitive},
+    {CKA_NEVER_EXTRACTABLE, CKO_PRIVATE_KEY, &KeyInfoRecord::accessFlags,
+     KeyAccess::WasNeverExtractable},
+    {CKA_LOCAL, CKO_PRIVATE_KEY, &KeyInfoRecord::accessFlags, KeyAccess::IsLocal},
+    {CKA_DERIVE, CKO_PUBLIC_KEY, &KeyInfoRecord::usage, KeyUsage::Derives},
+    {CKA_ENCRYPT, CKO_PUBLIC_KEY, &KeyInfoRecord::usage, KeyUsage::Encrypts},
+    {CKA_VERIFY, CKO_PUBLIC_KEY, &KeyInfoRecord::usage, KeyUsage::Verifies,
+     KeyUsage::CannotBeDenied},
+    {CKA_VERIFY_RECOVER, CKO_PUBLIC_KEY, &KeyInfoRecord::usage, KeyUsage::VerifiesRecoverably},
+    {CKA_WRAP, CKO_PUBLIC_KEY, &KeyInfoRecord::usage, KeyUsage::Wraps},
+    {CKA_LOCAL, CKO_PUBLIC_KEY, &KeyInfoRecord::accessFlags, KeyAccess::IsLocal},
 };
 
 const KeyFlag* FindFlag(CK_OBJECT_CLASS objectClass, CK_ATTRIBUTE_TYPE type) {
@@ -160,7 +141,7 @@ bool CTokObject_PKCS15::TakeEntry(const ByteVectorBase& encoding) {
 }
 
 void CTokObject_PKCS15::Adopt(const ByteVectorBase& encoding) {
-    setIsModifiable((m_entry->Common().flags & kModifiable) != 0);
+    setIsModifiable((m_entry->Common().flags & ObjectFlag::IsModifiable) != 0);
     computeObjectChecksum(encoding);
 }
 
@@ -221,8 +202,8 @@ CTokObject_PKCS15::Value CObjKeys_PKCS15::ReadOwn(CK_ATTRIBUTE_TYPE type) {
     case CKA_SUBJECT:
         return m_card.FindSubject(BytesOf(key.id));
     case CKA_KEY_GEN_MECHANISM:
-        return Number((key.accessFlags & IsLocal) != 0 ? CKM_RSA_PKCS_KEY_PAIR_GEN
-                                                       : CK_UNAVAILABLE_INFORMATION);
+        return Number((key.accessFlags & KeyAccess::IsLocal) != 0 ? CKM_RSA_PKCS_KEY_PAIR_GEN
+                                                                  : CK_UNAVAILABLE_INFORMATION);
     case CKA_MODULUS:
         return m_card.ReadPublicNumber(&RsaPublicKey::modulus, getReference(), BytesOf(key.id));
     case CKA_PUBLIC_EXPONENT:

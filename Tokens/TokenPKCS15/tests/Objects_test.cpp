@@ -1,7 +1,9 @@
 // What programs see of the objects on the card, whoever has put them there.
 #include "Der.h"
+#include "OpenSsl.h"
 #include "P15Program.h"
 
+#include <openssl/core_names.h>
 #include <openssl/x509.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -9,6 +11,7 @@
 #include <algorithm>
 #include <cstring>
 #include <set>
+#include <utility>
 
 using namespace test;
 
@@ -74,6 +77,20 @@ protected:
     }
 
     std::optional<Session> m_session;
+};
+
+// Lets the card refuse the first question for a public key.
+class Refusal : public Handshake {
+public:
+    void Reset() override {}
+    std::optional<FileCard::Answer> Execute(const FileCard::Command& command) override {
+        constexpr std::uint8_t kGetData = 0xcb;
+        const bool isRefused = command.ins == kGetData && !std::exchange(m_isOver, true);
+        return isRefused ? std::optional(FileCard::Answer{0x6982}) : std::nullopt;
+    }
+
+private:
+    bool m_isOver = false;
 };
 
 std::string Data(const std::string& label, const std::string& value = "30(04(3f0050154301))") {
@@ -328,6 +345,20 @@ TEST_P(ObjectsOfOthersTest, PrivateOnesAreReadAnewAfterTheLogin) {
     EXPECT_TRUE(Becomes([&] { return Find(CKO_DATA) == Labels{"New data", "Public data"}; }));
     other.Tell();
     EXPECT_EQ(other.Join(), 0);
+}
+
+TEST_F(ObjectsTest, PublicKeysMayNeedTheChannel) {
+    if (!CanSignStores())
+        GTEST_SKIP() << "this build has keys of its own";
+    m_card->AddHandshake(std::make_shared<Refusal>());
+    Write(Info::kCertificates, "");
+    Begin();
+    EXPECT_EQ(m_session->Read(m_session->Find(CKO_PUBLIC_KEY, "Signing key"), CKA_MODULUS),
+              Parameter(TestRsaKey(), OSSL_PKEY_PARAM_RSA_N));
+    const std::vector<std::string> log = m_inserted->Log();
+    EXPECT_TRUE(std::any_of(log.begin(), log.end(), [](const std::string& each) {
+        return each.rfind("0ccb00ff", 0) == 0;
+    }));
 }
 
 // ---- Speed ----

@@ -136,21 +136,30 @@ TEST_F(SessionTest, AnotherLabelLeavesAllElseAsItIs) {
     m_installation.Configure("DefaultUserPin: 123456\n");
     Start();
     const std::string start = "02(00) 04(0102030405060708)";
-    const std::string end = "03(0560) 30(30(02(01))) a5('20240229120000Z') 13('en') 8f(01)";
+    const std::string end = "03(0560) 30(30(02(01))) a5('20240229120000Z') 13('en') 8f(00)";
+    const std::string longMaker = "0c('" + std::string(176, 'M') + "') ";
     const struct {
         std::string before;
         std::string label;
         CK_RV rv;
         std::string after;
+        std::size_t room = 0;
     } cases[] = {
         {"0c('Maker') 80('Test card')", "A longer one", CKR_DEVICE_MEMORY, ""},
+        // Longer than a command reads
+        {longMaker + "80('Card')", "A longer one", CKR_OK, longMaker + "80('A longer one')", 20},
         {"0c('Maker') 80('Test card')", "New", CKR_OK, "0c('Maker') 80('New      ')"},
         {"80('Test card')", "New", CKR_OK, "80('New      ')"},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.before + c.label);
-        const auto info = [&](const std::string& middle) {
+        const auto encode = [&](const std::string& middle) {
             return Der("30(" + start + middle + end + ")");
+        };
+        const auto info = [&](const std::string& middle) {
+            Bytes file = encode(middle);
+            file.resize(encode(c.before).size() + c.room, 0xff);
+            return file;
         };
         ExchangeFile(P15Information::kCardInfo, info(c.before));
         EXPECT_TRUE(m_library.HasToken());

@@ -46,6 +46,30 @@ auto Listed(List list) -> decltype(list()) {
     }
 }
 
+// Whether it's the public key of the template, with the same names.
+bool IsSameKey(const CObject& object, const Template& given) {
+    constexpr CK_ATTRIBUTE_TYPE kNames[] = {CKA_ID, CKA_LABEL};
+    constexpr CK_ATTRIBUTE_TYPE kValues[] = {CKA_MODULUS, CKA_EC_POINT};
+    bool hasValue = false;
+    for (const CK_ATTRIBUTE& attribute : given) {
+        const auto isOneOf = [&](const auto& types) {
+            return std::count(std::begin(types), std::end(types), attribute.type) != 0;
+        };
+        if (!isOneOf(kNames) && !isOneOf(kValues))
+            continue;
+        hasValue |= isOneOf(kValues);
+        try {
+            const VC::ByteVector its = object.getAttribute(attribute.type).asBytes();
+            if (its != (attribute.type == CKA_MODULUS ? WithoutLeadingZeros(attribute)
+                                                      : AsBytes(attribute)))
+                return false;
+        } catch (const CkException&) {
+            return false; // it's of the other kind
+        }
+    }
+    return hasValue;
+}
+
 } // namespace
 
 // ---- Reading them from the card ----
@@ -178,6 +202,13 @@ CK_OBJECT_HANDLE CSlot::createObject(const CK_ATTRIBUTE* attributes, CK_ULONG co
         m_private->CheckWritable();
         const CK_OBJECT_CLASS objectClass =
             AsULong(Template(attributes, count).find(CKA_CLASS, CKR_TEMPLATE_INCOMPLETE));
+        // Some programs write the public half of a pair twice, and delete it once: the other one
+        // would stay, and keep the pair's place.
+        for (const auto& [known, key] : m_private->objects) {
+            if (objectClass == CKO_PUBLIC_KEY && key->objClass() == CKO_PUBLIC_KEY &&
+                IsSameKey(*key, {attributes, count}))
+                return known;
+        }
         std::shared_ptr<CObject> object = MakeObject(objectClass, attributes, count);
         const CK_OBJECT_HANDLE handle = object->handle();
         m_private->objects[handle] = std::move(object);

@@ -21,7 +21,7 @@ struct SPinCacheEntry {
     unsigned char lastVerifyOk;
     unsigned char pinInitialized; // kIsInitialized, kIsFirst, or 0 when nobody knows
     unsigned char triesValid;
-    unsigned char relogStatus;
+    unsigned char reserved;
     std::uint32_t insertion;
     std::uint64_t freshness;
 };
@@ -47,7 +47,7 @@ void Forget(SPinCacheEntry& entry) {
     std::fill(std::begin(entry.pinBlock), std::end(entry.pinBlock), 0);
     entry.pinBlockLen = 0;
     entry.triesLeft = -1;
-    entry.lastVerifyOk = entry.triesValid = entry.relogStatus = 0;
+    entry.lastVerifyOk = entry.triesValid = 0;
 }
 
 void ClearTries(Hold& table, int block) {
@@ -148,7 +148,6 @@ std::optional<PinState> PinCache::Get(const CardIdentity& card, unsigned char pi
     if (entry->triesValid == 1)
         state.triesLeft = static_cast<CK_ULONG>(entry->triesLeft);
     state.lastVerifyOk = entry->lastVerifyOk == 1;
-    state.isRelogNeeded = entry->relogStatus == 1;
     if (entry->pinInitialized == kIsInitialized || entry->pinInitialized == kIsFirst)
         state.isInitialized = entry->pinInitialized == kIsInitialized;
     state.freshness = entry->freshness;
@@ -185,7 +184,6 @@ CK_RV PinCache::StoreTries(const CardIdentity& card, unsigned char pinRef, bool 
         entry.lastVerifyOk = verified;
         entry.triesLeft = static_cast<std::int64_t>(tries);
         entry.triesValid = 1;
-        entry.relogStatus = 0;
         return CKR_OK;
     });
 }
@@ -194,13 +192,6 @@ CK_RV PinCache::StoreInitialized(const CardIdentity& card, unsigned char pinRef,
                                  bool isInitialized) {
     return OnEntry(card, pinRef, true, [&](const Hold&, SPinCacheEntry& entry) {
         entry.pinInitialized = isInitialized ? kIsInitialized : kIsFirst;
-        return CKR_OK;
-    });
-}
-
-CK_RV PinCache::SetRelogStatus(const CardIdentity& card, unsigned char pinRef, bool isNeeded) {
-    return OnEntry(card, pinRef, false, [&](const Hold&, SPinCacheEntry& entry) {
-        entry.relogStatus = isNeeded;
         return CKR_OK;
     });
 }

@@ -19,7 +19,6 @@ constexpr CK_ULONG kUnknownTries = ~CK_ULONG{0};
 struct PinState {
     CK_ULONG triesLeft = kUnknownTries;
     bool lastVerifyOk = false;
-    bool isRelogNeeded = false; // must be presented again before its next use
     // No longer the one that the card came with. Nothing when nobody has stored that since the card
     // was inserted, or since the system took away the table: the card knows.
     std::optional<bool> isInitialized;
@@ -44,12 +43,10 @@ public:
     VC::ByteVector GetPin(const CardIdentity& card, unsigned char pinRef);
     CK_RV StorePin(const CardIdentity& card, unsigned char pinRef, const VC::ByteVectorBase& pin);
 
-    // After a verification, or a question for the tries; the PIN need not be presented again.
+    // After a verification, or a question for the tries.
     CK_RV StoreTries(const CardIdentity& card, unsigned char pinRef, bool verified, CK_ULONG tries);
     CK_RV StoreInitialized(const CardIdentity& card, unsigned char pinRef, bool isInitialized);
-    // CKR_GENERAL_ERROR also for a PIN that nobody has written about.
-    CK_RV SetRelogStatus(const CardIdentity& card, unsigned char pinRef, bool isNeeded);
-    // The PIN has another value now.
+    // The PIN has another value now. CKR_GENERAL_ERROR also for one that nobody has written about.
     CK_RV IncrementFreshness(const CardIdentity& card, unsigned char pinRef);
 
     // The PIN, the tries and whether it was right. What else is known of it stays.

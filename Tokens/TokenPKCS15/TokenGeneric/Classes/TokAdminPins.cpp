@@ -97,8 +97,6 @@ CK_RV CTokAdmin::GetPinTryLeft(CTokInterface& token, unsigned char pinRef, CK_UL
     if (rv != CKR_OK)
         return TOK_RESULT(rv);
     m_pinCache.StoreTries(token.identity(), pinRef, known.lastVerifyOk, tries);
-    if (known.isRelogNeeded) // a question doesn't change that
-        m_pinCache.SetRelogStatus(token.identity(), pinRef, true);
     return TOK_RESULT(CKR_OK);
 }
 
