@@ -169,12 +169,21 @@ CK_ULONG CObjectTable::FindSlot(const Facts& facts) {
     return FindSlot(RangeFor(facts));
 }
 
+// The place that has been free for longest: who still has a handle of a deleted object must not get
+// the next one with it.
 CK_ULONG CObjectTable::FindSlot(Range range) {
+    CK_ULONG found = 0;
     for (CK_ULONG i = range.first; i <= range.last; ++i) {
-        if (m_entries[i] != nullptr && CheckFreshness(*m_entries[i]) == Freshness::Gone)
+        if (m_entries[i] == nullptr && (found == 0 || m_arrivals[i] < m_arrivals[found]))
+            found = i;
+    }
+    if (found != 0)
+        return found;
+    for (CK_ULONG i = range.first; i <= range.last; ++i) {
+        if (CheckFreshness(*m_entries[i]) == Freshness::Gone) {
             m_entries[i].reset();
-        if (m_entries[i] == nullptr)
             return i;
+        }
     }
     // Objects may have gone without a word to this process, as when their card was initialised.
     for (CK_ULONG i = range.first; i <= range.last; ++i) {
@@ -193,7 +202,7 @@ bool CObjectTable::HasRoomFor(CK_OBJECT_CLASS objectClass) {
 }
 
 CTableEntry& CObjectTable::Place(CK_ULONG index, std::unique_ptr<CTableEntry> entry) {
-    entry->arrival = ++m_newest;
+    entry->arrival = m_arrivals[index] = ++m_newest;
     m_entries[index] = std::move(entry);
     return *m_entries[index];
 }

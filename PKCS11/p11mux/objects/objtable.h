@@ -165,6 +165,7 @@ private:
     bool m_isPrivateAllowed = false;
 
     std::array<std::unique_ptr<CTableEntry>, kLastIndex + 1> m_entries; // [0] stays empty
+    std::array<std::uint64_t, kLastIndex + 1> m_arrivals{}; // of the last entry in each place
     CK_ULONG m_current = 0;
     std::uint64_t m_newest = 0;          // the number of the entry that came last
     std::set<CK_OBJECT_HANDLE> m_unread; // the module handed them out and won't do it again

@@ -260,6 +260,7 @@ CK_RV CTokenInterface_PKCS15::ReadCIAInfo(CEFInfo& file, ByteVector& content,
 }
 
 CK_RV CTokenInterface_PKCS15::GetTokenInfo() {
+    m_room.Forget(); // other programs use it, too
     CEFInfo file = m_directory.FileOf(kTokenInfo);
     ByteVector content(0);
     OwnedTokenInfo info;

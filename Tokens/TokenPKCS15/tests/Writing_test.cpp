@@ -159,6 +159,7 @@ void SharedRoomTest::ShareWith(uid_t user) {
         EXPECT_EQ(Create(CertificateTemplate(label)), CKR_OK);
     other.Tell();
     EXPECT_EQ(other.Next(), '-');
+    EXPECT_EQ(FreeSpace(), free - Der("One").size() - Der("Three").size());
     ChildProcess firstToNotice([this](const ChildProcess::Parent&) {
         Begin();
         return m_session->Find(CKO_CERTIFICATE, "Two") == 0 ? 0 : 1;
