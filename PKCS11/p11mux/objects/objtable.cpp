@@ -165,16 +165,20 @@ CK_RV CObjectTable::CompleteObjectTemplate(CK_OBJECT_CLASS objectClass,
 
 // ---- New objects ----
 
-CK_ULONG CObjectTable::FindSlot(const Facts& facts) {
-    return FindSlot(RangeFor(facts));
+CK_ULONG CObjectTable::FindSlot(const Facts& facts, CK_OBJECT_HANDLE tokenObject) {
+    return FindSlot(RangeFor(facts), tokenObject);
 }
 
-// The place that has been free for longest: who still has a handle of a deleted object must not get
-// the next one with it.
-CK_ULONG CObjectTable::FindSlot(Range range) {
+// The object's former place, or the one that has been free for longest: who still has a handle of a
+// deleted object must not get the next one with it.
+CK_ULONG CObjectTable::FindSlot(Range range, CK_OBJECT_HANDLE tokenObject) {
     CK_ULONG found = 0;
     for (CK_ULONG i = range.first; i <= range.last; ++i) {
-        if (m_entries[i] == nullptr && (found == 0 || m_arrivals[i] < m_arrivals[found]))
+        if (m_entries[i] != nullptr)
+            continue;
+        if (tokenObject != 0 && m_former[i].tokenObject == tokenObject)
+            return i;
+        if (found == 0 || m_former[i].arrival < m_former[found].arrival)
             found = i;
     }
     if (found != 0)
@@ -202,7 +206,8 @@ bool CObjectTable::HasRoomFor(CK_OBJECT_CLASS objectClass) {
 }
 
 CTableEntry& CObjectTable::Place(CK_ULONG index, std::unique_ptr<CTableEntry> entry) {
-    entry->arrival = m_arrivals[index] = ++m_newest;
+    entry->arrival = ++m_newest;
+    m_former[index] = {entry->arrival, entry->tokenObject};
     m_entries[index] = std::move(entry);
     return *m_entries[index];
 }
@@ -380,6 +385,7 @@ CK_RV CObjectTable::RemoveObject(bool isReadWrite) {
             return LOGGED(rv);
         PublishState(entry, kObjectStale);
     }
+    m_former[m_current].tokenObject = 0; // a module may give the number to the next one
     m_entries[m_current].reset();
     return LOGGED(CKR_OK);
 }
@@ -396,6 +402,8 @@ void CObjectTable::CleanTable(CK_SESSION_HANDLE owner) {
 void CObjectTable::CleanTable() {
     for (std::unique_ptr<CTableEntry>& entry : m_entries)
         entry.reset();
+    for (Former& former : m_former)
+        former.tokenObject = 0; // the next card may have the same numbers
     m_unread.clear();
     m_template = {};
     m_facts = {};

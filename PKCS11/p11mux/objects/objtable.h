@@ -135,8 +135,9 @@ private:
 
     CTableEntry* Current() const { return m_entries[m_current].get(); }
     bool IsHidden(const CTableEntry& entry) const;
-    CK_ULONG FindSlot(const Facts& facts); // 0 when its kind has none free
-    CK_ULONG FindSlot(Range range);
+    // For an object of that kind, which the module may have handed out before; 0 when none is free.
+    CK_ULONG FindSlot(const Facts& facts, CK_OBJECT_HANDLE tokenObject = 0);
+    CK_ULONG FindSlot(Range range, CK_OBJECT_HANDLE tokenObject);
     CTableEntry& Place(CK_ULONG index, std::unique_ptr<CTableEntry> entry);
     CK_RV CreateTokenObject(AttributeTemplate& attributes, CK_OBJECT_HANDLE* tokenObject);
 
@@ -165,7 +166,11 @@ private:
     bool m_isPrivateAllowed = false;
 
     std::array<std::unique_ptr<CTableEntry>, kLastIndex + 1> m_entries; // [0] stays empty
-    std::array<std::uint64_t, kLastIndex + 1> m_arrivals{}; // of the last entry in each place
+    struct Former {                                                     // the last entry of a place
+        std::uint64_t arrival;
+        CK_OBJECT_HANDLE tokenObject;
+    };
+    std::array<Former, kLastIndex + 1> m_former{};
     CK_ULONG m_current = 0;
     std::uint64_t m_newest = 0;          // the number of the entry that came last
     std::set<CK_OBJECT_HANDLE> m_unread; // the module handed them out and won't do it again

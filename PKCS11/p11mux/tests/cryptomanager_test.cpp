@@ -184,7 +184,9 @@ TEST_F(CryptoManagerTest, OperationDoesntGoOnWithTheNextKeyOfTheHandle) {
     const CK_OBJECT_HANDLE handle = key;
     ASSERT_EQ(m_manager.EncryptInit(&mechanism, key), CKR_OK);
     ASSERT_EQ(m_slot.sessionObjects->CleanObject(&key), CKR_OK);
-    ASSERT_EQ(InSession(kAesKey), handle);
+    // Keys take turns in the places.
+    for (key = InSession(kAesKey); key != handle; key = InSession(kAesKey))
+        ASSERT_EQ(m_slot.sessionObjects->CleanObject(&key), CKR_OK);
     EXPECT_EQ(m_manager.Encrypt(block.Data(), 16, block.Data(), &block.length),
               CKR_KEY_HANDLE_INVALID);
 }
