@@ -52,7 +52,8 @@ protected:
     CK_FLAGS Flags() const {
         CK_TOKEN_INFO info{};
         EXPECT_EQ(m_library->C_GetTokenInfo(1, &info), CKR_OK);
-        return info.flags & (CKF_USER_PIN_FINAL_TRY | CKF_USER_PIN_LOCKED);
+        return info.flags & (CKF_USER_PIN_FINAL_TRY | CKF_USER_PIN_LOCKED |
+                             CKF_USER_PIN_INITIALIZED | CKF_USER_PIN_TO_BE_CHANGED);
     }
     // Processes know cards by their chips.
     std::shared_ptr<KestrelCard> OtherCard() {
@@ -105,9 +106,9 @@ TEST_F(PinsTest, EachCardHasTriesOfItsOwn) {
     EXPECT_EQ(LogIn("9999"), CKR_PIN_INCORRECT);
     EXPECT_EQ(Tries(), 2U);
     EXPECT_EQ(LogIn("9999"), CKR_PIN_INCORRECT);
-    EXPECT_EQ(Flags(), CKF_USER_PIN_FINAL_TRY);
+    EXPECT_EQ(Flags(), CKF_USER_PIN_INITIALIZED | CKF_USER_PIN_FINAL_TRY);
     EXPECT_EQ(LogIn("9999"), CKR_PIN_LOCKED);
-    EXPECT_EQ(Flags(), CKF_USER_PIN_LOCKED);
+    EXPECT_EQ(Flags(), CKF_USER_PIN_INITIALIZED | CKF_USER_PIN_LOCKED);
     m_inserted->ClearLog();
     EXPECT_EQ(LogIn(kPin), CKR_PIN_LOCKED);
     EXPECT_EQ(Verifications(), 0);
@@ -157,7 +158,9 @@ TEST_F(IssuedUnchanged, OneFlagTellsThatThePinIsTheUsersOwn) {
     place[2] = 0x05;
 
     m_library.Start();
+    EXPECT_EQ(Flags(), CKF_USER_PIN_INITIALIZED | CKF_USER_PIN_TO_BE_CHANGED);
     EXPECT_EQ(ChangePin(kPin, "2468"), CKR_OK);
+    EXPECT_EQ(Flags(), CKF_USER_PIN_INITIALIZED);
     EXPECT_EQ(PinFile(), changed);
     CK_BYTE mustBeChanged = 0; // as it is
     const auto set =

@@ -94,11 +94,13 @@ CK_FLAGS CTokInfo::FlagsOf(CTokInterface& token) {
     add(token.GetSecurePinInfo(entry) && (entry[0] != 0 || entry[7] != 0),
         CKF_PROTECTED_AUTHENTICATION_PATH);
 
-    unsigned char mustBeChanged = 1;
+    // One that must be changed is there: programs with NSS couldn't change it else.
+    unsigned char mustBeChanged = 0;
     const bool hasUserPin = IsPinReference(token.GetPinID(CKU_USER));
-    add(isLoginRequired ? token.GetFirstPinFlag(mustBeChanged) == CKR_OK && mustBeChanged == 0
-                        : hasUserPin,
-        CKF_USER_PIN_INITIALIZED);
+    add(hasUserPin, CKF_USER_PIN_INITIALIZED);
+    add(hasUserPin && isLoginRequired && token.GetFirstPinFlag(mustBeChanged) == CKR_OK &&
+            mustBeChanged != 0,
+        CKF_USER_PIN_TO_BE_CHANGED);
     if (isLoginRequired) {
         const CK_ULONG tries = TriesOf(token, CKU_USER);
         add(tries == 1, CKF_USER_PIN_FINAL_TRY);
