@@ -404,22 +404,56 @@ CK_RV CTokenInterface_PKCS15::RetrieveObjectAttributes(CTokObject& object,
     return CKR_OK;
 }
 
+// For logs that take everything.
+void CTokenInterface_PKCS15::DumpUnusedSpaces() try {
+    constexpr int kNeeded =
+        vex_log_param_tag::LevelBit(VEX_LOG_DEBUG) | vex_log_param_tag::LevelBit(VEX_LOG_CRITICAL);
+    vex_log_param_tag settings;
+    if (!IsLogging() || !g_pLoggerTokenPKCS15.load()->GetLogParams(&settings) ||
+        (settings.levels & kNeeded) != kNeeded || getSCU() == nullptr)
+        return;
+    ResponseApdu response;
+    const auto isRefused = [&](const char* command) {
+        if (!response.IsSuccess())
+            TOK_TRACE("[DumpUnusedSpaces] %s failed (%04X)", command, response.GetSw());
+        return !response.IsSuccess();
+    };
+    getSCU()->SelectFileByPathFromRoot(m_directory.FileOf("5033").getShortPath(), response);
+    if (isRefused("SelectFile"))
+        return;
+    getSCU()->ReadBinary(static_cast<unsigned short>(0), static_cast<unsigned short>(0), response);
+    if (!isRefused("ReadBinary"))
+        TOK_TRACE("[DumpUnusedSpaces]: %s", response.GetData().ToString().c_str());
+} catch (const VC::CardFrameworkException&) { // the change itself meets it, too
+}
+
+template <typename Change>
+CK_RV CTokenInterface_PKCS15::ChangeObjects(Change change) {
+    DumpUnusedSpaces();
+    const CK_RV rv = change();
+    DumpUnusedSpaces();
+    return rv;
+}
+
 CK_RV CTokenInterface_PKCS15::CreateObject(const AttributeList& attributes, CTokObject*& object,
                                            std::list<CTokObject*>& moved) {
-    return m_writer.CreateObject(attributes, object, moved);
+    return ChangeObjects([&] { return m_writer.CreateObject(attributes, object, moved); });
 }
 
 CK_RV CTokenInterface_PKCS15::UpdateObject(CTokObject& object, const AttributeList& attributes,
                                            std::list<CTokObject*>& moved) {
-    return m_writer.UpdateObject(static_cast<CTokObject_PKCS15&>(object), attributes, moved);
+    return ChangeObjects([&] {
+        return m_writer.UpdateObject(static_cast<CTokObject_PKCS15&>(object), attributes, moved);
+    });
 }
 
 CK_RV CTokenInterface_PKCS15::DeleteObjectFromHandle(CK_OBJECT_HANDLE handle,
                                                      std::list<CTokObject*>& moved) {
     TOK_TRACE("DeleteObjectFromHandle: hObject: 0x%08lX", handle);
     CTokObject_PKCS15* const object = m_directory.GetObjectFromHandle(handle);
-    return object != nullptr ? m_writer.DeleteObjectOnCard(*object, moved)
-                             : TOK_RESULT(CKR_OBJECT_HANDLE_INVALID);
+    if (object == nullptr)
+        return TOK_RESULT(CKR_OBJECT_HANDLE_INVALID);
+    return ChangeObjects([&] { return m_writer.DeleteObjectOnCard(*object, moved); });
 }
 
 // The card unit notes each writing in a file of the card. It has that at hand while nobody else

@@ -128,6 +128,10 @@ private:
     CK_RV GetDIRInfo(ApplicationList& list);
     CK_RV ReadCIAInfo(CEFInfo& file, VC::ByteVector& content, TokenInfoRecord& info);
 
+    void DumpUnusedSpaces();
+    template <typename Change>
+    CK_RV ChangeObjects(Change change);
+
     CK_RV LogInAgain(const VC::ByteVectorBase& pin);
     CK_RV AskForPin(int attempt);
     CK_RV AskUntilRight();

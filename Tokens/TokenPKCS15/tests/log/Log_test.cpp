@@ -106,7 +106,7 @@ TEST_F(SecretsInLogs, AreNotShown) {
     EXPECT_EQ(library->C_Finalize(nullptr), CKR_OK);
 
     const std::string logs = m_logs->Text();
-    for (const char* line : {"C_Login", "TOK_Login", "00 2A 80 86"})
+    for (const char* line : {"C_Login", "TOK_Login", "00 2A 80 86", "[DumpUnusedSpaces]: 30 "})
         EXPECT_NE(logs.find(line), logs.npos) << line;
     for (const std::string& secret : secrets)
         EXPECT_FALSE(Shows(logs, secret, 8)) << &secret - secrets.data();
