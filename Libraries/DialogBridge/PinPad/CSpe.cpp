@@ -40,7 +40,7 @@ void RequireInData(const unsigned char (&apdu)[256], unsigned offset, unsigned l
 
 template <typename Template>
 SCU::PinEntry Entry(const Template& command) {
-    return {command.apdu, command.minLength, command.maxLength, usLocale,
+    return {SCU::CommandIn(command.apdu), command.minLength, command.maxLength, usLocale,
             SCU::ReadPinPadTimeouts()};
 }
 

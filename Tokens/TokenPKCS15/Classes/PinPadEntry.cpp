@@ -20,9 +20,6 @@ using SCU::ResponseApdu;
 using VC::ByteVector;
 using VC::ByteVectorBase;
 
-constexpr unsigned char kFormat = 0x82; // ASCII from the left, with offsets in bytes
-constexpr unsigned char kOnValidationKey = 0x02;
-constexpr unsigned char kOnLongestPin = 0x01;
 constexpr unsigned char kShortPin = 8;
 constexpr int kLongestBlock = 16; // that readers know
 
@@ -30,7 +27,7 @@ unsigned char Byte(int value) {
     return static_cast<unsigned char>(value);
 }
 
-unsigned char BlockLength(int maxLength) {
+unsigned char PlaceLength(int maxLength) {
     return maxLength < kLongestBlock ? Byte(maxLength) : kShortPin;
 }
 
@@ -81,14 +78,10 @@ void PinPadEntry::AwaitKeys(int entries) {
     }
 }
 
-CK_RV PinPadEntry::Exchange(const Codes& codes, ByteVector structure, const CommandApdu& command,
-                            int entries, ResponseApdu& answer) try {
+CK_RV PinPadEntry::Exchange(const Codes& codes, const CommandApdu& command,
+                            const ByteVector& structure, int entries, ResponseApdu& answer) try {
     if (command.IsExtendedLength()) // which readers don't take
         return CKR_FUNCTION_FAILED;
-    for (int i = 0; i < 4; ++i) // the length, its lowest byte first
-        structure.Append(Byte(command.GetLength() >> 8 * i));
-    structure += command.GetBytes();
-
     CTokInterface::CardObject& card = *m_token.getSCU();
     const bool isInSteps = codes.direct == 0 && codes.start != 0 && codes.finish != 0;
     card.LeaveOtherApplet();
@@ -107,33 +100,32 @@ CK_RV PinPadEntry::Exchange(const Codes& codes, ByteVector structure, const Comm
     return isCancelled ? CKR_FUNCTION_CANCELED : CKR_FUNCTION_FAILED;
 }
 
+// The reader gets its texts for it, too.
+SCU::PinEntry PinPadEntry::Entry(const CommandApdu& command, int minLength, int maxLength,
+                                 PinPad::Action action) const {
+    constexpr unsigned short kEnglish = 0x0409;
+    const bool hasShortPins = m_pinPad.GetVersion() == PinPad::Version::ShortPins;
+    const bool hasTexts = m_pinPad.setSpeMessage(*m_token.getSCU(), action);
+    return {command.GetBytes(),
+            Byte(minLength),
+            hasShortPins ? kShortPin : Byte(maxLength),
+            kEnglish,
+            m_pinPad.Timeouts(),
+            hasTexts ? SCU::PinTexts::First : SCU::PinTexts::OfReader,
+            hasShortPins ? kShortPin : PlaceLength(maxLength)};
+}
+
 // ---- Verifying ----
 
 CK_RV PinPadEntry::VerifyPin_PinPad(const SPin& pin, ResponseApdu& answer) {
     constexpr unsigned char kVerify = 0x20;
     const PinPad::Features& features = m_pinPad.GetFeatures();
-    const bool hasTexts = m_pinPad.setSpeMessage(
-        *m_token.getSCU(), pin.isSo ? PinPad::Action::VerifySo : PinPad::Action::VerifyUser);
-    const unsigned char fields[] = {
-        m_pinPad.Timeouts()[0],
-        m_pinPad.Timeouts()[1],
-        kFormat,
-        HasShortPins() ? kShortPin : BlockLength(pin.maxLength),
-        0,
-        HasShortPins() ? kShortPin : Byte(pin.maxLength),
-        Byte(pin.minLength),
-        kOnValidationKey,
-        hasTexts, // how many of them
-        0x04,     // English
-        0x09,
-        0, // the first text
-        0, // prologue of the protocol T=1
-        0,
-        0,
-    };
-    const CK_RV rv =
-        Exchange({features.verifyDirect, features.verifyStart, features.verifyFinish},
-                 ByteVector(fields, sizeof fields), Command(kVerify, pin, Padding(pin)), 1, answer);
+    const CommandApdu command = Command(kVerify, pin, Padding(pin));
+    const SCU::PinEntry entry =
+        Entry(command, pin.minLength, pin.maxLength,
+              pin.isSo ? PinPad::Action::VerifySo : PinPad::Action::VerifyUser);
+    const CK_RV rv = Exchange({features.verifyDirect, features.verifyStart, features.verifyFinish},
+                              command, SCU::PinVerifyStructure(entry, 0), 1, answer);
     if (rv != CKR_OK)
         return TOK_RESULT(rv);
     if (IsCancel(answer.GetSw()) || answer.GetSw() == 0x6402)
@@ -150,45 +142,15 @@ void PinPadEntry::FinishVerification() try {
 
 // ---- Changing ----
 
-struct PinPadEntry::ModifyFields {
-    unsigned char blockLength;
-    unsigned char newPinOffset;
-    unsigned char maxLength;
-    unsigned char minLength;
-    unsigned char endsOn = kOnValidationKey;
-};
-
-CK_RV PinPadEntry::Modify(const ModifyFields& fields, const CommandApdu& command, bool isOldOnPad,
-                          PinPad::Action action, ResponseApdu& answer) {
-    constexpr unsigned char kConfirmNew = 1;
-    constexpr unsigned char kEnterOld = 2;
+CK_RV PinPadEntry::Modify(const CommandApdu& command, const SCU::PinEntry& entry, int newPinOffset,
+                          bool isOldOnPad, ResponseApdu& answer) {
     const PinPad::Features& features = m_pinPad.GetFeatures();
-    const int entries = isOldOnPad ? 3 : 2;
-    const bool hasTexts = m_pinPad.setSpeMessage(*m_token.getSCU(), action);
-    const unsigned char structure[] = {
-        m_pinPad.Timeouts()[0],
-        m_pinPad.Timeouts()[1],
-        kFormat,
-        fields.blockLength,
-        0,
-        0, // offset of the old PIN
-        fields.newPinOffset,
-        fields.maxLength,
-        fields.minLength,
-        Byte(kConfirmNew | (isOldOnPad ? kEnterOld : 0)),
-        fields.endsOn,
-        Byte(hasTexts ? entries : 0),
-        0x04, // English
-        0x09,
-        0, // the texts
-        0,
-        0,
-        0, // prologue of the protocol T=1
-        0,
-        0,
-    };
-    const CK_RV rv = Exchange({features.modifyDirect, features.modifyStart, features.modifyFinish},
-                              ByteVector(structure, sizeof structure), command, entries, answer);
+    const CK_RV rv =
+        Exchange({features.modifyDirect, features.modifyStart, features.modifyFinish}, command,
+                 SCU::PinModifyStructure(entry, 0, Byte(newPinOffset),
+                                         isOldOnPad ? SCU::PinQuestions::OldAndNewPin
+                                                    : SCU::PinQuestions::NewPin),
+                 isOldOnPad ? 3 : 2, answer);
     if (rv != CKR_OK)
         return TOK_RESULT(rv);
     if (IsCancel(answer.GetSw()))
@@ -202,13 +164,11 @@ CK_RV PinPadEntry::Modify(const ModifyFields& fields, const CommandApdu& command
 CK_RV PinPadEntry::ModifyPin_PinPad(const SPin& pin, const ByteVectorBase& oldPin,
                                     ResponseApdu& answer) {
     constexpr unsigned char kChangeReferenceData = 0x24;
-    ModifyFields fields = {HasShortPins() ? kShortPin : BlockLength(pin.maxLength),
-                           Byte(pin.storedLength), HasShortPins() ? kShortPin : Byte(pin.maxLength),
-                           Byte(pin.minLength)};
-    RetrievePinpadParameters(pin.isSo, fields);
-    return Modify(fields, Command(kChangeReferenceData, pin, Blocks(oldPin, pin, pin)),
-                  oldPin.empty(), pin.isSo ? PinPad::Action::ChangeSo : PinPad::Action::ChangeUser,
-                  answer);
+    const CommandApdu command = Command(kChangeReferenceData, pin, Blocks(oldPin, pin, pin));
+    SCU::PinEntry entry = Entry(command, pin.minLength, pin.maxLength,
+                                pin.isSo ? PinPad::Action::ChangeSo : PinPad::Action::ChangeUser);
+    RetrievePinpadParameters(pin.isSo, entry);
+    return Modify(command, entry, pin.storedLength, oldPin.empty(), answer);
 }
 
 CK_RV PinPadEntry::UnblockPin_PinPad(const SPin& user, const SPin& so,
@@ -220,14 +180,14 @@ CK_RV PinPadEntry::UnblockPin_PinPad(const SPin& user, const SPin& so,
     const int min = std::min(userMin, std::max<int>(so.minLength, ofSo.min));
     const int max =
         std::max({int{user.maxLength}, int{so.maxLength}, ofUser ? ofUser->max : 0, ofSo.max});
-    const ModifyFields fields = {kShortPin, Byte(so.storedLength),
-                                 HasShortPins() ? kShortPin : Byte(max), Byte(min)};
-    return Modify(fields, Command(kResetRetryCounter, user, Blocks(unblockingPin, so, user)),
-                  unblockingPin.empty(), PinPad::Action::UnblockUser, answer);
+    const CommandApdu command = Command(kResetRetryCounter, user, Blocks(unblockingPin, so, user));
+    SCU::PinEntry entry = Entry(command, min, max, PinPad::Action::UnblockUser);
+    entry.placeLength = kShortPin;
+    return Modify(command, entry, so.storedLength, unblockingPin.empty(), answer);
 }
 
 // The more a section says of the card, the later it comes.
-void PinPadEntry::RetrievePinpadParameters(bool isSo, ModifyFields& fields) {
+void PinPadEntry::RetrievePinpadParameters(bool isSo, SCU::PinEntry& entry) {
     std::string label = m_token.getLabel();
     label.erase(std::remove_if(label.begin(), label.end(),
                                [](unsigned char c) { return std::isspace(c) != 0; }),
@@ -246,12 +206,12 @@ void PinPadEntry::RetrievePinpadParameters(bool isSo, ModifyFields& fields) {
             continue;
         if (SYS_ConfigSearchInt(settings.get(), (user + "EntryValidationCondition").c_str(),
                                 &value) == 0)
-            fields.endsOn = Byte(value);
+            entry.endsWith = Byte(value);
         if (SYS_ConfigSearchInt(settings.get(), (user + "ExtraDigit").c_str(), &value) == 0) {
-            fields.maxLength = Byte(value);
-            fields.minLength = Byte(value >> 8);
+            entry.maxLength = Byte(value);
+            entry.minLength = Byte(value >> 8);
         }
     }
-    if ((fields.endsOn & kOnLongestPin) != 0)
-        fields.blockLength = fields.maxLength;
+    if ((entry.endsWith & SCU::kEndsWithLongestPin) != 0)
+        entry.placeLength = entry.maxLength;
 }

@@ -27,15 +27,16 @@ private:
         unsigned long start;
         unsigned long finish;
     };
-    struct ModifyFields;
 
-    CK_RV Exchange(const Codes& codes, VC::ByteVector structure, const SCU::CommandApdu& command,
-                   int entries, SCU::ResponseApdu& answer);
+    // The command outlives the entry.
+    SCU::PinEntry Entry(const SCU::CommandApdu& command, int minLength, int maxLength,
+                        PinPad::Action action) const;
+    CK_RV Exchange(const Codes& codes, const SCU::CommandApdu& command,
+                   const VC::ByteVector& structure, int entries, SCU::ResponseApdu& answer);
     void AwaitKeys(int entries);
-    CK_RV Modify(const ModifyFields& fields, const SCU::CommandApdu& command, bool isOldOnPad,
-                 PinPad::Action action, SCU::ResponseApdu& answer);
-    void RetrievePinpadParameters(bool isSo, ModifyFields& fields);
-    bool HasShortPins() const { return m_pinPad.GetVersion() == PinPad::Version::ShortPins; }
+    CK_RV Modify(const SCU::CommandApdu& command, const SCU::PinEntry& entry, int newPinOffset,
+                 bool isOldOnPad, SCU::ResponseApdu& answer);
+    void RetrievePinpadParameters(bool isSo, SCU::PinEntry& entry);
 
     CTokInterface& m_token;
     PinPad& m_pinPad;

@@ -22,7 +22,7 @@ public:
 
     template <typename Template>
     SCU::PinEntry Entry(const Template& command) const {
-        return {command.apdu, command.minLength, command.maxLength, language, {}};
+        return {SCU::CommandIn(command.apdu), command.minLength, command.maxLength, language, {}};
     }
     unsigned short EnterPin(int feature, const VC::ByteVector& structure);
 

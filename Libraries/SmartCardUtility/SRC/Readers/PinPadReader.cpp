@@ -6,6 +6,7 @@
 #include <algorithm>
 
 using VC::ByteVector;
+using VC::ByteVectorBase;
 
 namespace SCU {
 
@@ -24,7 +25,6 @@ constexpr std::size_t kLongestText = 200;
 constexpr unsigned kHighestMessage = 254;
 
 constexpr unsigned char kAsciiFromTheLeft = 0x82; // with offsets in bytes
-constexpr unsigned char kOnValidationKey = 0x02;
 
 constexpr int kTimeOut = 0x6400;
 constexpr int kPinsDiffer = 0x6402;
@@ -64,14 +64,11 @@ unsigned char LowByte(unsigned short language) {
 
 // The fields, the length of the command as four bytes, the lowest first, and the command.
 template <int Size>
-ByteVector Structure(const unsigned char (&fields)[Size], const unsigned char (&apdu)[256]) {
-    constexpr int kHeader = 5;
-    const auto length = numeric_cast<unsigned char>(apdu[4] + kHeader);
+ByteVector Structure(const unsigned char (&fields)[Size], const ByteVectorBase& command) {
     ByteVector structure(fields, Size);
-    structure.Append(length);
-    structure.resize(Size + 4, 0);
-    structure.AppendAtByteBuffer(apdu, length);
-    return structure;
+    for (int bits = 0; bits < 32; bits += 8)
+        structure.Append(static_cast<unsigned char>(command.size() >> bits));
+    return structure += command;
 }
 
 } // namespace
@@ -82,18 +79,23 @@ PinPadTimeouts ReadPinPadTimeouts() {
             static_cast<unsigned char>(VC::ConfigInt(settings.get(), "Timeout2"))};
 }
 
+ByteVectorBase CommandIn(const unsigned char (&apdu)[256]) {
+    constexpr int kHeader = 5;
+    return {apdu, numeric_cast<unsigned char>(apdu[4] + kHeader)};
+}
+
 ByteVector PinVerifyStructure(const PinEntry& entry, std::uint64_t offset) {
     const auto place = static_cast<unsigned char>((offset & 0x0F) << 3);
     const unsigned char fields[] = {
         entry.timeouts[0],
         entry.timeouts[1],
         static_cast<unsigned char>(kAsciiFromTheLeft | place),
-        entry.maxLength,
+        entry.placeLength,
         0,
         entry.maxLength,
         entry.minLength,
-        kOnValidationKey,
-        1, // message, the one at 0
+        entry.endsWith,
+        entry.texts != PinTexts::OfReader, // messages, the one at 0
         HighByte(entry.language),
         LowByte(entry.language),
         0,
@@ -101,35 +103,38 @@ ByteVector PinVerifyStructure(const PinEntry& entry, std::uint64_t offset) {
         0,
         0,
     };
-    return Structure(fields, entry.apdu);
+    return Structure(fields, entry.command);
 }
 
 ByteVector PinModifyStructure(const PinEntry& entry, std::uint64_t oldOffset,
                               std::uint64_t newOffset, PinQuestions questions) {
     const QuestionFields& asked = questions == PinQuestions::NewPin ? kNewPin : kOldAndNewPin;
+    const auto message = [&](int question) -> unsigned char {
+        return entry.texts == PinTexts::Each ? asked.messages[question] : 0;
+    };
     const unsigned char fields[] = {
         entry.timeouts[0],
         entry.timeouts[1],
         kAsciiFromTheLeft,
-        entry.maxLength,
+        entry.placeLength,
         0,
         numeric_cast<unsigned char>(oldOffset),
         numeric_cast<unsigned char>(newOffset),
         entry.maxLength,
         entry.minLength,
         asked.confirmPin,
-        kOnValidationKey,
-        asked.count,
+        entry.endsWith,
+        entry.texts != PinTexts::OfReader ? asked.count : static_cast<unsigned char>(0),
         HighByte(entry.language),
         LowByte(entry.language),
-        asked.messages[0],
-        asked.messages[1],
-        asked.messages[2],
+        message(0),
+        message(1),
+        message(2),
         0, // prologue of the protocol T=1
         0,
         0,
     };
-    return Structure(fields, entry.apdu);
+    return Structure(fields, entry.command);
 }
 
 constexpr PinPadReader::ReaderAttr PinPadReader::_readerAttr[] = {

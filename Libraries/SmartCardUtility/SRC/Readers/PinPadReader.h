@@ -32,20 +32,34 @@ struct PinPadProfile {
 using PinPadTimeouts = std::array<unsigned char, 2>;
 PinPadTimeouts ReadPinPadTimeouts(); // the machine's settings
 
+// What the reader shows while it asks: its own texts, the caller's first one for all questions, or
+// one of the caller's for each.
+enum class PinTexts { OfReader, First, Each };
+
+// What ends the entry of a PIN, as bits.
+constexpr unsigned char kEndsWithLongestPin = 0x01;
+constexpr unsigned char kEndsWithValidationKey = 0x02;
+
 // A command to the card, CLA INS P1 P2 Lc and data, in which the reader overwrites the places of
 // the PINs, and how it asks for them. Offsets of PINs count from the start of the data.
 struct PinEntry {
-    const unsigned char (&apdu)[256];
+    VC::ByteVectorBase command; // that outlives it
     unsigned char minLength;
     unsigned char maxLength;
     unsigned short language; // a Windows language id
     PinPadTimeouts timeouts;
+    PinTexts texts = PinTexts::Each;
+    unsigned char placeLength = maxLength; // that a PIN has in the data
+    unsigned char endsWith = kEndsWithValidationKey;
 };
+
+// The command in a buffer. Throws std::overflow_error for more than 250 bytes of data.
+VC::ByteVectorBase CommandIn(const unsigned char (&apdu)[256]);
 
 enum class PinQuestions { NewPin, OldAndNewPin }; // the new one twice
 
-// What a reader is sent to verify or to modify a PIN. Throw std::overflow_error for more than 250
-// bytes of data or an offset above 255; of the offset of a PIN to verify, only four bits count.
+// What a reader is sent to verify or to modify a PIN. Throw std::overflow_error for an offset above
+// 255; of the offset of a PIN to verify, only four bits count.
 VC::ByteVector PinVerifyStructure(const PinEntry& entry, std::uint64_t offset);
 VC::ByteVector PinModifyStructure(const PinEntry& entry, std::uint64_t oldOffset,
                                   std::uint64_t newOffset, PinQuestions questions);
