@@ -7,13 +7,9 @@
 #include <cstring>
 #include <string>
 
-namespace TokenIAS {
-
 // What doesn't fit is left out.
 template <std::size_t size>
 void FillText(CK_UTF8CHAR (&field)[size], const std::string& text) {
     std::memset(field, ' ', size);
     std::memcpy(field, text.data(), std::min(size, text.size()));
 }
-
-} // namespace TokenIAS

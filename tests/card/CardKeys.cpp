@@ -155,6 +155,13 @@ Certificate NewCertificate(const std::string& holder, long serialNumber, const K
     return certificate;
 }
 
+Bytes DerOf(const Certificate& certificate) {
+    Bytes der(static_cast<std::size_t>(i2d_X509(certificate.get(), nullptr)));
+    unsigned char* end = der.data();
+    i2d_X509(certificate.get(), &end);
+    return der;
+}
+
 CardAlgorithm::CardAlgorithm(std::uint8_t reference) : m_digest(DigestOf(reference)) {
     static constexpr Scheme kSchemes[] = {
         {0x2, EVP_PKEY_RSA, Use::Sign, RSA_PKCS1_PADDING},

@@ -29,6 +29,7 @@ using Certificate = std::unique_ptr<X509, decltype(&X509_free)>;
 constexpr const char* kNotBefore = "20200101000000Z";
 constexpr const char* kNotAfter = "20491231235959Z";
 Certificate NewCertificate(const std::string& holder, long serialNumber, const Key& key);
+Bytes DerOf(const Certificate& certificate);
 
 // What the algorithm reference of a security environment names: 42 is PKCS #1 signatures of SHA-256
 // digests, 1a is decryption with PKCS #1 padding. The operations throw std::invalid_argument for

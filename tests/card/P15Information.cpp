@@ -3,8 +3,6 @@
 #include "Der.h"
 #include "Tlv.h"
 
-#include <openssl/x509.h>
-
 #include <stdexcept>
 
 namespace test {
@@ -81,12 +79,7 @@ std::string Padded(std::string pin) {
 } // namespace
 
 Bytes P15Certificate() {
-    const Certificate certificate = NewCertificate("Holder of the signing key", 0x45, TestRsaKey());
-    unsigned char* der = nullptr;
-    const int length = i2d_X509(certificate.get(), &der);
-    const Bytes bytes(der, der + length);
-    OPENSSL_free(der);
-    return bytes;
+    return DerOf(NewCertificate("Holder of the signing key", 0x45, TestRsaKey()));
 }
 
 void P15Information::PutOn(KestrelCard& card) const {

@@ -36,6 +36,12 @@ public:
                   "Name: " + m_module + "\nType: PKCS#15 cards\nState: 1\n" + lines);
     }
 
+    // Another one whose programs use the card, too. Only root can do that.
+    void AddUser(uid_t user) const {
+        m_keys.AddUser(user);
+        EXPECT_EQ(chmod(m_directory.c_str(), 0755), 0);
+    }
+
 private:
     const ScopedEnv m_path;
     const std::string m_module;

@@ -11,4 +11,11 @@ std::string AsString(const ByteVectorBase& v) {
     return std::string(v.begin(), v.begin() + v.size());
 }
 
+ByteVector WithoutLeadingZeros(const ByteVectorBase& number) {
+    int zeros = 0;
+    while (zeros < number.size() && number[zeros] == 0)
+        ++zeros;
+    return ByteVector(ByteVectorBase(number.begin() + zeros, number.size() - zeros));
+}
+
 } // namespace VC

@@ -1,4 +1,4 @@
-// Conversions between byte vectors and strings; NUL bytes are carried along.
+// What byte vectors have in common with strings and with numbers.
 #pragma once
 
 #include <string>
@@ -7,7 +7,10 @@
 
 namespace VC {
 
+// NUL bytes are carried along.
 ByteVector AsByteVector(const std::string& s);
 std::string AsString(const ByteVectorBase& v);
+
+ByteVector WithoutLeadingZeros(const ByteVectorBase& number);
 
 } // namespace VC

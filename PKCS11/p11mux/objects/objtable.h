@@ -165,11 +165,12 @@ private:
     CSharedMemory* m_shared;
     bool m_isPrivateAllowed = false;
 
-    std::array<std::unique_ptr<CTableEntry>, kLastIndex + 1> m_entries; // [0] stays empty
-    struct Former {                                                     // the last entry of a place
+    // The last entry of a place.
+    struct Former {
         std::uint64_t arrival;
         CK_OBJECT_HANDLE tokenObject;
     };
+    std::array<std::unique_ptr<CTableEntry>, kLastIndex + 1> m_entries; // [0] stays empty
     std::array<Former, kLastIndex + 1> m_former{};
     CK_ULONG m_current = 0;
     std::uint64_t m_newest = 0;          // the number of the entry that came last

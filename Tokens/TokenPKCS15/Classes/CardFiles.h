@@ -83,6 +83,9 @@ public:
     };
     bool MayWrite() const { return !m_pauses || *m_pauses == m_token.pauses(); }
 
+    // Throws when there is none any more.
+    CTokInterface::CardObject& Card() const;
+
     // Only asks what the card tells of the file.
     CK_RV Select(CEFInfo& file);
     CK_RV ReadFullEF(CEFInfo& file, VC::ByteVector& content);
@@ -99,7 +102,6 @@ public:
                         const VC::ByteVector& headOfGap = VC::ByteVector(0));
 
 private:
-    CTokInterface::CardObject& Card() const;
     CK_RV Read(const CEFInfo& file, int offset, int length, VC::ByteVector& content);
 
     CTokInterface& m_token;

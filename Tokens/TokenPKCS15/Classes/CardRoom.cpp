@@ -1,5 +1,6 @@
 #include "TokenPKCS15/Classes/CardRoom.h"
 
+#include "CoreLib/CardFrameworkException.h"
 #include "TokenPKCS15/TokenGeneric/HelperClasses/TokLog.h"
 
 #include <algorithm>
@@ -267,8 +268,10 @@ CK_RV CardRoom::FreeUnusedKeyContainer(unsigned char reference, unsigned char au
     if (rv != CKR_OK || used.count(reference) != 0)
         return rv;
     rv = InitUnusedSpace();
+    if (rv != CKR_OK)
+        return rv;
     m_spaces.addUnusedSpace(place);
-    return rv == CKR_OK ? UpdateEFUnusedSpace() : rv;
+    return UpdateEFUnusedSpace();
 }
 
 // ---- Both ----
@@ -276,4 +279,28 @@ CK_RV CardRoom::FreeUnusedKeyContainer(unsigned char reference, unsigned char au
 CK_RV CardRoom::NoteUse(const CUnusedSpace& used) {
     m_spaces.removeUnusedSpace(used);
     return UpdateEFUnusedSpace();
+}
+
+void CardRoom::DumpUnusedSpaces() try {
+    constexpr int kNeeded =
+        vex_log_param_tag::LevelBit(VEX_LOG_DEBUG) | vex_log_param_tag::LevelBit(VEX_LOG_CRITICAL);
+    vex_log_param_tag settings;
+    if (!IsLogging() || !g_pLoggerTokenPKCS15.load()->GetLogParams(&settings) ||
+        (settings.levels & kNeeded) != kNeeded)
+        return;
+    SCU::ResponseApdu response;
+    const auto isRefused = [&](const char* command) {
+        if (!response.IsSuccess())
+            TOK_TRACE("[DumpUnusedSpaces] %s failed (%04X)", command, response.GetSw());
+        return !response.IsSuccess();
+    };
+    const ByteVector path = m_directory.FileOf(kUnusedSpace).getShortPath();
+    m_files.Card().SelectFileByPathFromRoot(path, response);
+    if (isRefused("SelectFile"))
+        return;
+    m_files.Card().ReadBinary(static_cast<unsigned short>(0), static_cast<unsigned short>(0),
+                              response);
+    if (!isRefused("ReadBinary"))
+        TOK_TRACE("[DumpUnusedSpaces]: %s", response.GetData().ToString().c_str());
+} catch (const VC::CardFrameworkException&) { // the change that it is for meets it, too
 }

@@ -48,6 +48,9 @@ public:
     // An entry has by now what FindSpace or FreeKeyPlaces has found in the same transaction.
     CK_RV NoteUse(const CUnusedSpace& used);
 
+    // Writes the card's list to a log that takes everything. Throws nothing of the card unit.
+    void DumpUnusedSpaces();
+
 private:
     CK_RV InitUnusedSpace();
     CK_RV UpdateEFUnusedSpace();

@@ -46,6 +46,16 @@ int SizeOfElement(const ByteVectorBase& data) {
     return size <= data.size() ? size : 0;
 }
 
+ByteVectorBase ChangeOf(const ByteVectorBase& old, const ByteVectorBase& next) {
+    int start = 0;
+    int end = next.size();
+    while (start < std::min(old.size(), end) && old[start] == next[start])
+        ++start;
+    while (end > start && old.size() == next.size() && old[end - 1] == next[end - 1])
+        --end;
+    return {next.begin() + start, end - start};
+}
+
 EntryFile::EntryFile(ByteVector content, int longestWrite, Write write, ByteVector headOfGap)
     : m_content(std::move(content)), m_longestWrite(longestWrite), m_write(std::move(write)),
       m_headOfGap(std::move(headOfGap)) {
@@ -103,7 +113,7 @@ CK_RV EntryFile::Replace(int offset, const ByteVectorBase& element) {
     const Position old = Find(offset);
     if (m_isDamaged || old == m_entries.end())
         return CKR_DEVICE_ERROR;
-    const ByteVectorBase change = ChangeOf(*old, element);
+    const ByteVectorBase change = ChangeOf(At(*old), element);
     const bool isInPlace = old->length == element.size() && change.size() <= m_longestWrite;
     CK_RV rv = RemoveDoubles(*old);
     if (rv == CKR_OK && isInPlace)
@@ -121,19 +131,6 @@ CK_RV EntryFile::Remove(int offset) {
     if (rv == CKR_OK)
         rv = MakeGap(entry);
     return rv == CKR_OK ? CloseGaps() : rv;
-}
-
-// The part of the element that isn't as the entry has it.
-ByteVectorBase EntryFile::ChangeOf(const Entry& entry, const ByteVectorBase& element) const {
-    const ByteVectorBase old = At(entry);
-    const auto length = std::min(old.size(), element.size());
-    int start = 0;
-    int end = length;
-    while (start < end && old[start] == element[start])
-        ++start;
-    while (end > start && old[end - 1] == element[end - 1])
-        --end;
-    return {element.begin() + start, end - start};
 }
 
 // ---- Steps, after each of which the file is whole ----
@@ -185,8 +182,9 @@ bool EntryFile::IsSame(const Entry& a, const Entry& b) const {
     return a.offset != b.offset && At(a) == At(b);
 }
 
-bool EntryFile::IsGapOrDouble(const Entry& entry) const {
-    return entry.isGap || std::any_of(m_entries.begin(), m_entries.end(), [&](const Entry& other) {
+bool EntryFile::IsCurrent(const Entry& entry) const {
+    return !entry.isGap &&
+           std::none_of(m_entries.begin(), m_entries.end(), [&](const Entry& other) {
                return other.offset > entry.offset && IsSame(other, entry);
            });
 }
@@ -204,9 +202,8 @@ CK_RV EntryFile::RemoveDoubles(const Entry& entry) {
 // The first gap wanders to the end, and takes up the others on its way.
 CK_RV EntryFile::CloseGaps() {
     for (;;) {
-        const Position gap =
-            std::find_if(m_entries.begin(), m_entries.end(),
-                         [this](const Entry& entry) { return IsGapOrDouble(entry); });
+        const Position gap = std::find_if(m_entries.begin(), m_entries.end(),
+                                          [this](const Entry& entry) { return !IsCurrent(entry); });
         if (gap == m_entries.end())
             return CKR_OK;
         const CK_RV rv = !gap->isGap                  ? MakeGap(gap)

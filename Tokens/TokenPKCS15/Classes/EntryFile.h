@@ -13,6 +13,9 @@
 // The size of the element at the start, with its tag and length; 0 when it isn't whole.
 int SizeOfElement(const VC::ByteVectorBase& data);
 
+// The part of the new bytes that isn't as the old ones have it.
+VC::ByteVectorBase ChangeOf(const VC::ByteVectorBase& old, const VC::ByteVectorBase& next);
+
 // Whether no more elements follow. Cards fill the rest of a file with either.
 inline bool IsPadding(unsigned char tag) {
     return tag == 0x00 || tag == 0xFF;
@@ -40,6 +43,9 @@ public:
     const std::vector<Entry>& Entries() const { return m_entries; }
     VC::ByteVectorBase At(const Entry& entry) const;
     int Used() const; // where the last entry ends
+    // Neither a gap nor the first one of two that are the same: a change that was broken off may
+    // have left either.
+    bool IsCurrent(const Entry& entry) const;
 
     // CKR_DEVICE_MEMORY without room, and CKR_DEVICE_ERROR for a file that is damaged, or hasn't
     // such an element: nothing is written then. Else they answer what the last command did. After a
@@ -53,10 +59,8 @@ private:
 
     bool TakeEntry(int offset);
     bool IsGap(int offset, int length) const;
-    bool IsGapOrDouble(const Entry& entry) const;
     Position Find(int offset);
     bool IsSame(const Entry& a, const Entry& b) const;
-    VC::ByteVectorBase ChangeOf(const Entry& entry, const VC::ByteVectorBase& element) const;
     VC::ByteVector HeadOfGap(int length) const;
 
     CK_RV Put(int offset, const VC::ByteVectorBase& bytes);

@@ -1,5 +1,6 @@
 #include "TokenPKCS15/Classes/ObjectDirectory.h"
 
+#include "CoreLib/ByteVectorUtils.h"
 #include "CoreLib/CardFrameworkException.h"
 #include "SmartCardUtility/SRC/Readers/SCardCommException.h"
 #include "SmartCardUtility/SRC/Values/BerTLV.h"
@@ -13,6 +14,7 @@
 using SCU::ResponseApdu;
 using VC::ByteVector;
 using VC::ByteVectorBase;
+using VC::WithoutLeadingZeros;
 
 namespace {
 
@@ -30,35 +32,12 @@ const CK_OBJECT_CLASS* ClassOf(int directoryKind) {
     return nullptr;
 }
 
-// A change that was broken off may leave an entry twice. The later one counts, as for who finishes
-// the change.
-bool IsCurrent(const EntryFile& file, const EntryFile::Entry& entry) {
-    return !entry.isGap &&
-           std::none_of(file.Entries().begin(), file.Entries().end(), [&](const auto& other) {
-               return other.offset > entry.offset && file.At(other) == file.At(entry);
-           });
-}
-
 const EntryFile::Entry* FindOriginal(const EntryFile& file, int offset) {
     for (const EntryFile::Entry& entry : file.Entries()) {
         if (!entry.isGap && entry.original == offset)
             return &entry;
     }
     return nullptr;
-}
-
-ByteVector Bytes(const ByteBuffer& buffer) {
-    return {buffer.GetData(), static_cast<long>(buffer.GetLength())};
-}
-
-std::optional<RsaPublicKey> KeyOf(const X509Certificate* certificate) {
-    RSAPublicKey key;
-    if (certificate != nullptr)
-        certificate->GetPublicKey(key);
-    if (key.GetModulus().GetLength() == 0)
-        return std::nullopt;
-    return RsaPublicKey{WithoutLeadingZeros(Bytes(key.GetModulus())),
-                        WithoutLeadingZeros(Bytes(key.GetPublicExponent()))};
 }
 
 // Some cards tell it only through the channel. What they refuse there, too, or tell in a way that
@@ -183,7 +162,7 @@ void ObjectDirectory::ReadObjects(CK_OBJECT_CLASS objectClass, CEFInfo& file) {
     const EntryFile entries(std::move(content), 0, nullptr);
     for (const EntryFile::Entry& entry : entries.Entries()) {
         const ByteVectorBase encoding = entries.At(entry);
-        auto object = IsCurrent(entries, entry)
+        auto object = entries.IsCurrent(entry)
                           ? CTokObject_PKCS15::Read(objectClass, *this, encoding)
                           : nullptr;
         if (object == nullptr)
@@ -381,11 +360,6 @@ CK_RV ObjectDirectory::ChangeEntries(CK_OBJECT_CLASS objectClass, CEFInfo& file,
 
 // ---- What objects ask for ----
 
-CTokInterface::CardObject& ObjectDirectory::Card() const {
-    VC::Require(m_token.getSCU() != nullptr, VC::ExcCardRemoved);
-    return *m_token.getSCU();
-}
-
 std::optional<ByteVector> ObjectDirectory::ReadValue(const SFileReference& place) {
     if (place.path.empty())
         return std::nullopt;
@@ -427,13 +401,13 @@ std::optional<ByteVector> ObjectDirectory::ReadPublicNumber(PublicNumber number,
                                                             const ByteVectorBase& id) {
     ByteVector& known = m_publicKeys[reference].*number;
     if (known.empty())
-        known =
-            WithoutLeadingZeros(number == &RsaPublicKey::modulus ? AskModulus(Card(), reference)
-                                                                 : AskExponent(Card(), reference));
+        known = WithoutLeadingZeros(number == &RsaPublicKey::modulus
+                                        ? AskModulus(m_files.Card(), reference)
+                                        : AskExponent(m_files.Card(), reference));
     if (!known.empty())
         return known;
     CObjCertificates_PKCS15* const certificate = FindCertificate(id);
-    const auto key = KeyOf(certificate != nullptr ? certificate->CacheValue() : nullptr);
+    const auto key = certificate != nullptr ? certificate->ReadPublicKey() : std::nullopt;
     const bool isOther = number != &RsaPublicKey::modulus && key &&
                          ReadPublicNumber(&RsaPublicKey::modulus, reference, id) != key->modulus;
     return key && !isOther ? std::optional((*key).*number) : std::nullopt;

@@ -13,7 +13,6 @@
 #include <list>
 #include <map>
 #include <memory>
-#include <set>
 #include <vector>
 
 class ObjectDirectory : private CardValues {
@@ -78,8 +77,6 @@ private:
     CTokObject_PKCS15* Find(CK_OBJECT_HANDLE handle);
     bool IsRead(const CTokObject_PKCS15& object);
     CTokObject_PKCS15* NextOf(CK_OBJECT_CLASS objectClass, const CK_BBOOL* isPrivate);
-
-    CTokInterface::CardObject& Card() const;
 
     // For the objects.
     std::optional<VC::ByteVector> ReadValue(const SFileReference& place) override;

@@ -38,10 +38,3 @@ CK_ULONG ObjectTemplate::Number(CK_ATTRIBUTE_TYPE type, CK_ULONG otherwise) cons
 std::string TextOf(const ByteVectorBase& value) {
     return {value.begin(), std::find(value.begin(), value.begin() + value.size(), 0)};
 }
-
-VC::ByteVector WithoutLeadingZeros(const ByteVectorBase& number) {
-    int zeros = 0;
-    while (zeros < number.size() && number[zeros] == 0)
-        ++zeros;
-    return VC::ByteVector(ByteVectorBase(number.begin() + zeros, number.size() - zeros));
-}

@@ -37,5 +37,3 @@ private:
 
 // Up to its first zero.
 std::string TextOf(const VC::ByteVectorBase& value);
-// A large number of a program, which may have zeros in front.
-VC::ByteVector WithoutLeadingZeros(const VC::ByteVectorBase& number);

@@ -1,15 +1,18 @@
 #include "TokenPKCS15/Classes/ObjectWriter.h"
 
+#include "CoreLib/ByteVectorUtils.h"
 #include "CoreLib/CardFrameworkException.h"
 #include "TokenPKCS15/TokenGeneric/Classes/TokenChecks.h"
 #include "TokenPKCS15/TokenGeneric/HelperClasses/TokLog.h"
 
 #include <algorithm>
+#include <bitset>
 #include <utility>
 
 using SCU::ResponseApdu;
 using VC::ByteVector;
 using VC::ByteVectorBase;
+using VC::WithoutLeadingZeros;
 
 namespace {
 
@@ -43,13 +46,6 @@ unsigned PublicUsage(unsigned privateUsage) {
     return usage;
 }
 
-int CountBits(unsigned bits) {
-    int count = 0;
-    for (; bits != 0; bits &= bits - 1)
-        ++count;
-    return count;
-}
-
 CObjKeyContainer PlaceOf(const CObjKeys_PKCS15& key) {
     CObjKeyContainer place;
     place.reference = key.getReference();
@@ -58,15 +54,14 @@ CObjKeyContainer PlaceOf(const CObjKeys_PKCS15& key) {
     return place;
 }
 
-// What only the creation of an object takes, and what the card tells by itself.
+// Without what only the creation of an object takes, and what the card tells by itself.
 AttributeList ChangesOf(const ObjectTemplate& given, CK_OBJECT_CLASS objectClass) {
-    constexpr CK_ATTRIBUTE_TYPE kForData[] = {CKA_APPLICATION, CKA_OBJECT_ID};
+    const bool isData = objectClass == CKO_DATA;
     AttributeList changes;
     for (const CObjAttribute& attribute : given) {
-        const bool isForData = std::find(std::begin(kForData), std::end(kForData),
-                                         attribute.getType()) != std::end(kForData);
-        if (attribute.getType() == CKA_LABEL || (objectClass == CKO_DATA && isForData) ||
-            (objectClass != CKO_DATA && attribute.getType() == CKA_ID))
+        const CK_ATTRIBUTE_TYPE type = attribute.getType();
+        if (type == CKA_LABEL ||
+            (isData ? type == CKA_APPLICATION || type == CKA_OBJECT_ID : type == CKA_ID))
             changes.push_back(attribute);
     }
     return changes;
@@ -323,7 +318,7 @@ CObjKeyContainer ObjectWriter::ChoosePlace(unsigned usage, int bits, unsigned ch
     Accept(!places.empty(), CKR_DEVICE_MEMORY);
     return *std::max_element(places.begin(), places.end(), [&](const auto& a, const auto& b) {
         const auto rank = [&](const CObjKeyContainer& place) {
-            return std::pair(CountBits(place.usage & (usage != 0 ? usage : ~0u)),
+            return std::pair(std::bitset<32>(place.usage & (usage != 0 ? usage : ~0u)).count(),
                              place.reference == preferred);
         };
         return rank(a) < rank(b);

@@ -9,24 +9,11 @@
 #include "TokenPKCS15/TokenGeneric/Classes/TokenChecks.h"
 #include "TokenPKCS15/TokenGeneric/HelperClasses/TokLog.h"
 
-#include <algorithm>
-#include <utility>
-
 namespace {
 
 using SCU::ResponseApdu;
 using VC::ByteVector;
 using VC::ByteVectorBase;
-
-CK_RV Give(const ByteVectorBase& result, CK_BYTE* out, CK_ULONG* length) {
-    const CK_ULONG room = std::exchange(*length, static_cast<CK_ULONG>(result.size()));
-    if (out == nullptr)
-        return CKR_OK;
-    if (room < *length)
-        return CKR_BUFFER_TOO_SMALL;
-    std::copy_n(result.begin(), result.size(), out);
-    return CKR_OK;
-}
 
 // The card may have refused the PIN that was remembered: that has ended the login.
 CK_RV FailureWith(CTokInterface& token, const CTokObject& key) {

@@ -7,6 +7,7 @@
 #include "P15ASN1Codec/dir.h"
 #include "SmartCardUtility/SRC/Readers/SCardCommException.h"
 #include "SmartCardUtility/SRC/Values/BerTLV.h"
+#include "TokenModule/texts.h"
 #include "TokenPKCS15/Classes/MatchOnCard.h"
 #include "TokenPKCS15/TokenGeneric/Classes/P15CardTracker.h"
 #include "TokenPKCS15/TokenGeneric/Classes/TokFactory.h"
@@ -29,11 +30,6 @@ constexpr std::size_t kLabelLength = 32;
 // A text of the card with the length that programs get.
 std::string Cut(const char* text, std::size_t length) {
     return std::string(text != nullptr ? text : "").substr(0, length);
-}
-
-template <std::size_t size>
-void Fill(unsigned char (&field)[size], const std::string& text) {
-    std::fill(std::copy_n(text.begin(), std::min(text.size(), size), field), field + size, ' ');
 }
 
 } // namespace
@@ -239,8 +235,8 @@ CK_RV CTokenInterface_PKCS15::InitializeApplication() {
 
 CK_RV CTokenInterface_PKCS15::GetSlotInfo(CK_SLOT_INFO& info, std::string& applicationName) {
     const std::string& reader = getStatus().strReader;
-    Fill(info.slotDescription, reader);
-    Fill(info.manufacturerID, reader.substr(0, reader.find(' ')));
+    FillText(info.slotDescription, reader);
+    FillText(info.manufacturerID, reader.substr(0, reader.find(' ')));
     const bool hasToken = IsSlotPresent();
     info.flags = CKF_REMOVABLE_DEVICE | CKF_HW_SLOT | (hasToken ? CKF_TOKEN_PRESENT : 0);
     if (getIsVirtualSlot() && !hasToken)
@@ -363,20 +359,14 @@ CK_RV CTokenInterface_PKCS15::UpdateLabel(const unsigned char (&label)[32]) {
         return TOK_RESULT(CKR_FUNCTION_FAILED);
     std::string text(label, label + sizeof label);
     text.erase(text.find_last_not_of(' ') + 1);
-    ByteVector changed = WithLabel({content.begin(), size}, text);
-    if (changed.size() > content.size())
+    const ByteVectorBase before(content.begin(), size); // what stands behind it isn't known
+    ByteVector next = WithLabel(before, text);
+    if (next.size() > content.size())
         return TOK_RESULT(CKR_DEVICE_MEMORY);
-    changed.resize(std::max(changed.size(), size), 0);
-    int start = 0;
-    int end = changed.size();
-    while (start < end && changed[start] == content[start])
-        ++start;
-    // What stands behind the old information isn't known.
-    while (end > start && end <= size && changed[end - 1] == content[end - 1])
-        --end;
-    return start == end ? CKR_OK
-                        : TOK_RESULT(m_files.UpdateEFPart(
-                              file, start, ByteVectorBase(changed.begin() + start, end - start)));
+    next.resize(std::max(next.size(), size), 0);
+    const ByteVectorBase change = ChangeOf(before, next);
+    const auto start = static_cast<int>(change.begin() - next.begin());
+    return change.empty() ? CKR_OK : TOK_RESULT(m_files.UpdateEFPart(file, start, change));
 }
 
 // ---- Objects ----
@@ -395,43 +385,17 @@ CK_RV CTokenInterface_PKCS15::RetrieveObjectAttributes(CTokObject& object,
                                                        AttributeList& attributes) {
     for (const CK_ATTRIBUTE_TYPE type : static_cast<CTokObject_PKCS15&>(object).Types()) {
         ByteVector value(0);
-        if (object.GetAttributeValue(type, value) != CKR_OK)
-            continue;
-        CObjAttribute& attribute = attributes.emplace_back(type);
-        attribute.copyValue(value);
-        attribute.setLength(static_cast<CK_ULONG>(value.size()));
+        if (object.GetAttributeValue(type, value) == CKR_OK)
+            attributes.emplace_back(type, value);
     }
     return CKR_OK;
 }
 
-// For logs that take everything.
-void CTokenInterface_PKCS15::DumpUnusedSpaces() try {
-    constexpr int kNeeded =
-        vex_log_param_tag::LevelBit(VEX_LOG_DEBUG) | vex_log_param_tag::LevelBit(VEX_LOG_CRITICAL);
-    vex_log_param_tag settings;
-    if (!IsLogging() || !g_pLoggerTokenPKCS15.load()->GetLogParams(&settings) ||
-        (settings.levels & kNeeded) != kNeeded || getSCU() == nullptr)
-        return;
-    ResponseApdu response;
-    const auto isRefused = [&](const char* command) {
-        if (!response.IsSuccess())
-            TOK_TRACE("[DumpUnusedSpaces] %s failed (%04X)", command, response.GetSw());
-        return !response.IsSuccess();
-    };
-    getSCU()->SelectFileByPathFromRoot(m_directory.FileOf("5033").getShortPath(), response);
-    if (isRefused("SelectFile"))
-        return;
-    getSCU()->ReadBinary(static_cast<unsigned short>(0), static_cast<unsigned short>(0), response);
-    if (!isRefused("ReadBinary"))
-        TOK_TRACE("[DumpUnusedSpaces]: %s", response.GetData().ToString().c_str());
-} catch (const VC::CardFrameworkException&) { // the change itself meets it, too
-}
-
 template <typename Change>
 CK_RV CTokenInterface_PKCS15::ChangeObjects(Change change) {
-    DumpUnusedSpaces();
+    m_room.DumpUnusedSpaces();
     const CK_RV rv = change();
-    DumpUnusedSpaces();
+    m_room.DumpUnusedSpaces();
     return rv;
 }
 

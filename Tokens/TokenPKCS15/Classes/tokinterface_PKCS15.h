@@ -128,7 +128,6 @@ private:
     CK_RV GetDIRInfo(ApplicationList& list);
     CK_RV ReadCIAInfo(CEFInfo& file, VC::ByteVector& content, TokenInfoRecord& info);
 
-    void DumpUnusedSpaces();
     template <typename Change>
     CK_RV ChangeObjects(Change change);
 

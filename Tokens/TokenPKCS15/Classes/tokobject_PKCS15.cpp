@@ -1,5 +1,6 @@
 #include "TokenPKCS15/Classes/tokobject_PKCS15.h"
 
+#include "CoreLib/ByteVectorUtils.h"
 #include "CoreLib/Digest.h"
 #include "Platform/X509CertificateParser.h"
 #include "Platform/format_text.h"
@@ -9,6 +10,7 @@
 
 using VC::ByteVector;
 using VC::ByteVectorBase;
+using VC::WithoutLeadingZeros;
 
 namespace {
 
@@ -253,6 +255,17 @@ const X509Certificate* CObjCertificates_PKCS15::CacheValue() {
     m_certificate =
         X509CertificateParser().Parse(m_value.begin(), static_cast<std::size_t>(m_value.size()));
     return m_certificate.get();
+}
+
+std::optional<RsaPublicKey> CObjCertificates_PKCS15::ReadPublicKey() {
+    const X509Certificate* const certificate = CacheValue();
+    RSAPublicKey key;
+    if (certificate != nullptr)
+        certificate->GetPublicKey(key);
+    if (key.GetModulus().GetLength() == 0)
+        return std::nullopt;
+    return RsaPublicKey{WithoutLeadingZeros(Bytes(key.GetModulus())),
+                        WithoutLeadingZeros(Bytes(key.GetPublicExponent()))};
 }
 
 CTokObject_PKCS15::Value CObjCertificates_PKCS15::ReadOwn(CK_ATTRIBUTE_TYPE type) {

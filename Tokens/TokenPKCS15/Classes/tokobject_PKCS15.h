@@ -97,14 +97,15 @@ public:
     CObjCertificates_PKCS15(CardValues& card, std::unique_ptr<DirectoryEntry> entry)
         : CTokObject_PKCS15(card, std::move(entry)) {}
 
-    // Null when it can't be read.
-    const X509Certificate* CacheValue();
+    // Nothing when it can't be read, or has a key of another kind.
+    std::optional<RsaPublicKey> ReadPublicKey();
 
 protected:
     Value ReadOwn(CK_ATTRIBUTE_TYPE type) override;
     void AddOwnTypes(std::vector<CK_ATTRIBUTE_TYPE>& types) const override;
 
 private:
+    const X509Certificate* CacheValue(); // null when it can't be read
     void ForgetValue() override { m_certificate.reset(); }
 
     VC::ByteVector m_value{0};

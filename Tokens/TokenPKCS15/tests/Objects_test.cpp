@@ -5,7 +5,6 @@
 
 #include <openssl/core_names.h>
 #include <openssl/x509.h>
-#include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -253,12 +252,7 @@ protected:
     void SetUp() override {
         if (geteuid() != 0)
             GTEST_SKIP() << "only root can become another user";
-        const std::string system = getenv("VC_SYSTEM_PATH");
-        for (const std::string& directory : {m_settings.Path(), system})
-            ASSERT_EQ(chmod(directory.c_str(), 0755), 0);
-        const std::string key = system + "/keystore/" + std::to_string(kNobody);
-        WriteFile(key, ReadFile(system + "/keystore/0"));
-        ASSERT_EQ(chmod(key.c_str(), 0600) + chown(key.c_str(), kNobody, kNobody), 0);
+        m_installation.AddUser(kNobody);
     }
 
     CK_RV Create(std::string label, std::string value, CK_BBOOL isPrivate = CK_FALSE) const {

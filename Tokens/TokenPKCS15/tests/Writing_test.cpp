@@ -5,7 +5,6 @@
 #include "RsaNumbers.h"
 #include "p11mux/tests/Attributes.h"
 
-#include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -25,11 +24,7 @@ namespace {
 const Bytes kExponent = {1, 0, 1};
 
 Bytes Der(const char* holder) {
-    const Certificate certificate = NewCertificate(holder, 7, TestRsaKey());
-    Bytes der(static_cast<std::size_t>(i2d_X509(certificate.get(), nullptr)));
-    unsigned char* end = der.data();
-    i2d_X509(certificate.get(), &end);
-    return der;
+    return DerOf(NewCertificate(holder, 7, TestRsaKey()));
 }
 
 Attributes NewObject(CK_OBJECT_CLASS objectClass, const char* label) {
@@ -183,13 +178,7 @@ TEST_F(SharedRoomTest, StaysRightWithAnotherUser) {
     if (geteuid() != 0)
         GTEST_SKIP() << "only root can become another user";
     constexpr uid_t kNobody = 65534;
-    const std::string keys = std::string(getenv("VC_SYSTEM_PATH")) + "/keystore/";
-    const std::string own = keys + std::to_string(kNobody);
-    WriteFile(own, ReadFile(keys + "0"));
-    ASSERT_EQ(chown(own.c_str(), kNobody, kNobody), 0);
-    ASSERT_EQ(chmod(own.c_str(), 0600), 0);
-    for (const char* const directory : {"VC_PATH", "VC_SYSTEM_PATH"})
-        ASSERT_EQ(chmod(getenv(directory), 0755), 0);
+    m_installation.AddUser(kNobody);
     ShareWith(kNobody);
 }
 

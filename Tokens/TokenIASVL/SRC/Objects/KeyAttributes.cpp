@@ -4,7 +4,6 @@
 #include "CoreLib/DerUniversal.h"
 #include "TokenIASVL/SRC/Errors/CkException.h"
 
-#include <algorithm>
 #include <cstring>
 
 namespace TokenIAS {
@@ -224,11 +223,7 @@ IAS::EcPublicKeyBlob KeyOf(const std::string& curve, const ByteVector& point) {
 }
 
 ByteVector WithoutLeadingZeros(const CK_ATTRIBUTE& attribute) {
-    const ByteVector bytes = AsBytes(attribute);
-    const unsigned char* const first =
-        std::find_if(bytes.begin(), bytes.end(), [](unsigned char byte) { return byte != 0; });
-    return bytes.substr(static_cast<int>(first - bytes.begin()),
-                        static_cast<int>(bytes.end() - first));
+    return VC::WithoutLeadingZeros(AsBytes(attribute));
 }
 
 } // namespace TokenIAS

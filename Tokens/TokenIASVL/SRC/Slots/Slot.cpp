@@ -2,8 +2,8 @@
 
 #include "IAS/SRC/Commands/IasTerminal.h"
 #include "TokenIASVL/SRC/Slots/SlotPrivate.h"
-#include "TokenIASVL/SRC/Slots/Texts.h"
 #include "TokenIASVL/SRC/Slots/Transaction.h"
+#include "TokenModule/texts.h"
 #include "TokenModule/token_module.h"
 
 #include <winscard.h>

@@ -2,7 +2,7 @@
 #include "TokenIASVL/SRC/Slots/ExtendedInfo.h"
 #include "TokenIASVL/SRC/Slots/Sensors.h"
 #include "TokenIASVL/SRC/Slots/SlotPrivate.h"
-#include "TokenIASVL/SRC/Slots/Texts.h"
+#include "TokenModule/texts.h"
 
 #include <algorithm>
 

@@ -1,5 +1,6 @@
 #include "TokenPKCS15/TokenGeneric/Classes/TokInfo.h"
 
+#include "TokenModule/texts.h"
 #include "TokenPKCS15/TokenGeneric/Classes/TokTransaction.h"
 #include "TokenPKCS15/TokenGeneric/Classes/TokenChecks.h"
 #include "TokenPKCS15/TokenGeneric/HelperClasses/TokLog.h"
@@ -26,13 +27,9 @@ constexpr MechanismInfo G_MECHANISMINFOS[] = {
 constexpr std::size_t kApplicationNameLength = 16;
 constexpr std::size_t kExtraNameLength = 48;
 
-// Cut to the field, or filled up.
-void Write(const std::string& text, CK_UTF8CHAR* field, std::size_t size, char filling = 0) {
-    std::fill(std::copy_n(text.begin(), std::min(text.size(), size), field), field + size, filling);
-}
-template <std::size_t size>
-void Write(const std::string& text, CK_UTF8CHAR (&field)[size]) {
-    Write(text, field, size, ' ');
+// Cut to the field, or with zeros behind it.
+void Write(const std::string& text, CK_BYTE* field, std::size_t size) {
+    std::fill(std::copy_n(text.begin(), std::min(text.size(), size), field), field + size, 0);
 }
 
 } // namespace
@@ -52,10 +49,10 @@ CK_RV CTokInfo::GetTokenInfo(CTokInterface& token, CK_TOKEN_INFO& info, CK_BYTE*
         return TOK_RESULT(rv);
     if (!token.IsSessionOpen() || token.GetTokenInfo() != CKR_OK)
         return TOK_RESULT(CKR_DEVICE_ERROR);
-    Write(token.getLabel(), info.label);
-    Write(token.getManufacturerID(), info.manufacturerID);
-    Write(token.getModel(), info.model);
-    Write(token.getSerialNumber(), info.serialNumber);
+    FillText(info.label, token.getLabel());
+    FillText(info.manufacturerID, token.getManufacturerID());
+    FillText(info.model, token.getModel());
+    FillText(info.serialNumber, token.getSerialNumber());
     Write(token.getAID().ToString(), extraName, kExtraNameLength);
     info.flags = FlagsOf(token);
     token.getFirmware(info.firmwareVersion);

@@ -46,9 +46,7 @@ CK_RV Fill(CTokObject& object, const AttributeList& listed, CK_ATTRIBUTE& attrib
     }
     const CK_ULONG room = std::exchange(attribute.ulValueLen, value.size());
     if (attribute.pValue == nullptr) {
-        CObjAttribute& next = measured.emplace_back(attribute.type);
-        next.copyValue(value);
-        next.setLength(attribute.ulValueLen);
+        measured.emplace_back(attribute.type, value);
         return CKR_OK;
     }
     if (room < attribute.ulValueLen) {

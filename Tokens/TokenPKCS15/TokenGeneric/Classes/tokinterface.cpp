@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <utility>
 
 namespace {
 
@@ -130,4 +131,14 @@ bool CTokInterface::UseBiometric() {
     GetBioUnits(units);
     std::vector<FINGER_DATA> fingers;
     return TOK_ANSWER(!units.empty() && GetBioData(fingers) > 0);
+}
+
+CK_RV CTokInterface::Give(const VC::ByteVectorBase& result, CK_BYTE* out, CK_ULONG* length) {
+    const CK_ULONG room = std::exchange(*length, static_cast<CK_ULONG>(result.size()));
+    if (out == nullptr)
+        return CKR_OK;
+    if (room < *length)
+        return CKR_BUFFER_TOO_SMALL;
+    std::copy_n(result.begin(), result.size(), out);
+    return CKR_OK;
 }

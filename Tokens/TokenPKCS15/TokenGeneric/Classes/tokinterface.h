@@ -295,6 +295,9 @@ public:
     }
 
 protected:
+    // For Sign and Decrypt: the program gets the result or, without room for it, its length.
+    static CK_RV Give(const VC::ByteVectorBase& result, CK_BYTE* out, CK_ULONG* length);
+
     void setIsApplicationInitialized(bool isInitialized) {
         m_isApplicationInitialized = isInitialized;
     }

@@ -14,6 +14,9 @@
 class CObjAttribute {
 public:
     explicit CObjAttribute(CK_ATTRIBUTE_TYPE type = 0) : m_type(type) {}
+    // With the value's length.
+    CObjAttribute(CK_ATTRIBUTE_TYPE type, const VC::ByteVectorBase& value)
+        : m_type(type), m_value(value), m_length(static_cast<CK_ULONG>(value.size())) {}
 
     CK_ATTRIBUTE_TYPE getType() const { return m_type; }
     const VC::ByteVector& getValue() const { return m_value; }

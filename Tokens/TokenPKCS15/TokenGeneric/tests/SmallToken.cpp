@@ -54,16 +54,6 @@ ByteVector Labelled(ByteVector record, const ByteVectorBase& label) {
     return record;
 }
 
-CK_RV Give(const ByteVectorBase& result, CK_BYTE* out, CK_ULONG* length) {
-    const CK_ULONG room = std::exchange(*length, result.size());
-    if (out == nullptr)
-        return CKR_OK;
-    if (room < *length)
-        return CKR_BUFFER_TOO_SMALL;
-    std::copy_n(result.begin(), result.size(), out);
-    return CKR_OK;
-}
-
 } // namespace
 
 // ---- Objects ----
@@ -164,11 +154,8 @@ CK_RV SmallToken::RetrieveObjectAttributes(CTokObject& object, AttributeList& at
     for (const CK_ATTRIBUTE_TYPE type : {CKA_CLASS, CKA_TOKEN, CKA_PRIVATE, CKA_LABEL, CKA_KEY_TYPE,
                                          CKA_SIGN, CKA_DECRYPT, CKA_MODULUS}) {
         ByteVector value(0);
-        if (object.GetAttributeValue(type, value) != CKR_OK)
-            continue;
-        CObjAttribute& attribute = attributes.emplace_back(type);
-        attribute.copyValue(value);
-        attribute.setLength(static_cast<CK_ULONG>(value.size()));
+        if (object.GetAttributeValue(type, value) == CKR_OK)
+            attributes.emplace_back(type, value);
     }
     return CKR_OK;
 }

@@ -6,6 +6,7 @@
 #include "TestSupport.h"
 
 #include <gtest/gtest.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <cstdlib>
@@ -19,9 +20,14 @@ public:
     InstalledKeys() {
         for (const char* module : {"PKCS11_v2.01_-_PKCS15_Module", "PKCS11_v2.20_-_IAS_V4_Module"})
             WriteFile(m_root / "p11mux/" + module, "Name: " + m_root / "lib/module.so\n");
-        const std::string wrappingKey = m_root / "keystore/" + std::to_string(geteuid());
-        WriteFile(wrappingKey, "WrappingKey: " + std::string(32, '5') + "\n");
-        EXPECT_EQ(chmod(wrappingKey.c_str(), 0600), 0);
+        AddWrappingKey(geteuid());
+    }
+
+    // Another one whose programs find it, too. Only root can do that.
+    void AddUser(uid_t user) const {
+        const std::string wrappingKey = AddWrappingKey(user);
+        EXPECT_EQ(chown(wrappingKey.c_str(), user, static_cast<gid_t>(-1)), 0);
+        EXPECT_EQ(chmod(m_root.Path().c_str(), 0755), 0);
     }
 
     // A key that all cards have, by a section such as "v4_aes128_1".
@@ -43,6 +49,13 @@ protected:
     const TempDir m_root;
 
 private:
+    std::string AddWrappingKey(uid_t user) const {
+        const std::string path = m_root / "keystore/" + std::to_string(user);
+        WriteFile(path, "WrappingKey: " + std::string(32, '5') + "\n");
+        EXPECT_EQ(chmod(path.c_str(), 0600), 0);
+        return path;
+    }
+
     const ScopedEnv m_environment{"VC_SYSTEM_PATH", m_root.Path()};
     std::string m_keys;
 };
