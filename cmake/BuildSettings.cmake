@@ -32,6 +32,9 @@ endif()
 add_compile_options(-Wall -Wextra -Wpedantic -Wshadow -Wformat=2 -Werror
                     $<$<COMPILE_LANGUAGE:CXX>:-Wnon-virtual-dtor> -fstack-protector-strong)
 
+# Where programs and libraries call each other is settled at the start, and can't be changed afterwards.
+add_link_options(-Wl,-z,relro -Wl,-z,now)
+
 if(VC_SANITIZE)
     add_compile_options(-fsanitize=address,undefined -fno-sanitize-recover=all -fno-omit-frame-pointer)
     # Optimising the checks makes compiling take three times as long.
@@ -44,7 +47,7 @@ endif()
 # A shared library that programs load at run time.
 function(vc_add_deliverable name)
     add_library(${name} SHARED ${ARGN})
-    target_link_options(${name} PRIVATE -Wl,-Bsymbolic -Wl,-z,relro -Wl,-z,now)
+    target_link_options(${name} PRIVATE -Wl,-Bsymbolic)
     if(NOT VC_SANITIZE)
         target_link_options(${name} PRIVATE -Wl,--no-undefined)
     endif()

@@ -24,6 +24,7 @@ own=$work/own
 cmake --install "$build" --prefix "$own"
 [ -x "$(sed -n 's/^usr: //p' "$own/etc/VellumClient/libconf")/bin/PinPrompter" ]
 [ -x "$own/bin/BioPrompter" ]
+[ "$(readelf --dynamic "$own"/bin/* "$own"/lib/VellumClient/* | grep -c BIND_NOW)" = 5 ]
 
 # As the README tells.
 cd "$own/etc/VellumClient"
