@@ -51,6 +51,7 @@ int Run(int argc, char** argv) {
         return EXIT_FAILURE;
     }
     KeepSecretsInMemory();
+    PrepareQt();
     if (!isWarning)
         EndWhenTold({std::string("/tmp/") + argv[1]});
     int count = 1; // Qt would take the library's arguments for its own

@@ -2,11 +2,15 @@
 
 #include "DialogBridge/Protocol/LocalSocket.h"
 
+#include <QCoreApplication>
+
 #include <sys/prctl.h>
 #include <sys/resource.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <csignal>
+#include <cstdlib>
 #include <thread>
 
 #ifdef __SANITIZE_ADDRESS__
@@ -32,6 +36,16 @@ void KeepSecretsInMemory() {
     const rlimit none = {0, 0};
     setrlimit(RLIMIT_CORE, &none);
     prctl(PR_SET_DUMPABLE, 0);
+}
+
+void PrepareQt() {
+    // The mask may be the caller's, and all users believe the lists of fonts that root saves.
+    umask(umask(0) | S_IWGRP | S_IWOTH);
+    // The library leaves nothing in the environment that misleads Qt.
+    QCoreApplication::setSetuidAllowed(true);
+    // The windows don't need OpenGL. It takes longer to load than all else, and opens the devices
+    // that the screen names.
+    setenv("QT_XCB_GL_INTEGRATION", "none", 1);
 }
 
 void EndWhenTold(std::vector<std::string> paths) {

@@ -158,6 +158,7 @@ int Run(const Arguments& arguments) {
 
 int main(int argc, char** argv) {
     prompter::KeepSecretsInMemory();
+    prompter::PrepareQt();
     prompter::EndWhenTold({VC::kTextSocket, VC::kControlSocket});
     return prompter::Run({argv, argv + argc});
 }
