@@ -1,9 +1,10 @@
 #include "Platform/config_file.h"
 
+#include "Platform/program.h"
+
 #include <dirent.h>
 #include <dlfcn.h>
 #include <fcntl.h>
-#include <sys/auxv.h>
 #include <sys/file.h>
 #include <sys/stat.h>
 #include <sys/xattr.h>
@@ -46,7 +47,7 @@ std::string InstallationPrefix() {
     static const char self = 0;
     Dl_info file;
     // With more rights than the caller, only the administrator's settings count.
-    if (getauxval(AT_SECURE) != 0 || dladdr(&self, &file) == 0)
+    if (VC::HasMoreRightsThanCaller() || dladdr(&self, &file) == 0)
         return {};
     const std::unique_ptr<char, Closer> path(realpath(file.dli_fname, nullptr));
     const std::string_view whole = path ? path.get() : "";

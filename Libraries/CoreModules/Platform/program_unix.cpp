@@ -1,5 +1,6 @@
 #include "Platform/program.h"
 
+#include <sys/auxv.h>
 #include <unistd.h>
 
 #include <climits>
@@ -13,4 +14,8 @@ std::string VC::ProgramPath() {
 std::string VC::ProgramName() {
     const std::string path = ProgramPath();
     return path.substr(path.find_last_of("/\\") + 1);
+}
+
+bool VC::HasMoreRightsThanCaller() {
+    return getauxval(AT_SECURE) != 0;
 }

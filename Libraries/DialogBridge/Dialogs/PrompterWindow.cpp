@@ -1,7 +1,6 @@
 #include "DialogBridge/Dialogs/PrompterWindow.h"
 
 #include "DialogBridge/Protocol/PinProtocol.h"
-#include "Platform/config_file.h"
 
 #include <pthread.h>
 #include <sys/stat.h>
@@ -102,9 +101,7 @@ void OwnDialogs::Cancel() {
 }
 
 std::string PinPrompterPath() {
-    const ConfigHandle settings(SYS_ConfigOpen(SystemConfigPath("libconf").c_str()));
-    const std::string root = ConfigText(settings.get(), "usr");
-    return (root.empty() ? "/usr" : root) + "/bin/PinPrompter";
+    return InstalledProgram("PinPrompter");
 }
 
 Descriptor ConnectToProgram(ChildProgram& program, pid_t pid, const char* path,

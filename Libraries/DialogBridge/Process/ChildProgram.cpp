@@ -1,5 +1,9 @@
 #include "DialogBridge/Process/ChildProgram.h"
 
+#include "DialogBridge/Process/CallersScreen.h"
+#include "Platform/config_file.h"
+#include "Platform/program.h"
+
 #include <fcntl.h>
 #include <pthread.h>
 #include <spawn.h>
@@ -71,7 +75,8 @@ private:
 
 class Descriptors {
 public:
-    Descriptors(int input, int output) : m_input(input), m_output(output) {
+    Descriptors(int input, int output, int screenKey)
+        : m_input(input), m_output(output), m_screenKey(screenKey) {
         posix_spawn_file_actions_init(&m_actions);
         Set(STDIN_FILENO, m_input.Get());
         Set(STDOUT_FILENO, m_output.Get());
@@ -79,7 +84,10 @@ public:
         const int flags = fcntl(STDERR_FILENO, F_GETFD);
         if (flags == -1 || (flags & FD_CLOEXEC) != 0)
             Set(STDERR_FILENO, -1);
-        posix_spawn_file_actions_addclosefrom_np(&m_actions, STDERR_FILENO + 1);
+        const bool hasKey = screenKey != -1;
+        if (hasKey)
+            Set(CallersScreen::kKeyPlace, m_screenKey.Get());
+        posix_spawn_file_actions_addclosefrom_np(&m_actions, STDERR_FILENO + 1 + hasKey);
     }
     ~Descriptors() { posix_spawn_file_actions_destroy(&m_actions); }
     Descriptors(const Descriptors&) = delete;
@@ -96,6 +104,7 @@ private:
 
     OutOfTheWay m_input;
     OutOfTheWay m_output;
+    OutOfTheWay m_screenKey;
     posix_spawn_file_actions_t m_actions;
 };
 
@@ -120,7 +129,21 @@ private:
     posix_spawnattr_t m_attributes;
 };
 
+std::vector<char*> PointersTo(const std::vector<std::string>& texts) {
+    std::vector<char*> pointers;
+    for (const std::string& text : texts)
+        pointers.push_back(const_cast<char*>(text.c_str()));
+    pointers.push_back(nullptr);
+    return pointers;
+}
+
 } // namespace
+
+std::string InstalledProgram(const std::string& name) {
+    const ConfigHandle settings(SYS_ConfigOpen(SystemConfigPath("libconf").c_str()));
+    const std::string root = ConfigText(settings.get(), "usr");
+    return (root.empty() ? "/usr" : root) + "/bin/" + name;
+}
 
 ChildProgram::~ChildProgram() {
     if (IsRunning())
@@ -129,17 +152,18 @@ ChildProgram::~ChildProgram() {
 
 int ChildProgram::Start(const std::string& program, const std::vector<std::string>& arguments,
                         int standardInput, int standardOutput) {
-    std::vector<char*> argv;
-    for (const std::string& argument : arguments)
-        argv.push_back(const_cast<char*>(argument.c_str()));
-    argv.push_back(nullptr);
+    const bool isCallerTrusted = !HasMoreRightsThanCaller();
+    const bool isPath = program.find('/') != program.npos;
+    const std::string path = isPath || isCallerTrusted ? program : InstalledProgram(program);
+    const CallersScreen screen = isCallerTrusted ? CallersScreen() : FindCallersScreen();
 
     const std::lock_guard<std::mutex> hold(m_lock);
     if (!HasEnded())
         Leave(std::exchange(m_pid, 0));
-    const int error =
-        posix_spawnp(&m_pid, program.c_str(), Descriptors(standardInput, standardOutput).Get(),
-                     DefaultSignals().Get(), argv.data(), environ);
+    const int error = posix_spawnp(
+        &m_pid, path.c_str(), Descriptors(standardInput, standardOutput, screen.key.Get()).Get(),
+        DefaultSignals().Get(), PointersTo(arguments).data(),
+        isCallerTrusted ? environ : PointersTo(screen.environment).data());
     if (error != 0)
         m_pid = 0;
     return error;

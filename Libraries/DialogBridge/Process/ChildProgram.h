@@ -15,6 +15,9 @@
 
 namespace VC {
 
+// Where a program of this system is installed.
+std::string InstalledProgram(const std::string& name);
+
 class ChildProgram {
 public:
     ChildProgram() = default;
@@ -28,6 +31,9 @@ public:
     // standard error, and those given as its standard input and output: whoever reads what this
     // process writes to its standard output doesn't wait for the program. One that ran before goes
     // on without the object.
+    //
+    // In a process with more rights than its caller a name stands for an installed program, and of
+    // the environment the program has only the caller's screen and language.
     //
     // 0, or the error number: EAGAIN and ENOMEM when there is no process for it, others when the
     // program can't be run.

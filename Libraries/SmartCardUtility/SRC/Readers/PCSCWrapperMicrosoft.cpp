@@ -1,6 +1,7 @@
 #include "SmartCardUtility/SRC/Readers/PCSCWrapperMicrosoft.h"
 
 #include "Platform/format_text.h"
+#include "Platform/program.h"
 #include "SmartCardUtility/SRC/Readers/PCSCWrapperMicrosoftRegulator.h"
 #include "SmartCardUtility/SRC/Readers/SCardCommException.h"
 #include "SmartCardUtility/SRC/Runtime/Log.h"
@@ -8,6 +9,7 @@
 
 #include <algorithm>
 #include <chrono>
+#include <cstdlib>
 #include <thread>
 #include <utility>
 #include <vector>
@@ -17,6 +19,11 @@ namespace SCU {
 namespace {
 
 constexpr long kAlreadyAttached = 0xE0100001;
+
+// The PC/SC library obeys this variable in set-uid programs, too: their caller could play the
+// reader, and would be sent the PINs. It goes at the start, before anything looks for readers.
+[[maybe_unused]] const int s_callersService =
+    VC::HasMoreRightsThanCaller() ? unsetenv("PCSCLITE_CSOCK_NAME") : 0;
 
 std::string Hex(long code) {
     return VC::FormatText("0x%.8X", static_cast<unsigned>(code));
