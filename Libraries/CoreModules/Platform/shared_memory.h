@@ -1,8 +1,9 @@
 // Named memory that processes share, with an optional cipher for the secrets in it.
 //
-// An object lives as long as a process has a handle on it, in whatever way those processes end. Its
-// data start as zeros and have no lock of their own: callers guard them with a named semaphore.
-// Other processes write the data: copy fields out and check them.
+// An object lives as long as a process has a handle on it. What killed processes leave of one is
+// removed by the next that looks for it. Its data start as zeros and have no lock of their own:
+// callers guard them with a named semaphore. Other processes write the data: copy fields out and
+// check them.
 //
 // The system removes what a user's processes share when that user logs out, though some of them may
 // go on. They must not go on with memory that later processes don't find. So whoever keeps a handle
@@ -16,16 +17,17 @@ struct SYS_ShmHandle;
 // Who shares an object. Every process must name the same choice for the same object.
 enum SYS_ShmAccess {
     // The processes of one user; two users have two objects of that name. No other user can read
-    // them.
+    // them or keep them from being made.
     SYS_SHM_PRIVATE,
-    // All users of the machine, who can all read, change and shorten it: never put a secret there.
+    // All users of the machine, who can all read, change and shorten it, and keep it from the
+    // others: never put a secret there, and do without it when it can't be had.
     SYS_SHM_ALL_USERS,
 };
 
 // Makes the object with that many bytes of data. When it exists already it is attached as it is,
-// and made longer if it is too short. NULL when the system refuses, when no random bytes can be
-// had, or when another user put an object in its place. The handle is the caller's until
-// SYS_shm_delete.
+// and made longer if it is too short. NULL when the system refuses, and for an object of all users
+// when one of them holds its name. The handle is the caller's until SYS_shm_delete, or until the
+// program exits.
 SYS_ShmHandle* SYS_shm_create(const char* name, int length, SYS_ShmAccess access = SYS_SHM_PRIVATE);
 
 // Attaches an existing object; NULL when there is none.
@@ -69,8 +71,8 @@ int SYS_is_shm_valid(const SYS_ShmHandle* handle);
 int SYS_shm_delete(SYS_ShmHandle* handle);
 
 // Enciphers or deciphers the buffer in place with a key that belongs to the object: every process
-// attached to it has the same. The length is a multiple of 16. 0, or another value on failure, also
-// for an object of all users.
+// attached to it has the same, and nobody can have it once the last of them has ended. The length is
+// a multiple of 16. 0, or another value on failure, also for an object of all users.
 int SYS_shm_encrypt(const SYS_ShmHandle* handle, void* buffer, int length);
 int SYS_shm_decrypt(const SYS_ShmHandle* handle, void* buffer, int length);
 }

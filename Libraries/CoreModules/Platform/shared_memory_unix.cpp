@@ -2,8 +2,11 @@
 
 #include "CryptoTools/SecretBytes.h"
 #include "CryptoTools/crypto_openssl.h"
+#include "Platform/shared_secret.h"
 
+#include <dirent.h>
 #include <fcntl.h>
+#include <pthread.h>
 #include <sys/file.h>
 #include <sys/mman.h>
 #include <sys/stat.h>
@@ -11,6 +14,7 @@
 
 #include <algorithm>
 #include <array>
+#include <atomic>
 #include <cerrno>
 #include <chrono>
 #include <climits>
@@ -18,9 +22,12 @@
 #include <cstdlib>
 #include <cstring>
 #include <memory>
+#include <mutex>
 #include <string>
 #include <thread>
+#include <type_traits>
 #include <utility>
+#include <vector>
 
 namespace {
 
@@ -28,7 +35,8 @@ using crypto::SecretBytes;
 
 // What stands in front of the data in every object.
 struct Header {
-    unsigned char random[64];
+    VC::SharedSecret::Mark random;
+    std::int32_t secret;      // the number of what makes the key, see SharedSecret
     std::uint32_t references; // 1: who uses the object is told by the locks on it, see TakePart
 };
 constexpr std::size_t kDataOffset = 68;
@@ -59,11 +67,15 @@ public:
         return *this;
     }
     int Get() const { return m_fd; }
+    bool HasObjectOf(const Descriptor& other) const {
+        return other.m_fd != -1 && other.m_opened.st_dev == m_opened.st_dev &&
+               other.m_opened.st_ino == m_opened.st_ino;
+    }
     bool GetStatus(struct stat& status) const {
         return fstat(m_fd, &status) == 0 && status.st_dev == m_opened.st_dev &&
                status.st_ino == m_opened.st_ino;
     }
-    // False in a forked child, which inherits the descriptor without having a part in the object.
+    // False in a forked child, which has no part in the object.
     bool IsOwn() const { return m_process == getpid(); }
     bool Close() {
         struct stat status {};
@@ -118,27 +130,57 @@ private:
     std::size_t m_size = 0;
 };
 
+std::string ToHex(const unsigned char* bytes, std::size_t count) {
+    static const char digits[] = "0123456789ABCDEF";
+    std::string text;
+    for (std::size_t i = 0; i < count; ++i) {
+        text += digits[bytes[i] >> 4];
+        text += digits[bytes[i] & 15];
+    }
+    return text;
+}
+
+constexpr std::size_t kNameBytes = 14;
+
 std::string SystemName(const char* name, SYS_ShmAccess access) {
     std::string text = name;
     if (access == SYS_SHM_PRIVATE)
         text += '\0' + std::to_string(geteuid());
     std::array<unsigned char, 20> digest{};
     SYS_SHA1(text.data(), text.size(), digest.data());
-    static const char digits[] = "0123456789ABCDEF";
-    std::string systemName = "/";
-    for (std::size_t i = 0; i < 14; ++i) {
-        systemName += digits[digest[i] >> 4];
-        systemName += digits[digest[i] & 15];
+    return "/" + ToHex(digest.data(), kNameBytes);
+}
+
+// Where a stranger has taken the name of a private object, the user's processes use another one,
+// which begins like the first. Its end is random, or the stranger would take that name, too.
+constexpr std::size_t kFixedLength = 1 + kNameBytes;
+
+std::string NewFurtherName(const std::string& systemName) {
+    std::array<unsigned char, kNameBytes / 2> random{};
+    SYS_RAND(random.data(), random.size());
+    return systemName.substr(0, kFixedLength) + ToHex(random.data(), random.size());
+}
+
+// In the same order for all processes.
+std::vector<std::string> FindFurtherNames(const std::string& systemName) {
+    const std::unique_ptr<DIR, int (*)(DIR*)> directory(opendir("/dev/shm"), closedir);
+    std::vector<std::string> names;
+    while (const dirent* file = directory ? readdir(directory.get()) : nullptr) {
+        const std::string name = std::string("/") + file->d_name;
+        if (name != systemName && name.compare(0, kFixedLength, systemName, 0, kFixedLength) == 0)
+            names.push_back(name);
     }
-    return systemName;
+    std::sort(names.begin(), names.end());
+    return names;
 }
 
 mode_t ModeOf(SYS_ShmAccess access) {
     return access == SYS_SHM_PRIVATE ? 0600 : 0666;
 }
 
+// Without O_NONBLOCK a stranger who has a lease on his file could keep its users waiting.
 Descriptor Open(const std::string& systemName) {
-    return Descriptor(shm_open(systemName.c_str(), O_RDWR, 0));
+    return Descriptor(shm_open(systemName.c_str(), O_RDWR | O_NONBLOCK, 0));
 }
 
 // Looks before it creates: the system may refuse to create what another user has already made.
@@ -162,14 +204,38 @@ bool IsTrusted(const struct stat& status, SYS_ShmAccess access) {
 } // namespace
 
 struct SYS_ShmHandle {
+    SYS_ShmHandle();
+    ~SYS_ShmHandle();
+    SYS_ShmHandle(const SYS_ShmHandle&) = delete;
+    SYS_ShmHandle& operator=(const SYS_ShmHandle&) = delete;
+
     std::string systemName;
-    SYS_ShmAccess access;
+    SYS_ShmAccess access = SYS_SHM_PRIVATE;
     Descriptor object;
-    Mapping mapping; // of a private object
+    Mapping mapping;         // of a private object
+    VC::SharedSecret secret; // of a private object
     std::size_t length = 0;
+    SYS_ShmHandle* next = nullptr;
 };
 
 namespace {
+
+// All handles of the process. Exit handlers may still use them.
+std::mutex g_handlesMutex; // held for moments only, also while the process forks
+SYS_ShmHandle* g_handles = nullptr;
+static_assert(std::is_trivially_destructible_v<std::mutex>);
+std::atomic_bool g_hasEnded{false}; // threads may run on, but must not leave anything new behind
+
+// A forked child has no part in its parent's objects. It would keep their locks after the parent
+// has ended.
+void LeaveToParent() {
+    for (SYS_ShmHandle* handle = g_handles; handle != nullptr; handle = handle->next)
+        handle->object.Close();
+    g_handlesMutex.unlock();
+}
+
+[[maybe_unused]] const int g_forkHandlers =
+    pthread_atfork([] { g_handlesMutex.lock(); }, [] { g_handlesMutex.unlock(); }, LeaveToParent);
 
 // Every handle holds a shared lock on its object, which ends with its process. Who gets the object
 // for itself alone knows that nobody uses it. That state lasts for a moment only, unless its holder
@@ -212,56 +278,85 @@ bool Reserve(const SYS_ShmHandle& handle, std::size_t size) {
     return error == 0;
 }
 
-bool Initialise(const SYS_ShmHandle& handle, std::size_t size) {
-    Header header{{}, 1};
-    return Reserve(handle, size) && SYS_RAND(header.random, sizeof header.random) == 0 &&
-           pwrite(handle.object.Get(), &header, sizeof header, 0) == sizeof header;
+bool Initialise(SYS_ShmHandle& handle, std::size_t size) {
+    Header header{{}, -1, 1};
+    if (!Reserve(handle, size) || SYS_RAND(header.random.data(), sizeof header.random) != 0)
+        return false;
+    if (handle.access == SYS_SHM_PRIVATE)
+        handle.secret = VC::SharedSecret::Make(header.random);
+    header.secret = handle.secret.Number();
+    return pwrite(handle.object.Get(), &header, sizeof header, 0) == sizeof header;
 }
 
-enum class Attempt { Done, Refused, Again };
+struct Wish {
+    std::size_t size; // at least; 0 for whatever is there
+    bool mayMake;
+};
+
+enum class Attempt {
+    Done,
+    Missing, // or the system refuses
+    Taken,   // by a stranger
+    Again,
+};
 
 // For an object that nobody else uses: it is new, or its last user was killed.
-Attempt Make(const SYS_ShmHandle& handle, const struct stat& status, std::size_t sizeToCreate) {
-    if (status.st_size != 0 || sizeToCreate == 0) {
+Attempt Make(SYS_ShmHandle& handle, const struct stat& status, const Wish& wish) {
+    if (status.st_size != 0 || !wish.mayMake) {
         Remove(handle);
-        return sizeToCreate != 0 ? Attempt::Again : Attempt::Refused;
+        return wish.mayMake ? Attempt::Again : Attempt::Missing;
     }
-    if (Initialise(handle, sizeToCreate) && Share(handle.object.Get()) == Part::Shared)
+    if (Initialise(handle, wish.size) && Share(handle.object.Get()) == Part::Shared)
         return Attempt::Done;
     Remove(handle);
-    return Attempt::Refused;
+    return Attempt::Missing;
+}
+
+// In a container with the same files but memory of its own the secret can't be had. What lies there
+// belongs to others then.
+bool JoinSecret(SYS_ShmHandle& handle) {
+    const Header& header = *handle.mapping.GetHeader();
+    if (header.secret != handle.secret.Number())
+        handle.secret = VC::SharedSecret::Join(header.secret, header.random);
+    return header.secret == handle.secret.Number();
 }
 
 // Somebody may have removed the object until the handle had its part in it.
-Attempt Map(SYS_ShmHandle& handle, std::size_t sizeToCreate) {
+Attempt Map(SYS_ShmHandle& handle, const Wish& wish) {
     struct stat status {};
     if (fstat(handle.object.Get(), &status) != 0 || status.st_size > INT_MAX)
-        return Attempt::Refused;
+        return Attempt::Missing;
     std::size_t size = static_cast<std::size_t>(status.st_size);
     if (status.st_nlink == 0 || (size == 0 && handle.access == SYS_SHM_PRIVATE))
         return Attempt::Again;
-    if (size < kDataOffset && sizeToCreate == 0)
-        return Attempt::Refused;
-    const std::size_t needed = std::max(sizeToCreate, kDataOffset);
+    if (size < kDataOffset && wish.size == 0)
+        return Attempt::Missing;
+    const std::size_t needed = std::max(wish.size, kDataOffset);
     if (size < needed && !Reserve(handle, size = needed))
-        return Attempt::Refused;
+        return Attempt::Missing;
     handle.length = size - kDataOffset;
     if (handle.access == SYS_SHM_ALL_USERS)
         return Attempt::Done;
-    handle.mapping = Mapping(handle.object.Get(), size);
-    return handle.mapping ? Attempt::Done : Attempt::Refused;
+    // A mapping keeps the locks of the descriptor that it was made with, in forked children, too.
+    const Descriptor unlocked = Open(handle.systemName);
+    if (!handle.object.HasObjectOf(unlocked))
+        return Attempt::Again;
+    handle.mapping = Mapping(unlocked.Get(), size);
+    if (!handle.mapping)
+        return Attempt::Missing;
+    return JoinSecret(handle) ? Attempt::Done : Attempt::Taken;
 }
 
-Attempt Attach(SYS_ShmHandle& handle, std::size_t sizeToCreate) {
+Attempt Attach(SYS_ShmHandle& handle, const Wish& wish) {
     const int fd = handle.object.Get();
-    const Part part = TakePart(fd);
     struct stat status {};
     if (fstat(fd, &status) != 0 || !IsTrusted(status, handle.access))
-        return Attempt::Refused;
-    if (status.st_nlink == 0)
+        return Attempt::Taken;
+    const Part part = TakePart(fd);
+    if (fstat(fd, &status) != 0 || status.st_nlink == 0)
         return Attempt::Again;
     if (part == Part::Alone) {
-        const Attempt made = Make(handle, status, sizeToCreate);
+        const Attempt made = Make(handle, status, wish);
         if (made != Attempt::Done)
             return made;
     }
@@ -269,36 +364,93 @@ Attempt Attach(SYS_ShmHandle& handle, std::size_t sizeToCreate) {
     // part in it.
     if (part == Part::Stuck && shm_unlink(handle.systemName.c_str()) == 0)
         return Attempt::Again;
-    return Map(handle, sizeToCreate);
+    return Map(handle, wish);
 }
 
-SYS_ShmHandle* AttachByName(const char* name, SYS_ShmAccess access, std::size_t sizeToCreate) try {
-    auto handle = std::make_unique<SYS_ShmHandle>();
-    handle->systemName = SystemName(name, access);
-    handle->access = access;
-    // The object may come or go between looking it up and taking part in it.
+// Another user who is just making an object for all opens it to them in a second step.
+bool IsInTheMaking(int error, const SYS_ShmHandle& handle, const Wish& wish, int attempt) {
+    return error == EACCES && handle.access == SYS_SHM_ALL_USERS && wish.mayMake && attempt < 100;
+}
+
+// All other errors tell that something stands there which no process of the user can open: a file,
+// a folder or a link of a stranger.
+bool IsRefusal(int error) {
+    static constexpr int refusals[] = {ENOENT, EMFILE, ENFILE, ENOMEM, ENOSPC};
+    return std::find(std::begin(refusals), std::end(refusals), error) != std::end(refusals);
+}
+
+// The object may come or go between looking it up and taking part in it.
+Attempt Attach(SYS_ShmHandle& handle, const std::string& systemName, const Wish& wish) {
+    handle.systemName = systemName;
     for (int attempt = 0; attempt < 1000; ++attempt) {
-        handle->object =
-            sizeToCreate != 0 ? OpenOrCreate(handle->systemName, access) : Open(handle->systemName);
-        if (handle->object.Get() == -1) {
-            const int error = errno;
-            // Another user who is just making the object opens it to all in a second step.
-            const bool isInTheMaking = error == EACCES && sizeToCreate != 0 && attempt < 100;
-            if (error != EEXIST && !isInTheMaking)
-                return nullptr;
-            if (isInTheMaking)
-                std::this_thread::sleep_for(std::chrono::microseconds(100));
-            continue;
+        handle.object = wish.mayMake ? OpenOrCreate(systemName, handle.access) : Open(systemName);
+        const int error = errno;
+        if (handle.object.Get() != -1) {
+            const Attempt result = Attach(handle, wish);
+            if (result != Attempt::Again)
+                return result;
+        } else if (IsInTheMaking(error, handle, wish, attempt)) {
+            std::this_thread::sleep_for(std::chrono::microseconds(100));
+        } else if (error != EEXIST) {
+            return IsRefusal(error) ? Attempt::Missing : Attempt::Taken;
         }
-        const Attempt result = Attach(*handle, sizeToCreate);
-        if (result == Attempt::Done)
-            return handle.release();
-        if (result == Attempt::Refused)
-            return nullptr;
     }
-    return nullptr;
+    return Attempt::Missing;
+}
+
+// First comes what the user's processes share already, under whichever name.
+Attempt AttachPrivate(SYS_ShmHandle& handle, const std::string& systemName, std::size_t size) {
+    if (Attach(handle, systemName, {size, false}) == Attempt::Done)
+        return Attempt::Done;
+    for (const std::string& name : FindFurtherNames(systemName)) {
+        if (Attach(handle, name, {size, false}) == Attempt::Done)
+            return Attempt::Done;
+    }
+    if (size == 0)
+        return Attempt::Missing;
+    const Attempt made = Attach(handle, systemName, {size, true});
+    return made == Attempt::Taken ? Attach(handle, NewFurtherName(systemName), {size, true}) : made;
+}
+
+// With a size the object is made when there is none.
+SYS_ShmHandle* AttachByName(const char* name, SYS_ShmAccess access, std::size_t size) try {
+    if (g_hasEnded)
+        return nullptr;
+    auto handle = std::make_unique<SYS_ShmHandle>();
+    handle->access = access;
+    const std::string systemName = SystemName(name, access);
+    const Attempt result = access == SYS_SHM_PRIVATE
+                               ? AttachPrivate(*handle, systemName, size)
+                               : Attach(*handle, systemName, {size, size != 0});
+    return result == Attempt::Done ? handle.release() : nullptr;
 } catch (const std::exception&) {
     return nullptr;
+}
+
+// False when others use it, too.
+bool RemoveIfLast(const SYS_ShmHandle& handle) {
+    struct stat status {};
+    const Descriptor& object = handle.object;
+    if (!object.IsOwn() || !object.GetStatus(status) || !TakeAlone(object.Get()) ||
+        !object.GetStatus(status) || status.st_nlink == 0)
+        return false;
+    Remove(handle);
+    return true;
+}
+
+// For programs that end without giving their handles back. Their threads may run on for a moment,
+// so the data stay as they are.
+__attribute__((destructor)) void RemoveTheRest() {
+    // The program may end out of a signal handler that has interrupted whoever holds the lock.
+    std::unique_lock<std::mutex> hold(g_handlesMutex, std::try_to_lock);
+    for (int attempt = 0; !hold && attempt < 100; ++attempt) {
+        std::this_thread::sleep_for(std::chrono::microseconds(100));
+        (void)!hold.try_lock();
+    }
+    g_hasEnded = true;
+    for (const SYS_ShmHandle* handle = hold ? g_handles : nullptr; handle != nullptr;
+         handle = handle->next)
+        RemoveIfLast(*handle);
 }
 
 bool IsInside(const SYS_ShmHandle* handle, int offset, int length) {
@@ -331,8 +483,9 @@ void FillPermutation(std::uint32_t seed, SecretBytes<32>& permutation) {
 }
 
 int Crypt(const SYS_ShmHandle* handle, void* buffer, int length, int encrypt) try {
-    if (handle == nullptr || !handle->mapping || buffer == nullptr || length < 0 ||
-        length % 16 != 0)
+    const VC::SharedSecret::Bytes* const secret =
+        handle != nullptr ? handle->secret.Get() : nullptr;
+    if (secret == nullptr || buffer == nullptr || length < 0 || length % 16 != 0)
         return -1;
     const std::string input =
         std::string(reinterpret_cast<const char*>(g_pbDerivator), sizeof g_pbDerivator) +
@@ -345,8 +498,7 @@ int Crypt(const SYS_ShmHandle* handle, void* buffer, int length, int encrypt) tr
     SecretBytes<32> permutation;
     FillPermutation(seed, permutation);
 
-    const unsigned char* random =
-        handle->mapping.GetHeader()->random + (digest.bytes[15] % 2 != 0 ? 0 : 32);
+    const unsigned char* random = secret->data() + (digest.bytes[15] % 2 != 0 ? 0 : 32);
     SecretBytes<32> key;
     for (std::size_t i = 0; i < sizeof key.bytes; ++i)
         key.bytes[i] = random[permutation.bytes[i]];
@@ -362,6 +514,19 @@ int Crypt(const SYS_ShmHandle* handle, void* buffer, int length, int encrypt) tr
 }
 
 } // namespace
+
+SYS_ShmHandle::SYS_ShmHandle() {
+    const std::lock_guard<std::mutex> hold(g_handlesMutex);
+    next = std::exchange(g_handles, this);
+}
+
+SYS_ShmHandle::~SYS_ShmHandle() {
+    const std::lock_guard<std::mutex> hold(g_handlesMutex);
+    SYS_ShmHandle** link = &g_handles;
+    while (*link != this)
+        link = &(*link)->next;
+    *link = next;
+}
 
 SYS_ShmHandle* SYS_shm_create(const char* name, int length, SYS_ShmAccess access) {
     if (name == nullptr || length < 0 || length > INT_MAX - static_cast<int>(kDataOffset))
@@ -433,10 +598,8 @@ int SYS_shm_delete(SYS_ShmHandle* handle) {
     const std::unique_ptr<SYS_ShmHandle> owned(handle);
     if (handle == nullptr)
         return -1;
-    struct stat status {};
-    if (handle->object.IsOwn() && handle->object.GetStatus(status) &&
-        TakeAlone(handle->object.Get()) && handle->object.GetStatus(status) && status.st_nlink != 0)
-        Remove(*handle);
+    if (RemoveIfLast(*handle) && handle->mapping)
+        explicit_bzero(handle->mapping.Data(), handle->length);
     return handle->object.Close() ? 0 : -1;
 }
 

@@ -96,7 +96,8 @@ CK_RV CSharedMemory::FreeTable() {
 }
 
 bool CSharedMemory::RenewTable() {
-    if (SYS_shm_is_current(m_segment) != 0 && OwnsBlock())
+    const bool hasReturned = m_isPrivate && SYS_shm_exist(m_name.c_str(), SYS_SHM_ALL_USERS) != 0;
+    if (!hasReturned && SYS_shm_is_current(m_segment) != 0 && OwnsBlock())
         return false;
     Detach();
     LOGGED(Attach());
@@ -105,6 +106,9 @@ bool CSharedMemory::RenewTable() {
 
 CK_RV CSharedMemory::Attach() {
     m_segment = SYS_shm_create(m_name.c_str(), kTableLength, SYS_SHM_ALL_USERS);
+    m_isPrivate = m_segment == nullptr;
+    if (m_isPrivate) // a stranger holds the name
+        m_segment = SYS_shm_create(m_name.c_str(), kTableLength);
     if (m_segment == nullptr)
         return Fail(kTableNotCreated);
     m_process = getpid();

@@ -43,10 +43,10 @@ struct SHARED_MEMORY_DESCRIPTOR {
 // are in the operations on object indexes at a time.
 //
 // All users of the machine can write the table and shorten it, and the system removes it when the
-// user who made it logs out. Operations then fail as without a table, until RenewTable.
+// user who made it logs out. Operations then fail as without a table, until RenewTable. While one of
+// them keeps it from the others, each user's processes have one of their own.
 //
-// After a fork the child isn't attached until it calls InitializeTable itself; only GetObjectIndex
-// and HasObjectIndex still answer as in the parent.
+// After a fork the child isn't attached until it calls InitializeTable itself.
 class CSharedMemory {
 public:
     explicit CSharedMemory(const SHARED_MEMORY_DESCRIPTOR& descriptor);
@@ -120,6 +120,7 @@ private:
     std::string m_name;
     SYS_ShmHandle* m_segment = nullptr;
     int m_ownBlock = -1; // where it starts
+    bool m_isPrivate = false;
     pid_t m_process = 0; // that attached
     unsigned char m_loggedState = kNobodyLoggedIn;
     unsigned char m_readOnlySessions = 0;

@@ -1,5 +1,6 @@
 #include "Platform/shared_memory.h"
 
+#include "Platform/shared_secret.h"
 #include "TestSupport.h"
 
 #include <fcntl.h>
@@ -13,8 +14,10 @@
 
 #include <algorithm>
 #include <chrono>
+#include <csignal>
 #include <cstring>
 #include <filesystem>
+#include <functional>
 #include <memory>
 #include <set>
 
@@ -148,6 +151,57 @@ TEST_F(SharedMemoryTest, KilledUsersLeaveNothing) {
     last.Kill();
     const Handle anew(SYS_shm_create(Name(), 4));
     EXPECT_EQ(std::memcmp(SYS_shm_open(anew.get()), "\0\0\0", 4), 0);
+}
+
+// What any program of the user can get out of the object's file.
+bool CanDecipher(const std::string& file) {
+    const std::string content = test::ReadFile(file);
+    VC::SharedSecret::Mark mark;
+    int number = 0;
+    std::memcpy(mark.data(), content.data(), sizeof mark);
+    std::memcpy(&number, content.data() + sizeof mark, sizeof number);
+    return VC::SharedSecret::Join(number, mark).Get() != nullptr;
+}
+
+TEST_F(SharedMemoryTest, SecretsEndWithTheirLastUser) {
+    const std::string file = "/dev/shm" + m_privateName;
+    const auto leaveChild = [] {
+        if (fork() == 0) {
+            close(STDOUT_FILENO); // nobody waits for it
+            close(STDERR_FILENO);
+            sleep(30);
+            _exit(0);
+        }
+    };
+    struct {
+        const char* what;
+        std::function<void()> end;
+        bool leavesFile;
+    } const ends[] = {
+        {"without giving the handle back", [] { std::exit(0); }, false},
+        {"while a child goes on", [&] { leaveChild(), std::exit(0); }, false},
+        {"killed", [] { raise(SIGKILL); }, true},
+        {"killed while a child goes on", [&] { leaveChild(), raise(SIGKILL); }, true},
+    };
+    for (const auto& end : ends) {
+        SCOPED_TRACE(end.what);
+        ChildProcess user([&](const ChildProcess::Parent& parent) {
+            parent.Report(SYS_shm_create(Name(), 16) != nullptr ? 'c' : 'n');
+            parent.Wait();
+            end.end();
+            return 0;
+        });
+        ASSERT_EQ(user.Next(), 'c');
+        EXPECT_TRUE(CanDecipher(file)) << "so other processes can't, either";
+        user.Tell();
+        user.Join();
+        ASSERT_EQ(std::filesystem::exists(file), end.leavesFile);
+        EXPECT_FALSE(end.leavesFile && CanDecipher(file));
+        EXPECT_TRUE(test::Becomes([&] {
+            Handle(SYS_shm_create(Name(), 16)).reset();
+            return !std::filesystem::exists(file);
+        })) << "the next user removes what was left";
+    }
 }
 
 TEST_F(SharedMemoryTest, AStoppedUserHoldsNobodyUp) {
@@ -333,18 +387,47 @@ TEST_F(SharedMemoryTest, OtherUsersSeeOnlyWhatIsForAll) {
     EXPECT_EQ(SYS_shm_is_current(forAll.get()), 0);
 }
 
-TEST_F(SharedMemoryTest, ObjectPlacedByAnotherUserIsRefused) {
+TEST_F(SharedMemoryTest, AStrangerCantKeepAPrivateObjectFromAUser) {
     if (geteuid() != 0)
         GTEST_SKIP() << "needs root to become another user";
-    test::WriteFile("/dev/shm" + m_privateName, std::string(80, '\1'));
-    const std::string path = "/dev/shm" + m_privateName;
-    ASSERT_EQ(chmod(path.c_str(), 0666), 0);
-    EXPECT_EQ(SYS_shm_create(Name(), 8), nullptr);
-    ASSERT_EQ(chmod(path.c_str(), 0600), 0);
-    ASSERT_EQ(chown(path.c_str(), kNobody, kNobody), 0);
-    EXPECT_EQ(SYS_shm_create(Name(), 8), nullptr);
-    EXPECT_EQ(SYS_shm_get(Name()), nullptr);
-    EXPECT_EQ(SYS_shm_exist(Name()), 0);
+    const std::string path = "/dev/shm" + SystemName(m_name + '\0' + std::to_string(kNobody));
+    const auto attach = [this](const ChildProcess::Parent& parent) {
+        SYS_ShmHandle* const handle = SYS_shm_create(Name(), 1);
+        parent.Report(handle != nullptr ? ++*static_cast<char*>(SYS_shm_open(handle)) : '\0');
+        parent.Wait();
+        return SYS_shm_delete(handle);
+    };
+    const std::function<void()> attacks[] = {
+        [&] { test::WriteFile(path, ""); },
+        [&] {
+            test::WriteFile(path, std::string(80, '\1'));
+            std::filesystem::permissions(path, std::filesystem::perms(0666));
+        },
+        [&] { std::filesystem::create_directory(path); },
+        [&] { std::filesystem::create_symlink("/etc/passwd", path); },
+        [&] { mkfifo(path.c_str(), 0666); },
+        [&] { // whoever opens it waits until the lease is broken
+            const int lent = open(path.c_str(), O_RDWR | O_CREAT, 0666);
+            std::filesystem::permissions(path, std::filesystem::perms(0666));
+            std::signal(SIGIO, SIG_IGN);
+            ASSERT_EQ(fcntl(lent, F_SETLEASE, F_WRLCK), 0);
+        },
+    };
+    for (const auto& attack : attacks) {
+        SCOPED_TRACE(&attack - attacks);
+        attack();
+        ChildProcess first(attach, kNobody);
+        EXPECT_EQ(first.Next(), 1);
+        ChildProcess second(attach, kNobody);
+        EXPECT_EQ(second.Next(), 2);
+        std::filesystem::remove(path);
+        ChildProcess third(attach, kNobody);
+        EXPECT_EQ(third.Next(), 3) << "the name is free, but others go on under another one";
+        for (ChildProcess* const user : {&first, &second, &third}) {
+            user->Tell();
+            EXPECT_EQ(user->Join(), 0);
+        }
+    }
 }
 
 TEST_F(SharedMemoryTest, LastOneToLeaveMayNotOwnTheObject) {
