@@ -108,13 +108,13 @@ Descriptor ConnectToProgram(ChildProgram& program, pid_t pid, const char* path,
                             milliseconds limit) {
     Descriptor socket;
     int error = 0;
-    program.TryToReach(limit, [&] {
+    const bool isReached = program.TryToReach(limit, [&] {
         socket = ConnectTo(path, pid);
         error = errno;
         return static_cast<bool>(socket);
     });
     errno = error;
-    return socket;
+    return isReached ? std::move(socket) : Descriptor();
 }
 
 PrompterWindow::PrompterWindow() : m_group(t_innermost), m_cancels(g_screen.cancels) {

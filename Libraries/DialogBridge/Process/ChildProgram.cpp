@@ -192,7 +192,7 @@ bool ChildProgram::TryToReach(milliseconds limit, const std::function<bool()>& a
             return false;
         std::this_thread::sleep_for(kPause);
     }
-    return true;
+    return IsRunning(); // else another process may have got its number, and answered
 }
 
 bool ChildProgram::WaitForEnd(milliseconds limit) {

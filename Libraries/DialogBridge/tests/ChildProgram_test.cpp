@@ -38,6 +38,7 @@ TEST(ChildProgram, SignalsNobodyWhenSomebodyElseHasCollectedTheChild) {
     RunScript(child, "exit 0");
     const pid_t pid = child.Pid();
     EXPECT_EQ(waitpid(pid, nullptr, 0), pid);
+    EXPECT_FALSE(child.TryToReach(0s, [] { return true; })); // whoever has its number now
     EXPECT_FALSE(child.IsRunning());
     child.Signal(SIGKILL);
     child.Stop();
