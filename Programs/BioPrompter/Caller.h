@@ -1,6 +1,7 @@
 // The library that has started the program: it says what the window shows and when it closes.
 #pragma once
 
+#include "Common/Process.h"
 #include "DialogBridge/Protocol/SecureSocket.h"
 #include "FingerWindow.h"
 
@@ -16,7 +17,7 @@ public:
     explicit Caller(const std::string& socket) : m_socket(socket, *this, this) {}
 
     // Waits for the library; false when it doesn't come.
-    bool Accept() { return m_socket.startAccept(); }
+    bool Accept() { return m_socket.startAccept(Starter()); }
 
 private:
     void processMessage(unsigned char type, const unsigned char* payload, unsigned length) override;

@@ -24,13 +24,13 @@ namespace prompter {
 
 namespace {
 
-// Other users couldn't remove what is left at a path, and would wait for it for ever.
-void FreePath(const std::string& path) {
-    if (VC::ConnectTo(path, getpid()))
-        unlink(path.c_str());
-}
+const pid_t g_starter = getppid();
 
 } // namespace
+
+pid_t Starter() {
+    return g_starter;
+}
 
 void KeepSecretsInMemory() {
     const rlimit none = {0, 0};
@@ -60,7 +60,7 @@ void EndWhenTold(std::vector<std::string> paths) {
         int signal = 0;
         sigwait(&signals, &signal);
         for (const std::string& path : paths)
-            FreePath(path);
+            VC::RemoveServers(path);
         _exit(128 + signal);
     }).detach();
 }

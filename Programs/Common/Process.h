@@ -1,10 +1,15 @@
-// How a program treats its memory, and how it ends when it is told to.
+// Who started a program, how it treats its memory, and how it ends when it is told to.
 #pragma once
+
+#include <sys/types.h>
 
 #include <string>
 #include <vector>
 
 namespace prompter {
+
+// The process that started this one; still its number when it has ended.
+pid_t Starter();
 
 // Neither a debugger nor a dump gets at what the user enters.
 void KeepSecretsInMemory();

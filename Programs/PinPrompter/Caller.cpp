@@ -1,5 +1,6 @@
 #include "Caller.h"
 
+#include "Common/Process.h"
 #include "DialogBridge/Protocol/ChannelCipher.h"
 #include "DialogBridge/Protocol/PinProtocol.h"
 
@@ -15,7 +16,7 @@ namespace prompter {
 namespace {
 
 VC::Descriptor WaitAt(const char* path) {
-    VC::Descriptor connection = VC::LocalServer(path).Accept(kPatience);
+    VC::Descriptor connection = VC::LocalServer(path).Accept(Starter(), kPatience);
     if (!connection)
         std::perror(path);
     return connection;

@@ -1,6 +1,7 @@
 #include "Translations.h"
 
 #include "Caller.h"
+#include "Common/Process.h"
 #include "DialogBridge/Protocol/PinProtocol.h"
 
 #include <algorithm>
@@ -25,7 +26,7 @@ VC::Descriptor WaitForCaller() {
     VC::LocalServer server(VC::kControlSocket);
     bool wasInUse = true;
     while (Clock::now() < end) {
-        VC::Descriptor caller = server.Accept(kExchange, greeting);
+        VC::Descriptor caller = server.Accept(Starter(), kExchange, greeting);
         const bool isInUse = !caller && errno == EADDRINUSE;
         if (caller || (!isInUse && !wasInUse))
             return caller;

@@ -109,6 +109,7 @@ public:
     ChildProcess(const ChildProcess&) = delete;
     ChildProcess& operator=(const ChildProcess&) = delete;
 
+    pid_t Pid() const { return m_pid; }
     char Next() const; // the next reported word, 0 when the child has ended
     void Tell() const; // lets one Wait of the child return; throws when the child has ended
     void Kill();       // ends the child with SIGKILL and collects it

@@ -1,6 +1,7 @@
 #include "DialogBridge/Protocol/LocalSocket.h"
 
 #include <fcntl.h>
+#include <glob.h>
 #include <poll.h>
 #include <sys/socket.h>
 #include <sys/stat.h>
@@ -9,7 +10,8 @@
 
 #include <algorithm>
 #include <cerrno>
-#include <thread>
+#include <cstdint>
+#include <vector>
 
 namespace VC {
 
@@ -20,7 +22,7 @@ using std::chrono::milliseconds;
 
 constexpr int kBacklog = 5;
 constexpr milliseconds kTurn(100);        // between two looks at a path that others use
-constexpr milliseconds kLongestTurn(500); // nobody comes any more if the client has died
+constexpr milliseconds kLongestTurn(500); // others may have clients that look only there
 constexpr milliseconds kSilence(500);     // of a client that says nothing, while others may wait
 
 Descriptor NewSocket(int flags = 0) {
@@ -49,9 +51,14 @@ bool GetPeer(const Descriptor& socket, ucred& peer) {
     return getsockopt(socket.Get(), SOL_SOCKET, SO_PEERCRED, &peer, &length) == 0;
 }
 
-bool IsSameUser(const Descriptor& socket) {
+// As long as it is the parent, nobody else has had its number since this process started.
+bool IsParent(pid_t process) {
+    return process != 0 && getppid() == process;
+}
+
+bool IsFromParent(const Descriptor& socket, pid_t parent) {
     ucred peer = {};
-    return GetPeer(socket, peer) && peer.uid == geteuid();
+    return GetPeer(socket, peer) && peer.pid == parent && IsParent(parent);
 }
 
 // False after the limit.
@@ -74,8 +81,34 @@ bool SaysSomething(const Descriptor& client) {
            recv(client.Get(), &first, 1, MSG_PEEK) == 1;
 }
 
+Descriptor ConnectToFile(const std::string& file, pid_t server) {
+    sockaddr_un address;
+    ucred peer = {};
+    Descriptor socket = NewSocket(SOCK_NONBLOCK); // a server with a full queue would hold us up
+    if (!socket || !SetAddress(address, file) ||
+        connect(socket.Get(), AsAddress(address), sizeof address) != 0 ||
+        fcntl(socket.Get(), F_SETFL, 0) != 0 || !GetPeer(socket, peer))
+        return Descriptor();
+    if (peer.uid != geteuid() || (server != 0 && peer.pid != server)) {
+        const int reason = peer.uid != geteuid() ? EPERM : ESRCH;
+        socket = Descriptor();
+        errno = reason;
+    }
+    return socket;
+}
+
+// Of all servers at the path. Each ends in a random number, so that nobody else can have it.
+std::vector<std::string> OwnNamesAt(const std::string& path) {
+    glob_t found = {};
+    std::vector<std::string> names;
+    if (glob((path + ".*").c_str(), GLOB_NOSORT, nullptr, &found) == 0)
+        names.assign(found.gl_pathv, found.gl_pathv + found.gl_pathc);
+    globfree(&found);
+    return names;
+}
+
 bool IsInUse(const std::string& path) {
-    return ConnectTo(path) || (errno != ENOENT && errno != ECONNREFUSED);
+    return ConnectToFile(path, 0) || (errno != ENOENT && errno != ECONNREFUSED);
 }
 
 } // namespace
@@ -86,19 +119,26 @@ Descriptor::~Descriptor() {
 }
 
 Descriptor ConnectTo(const std::string& path, pid_t server) {
-    sockaddr_un address;
-    ucred peer = {};
-    Descriptor socket = NewSocket(SOCK_NONBLOCK); // a server with a full queue would hold us up
-    if (!socket || !SetAddress(address, path) ||
-        connect(socket.Get(), AsAddress(address), sizeof address) != 0 ||
-        fcntl(socket.Get(), F_SETFL, 0) != 0 || !GetPeer(socket, peer))
-        return Descriptor();
-    if (peer.uid != geteuid() || (server != 0 && peer.pid != server)) {
-        const int reason = peer.uid != geteuid() ? EPERM : ESRCH;
-        socket = Descriptor();
-        errno = reason;
+    Descriptor socket = ConnectToFile(path, server);
+    if (socket || server == 0 || errno == ENOENT)
+        return socket;
+    const int reason = errno;
+    for (const std::string& name : OwnNamesAt(path)) {
+        socket = ConnectToFile(name, server);
+        if (socket)
+            return socket;
     }
+    errno = reason;
     return socket;
+}
+
+void RemoveServers(const std::string& path) {
+    std::vector<std::string> names = OwnNamesAt(path);
+    names.push_back(path);
+    for (const std::string& name : names) {
+        if (ConnectToFile(name, getpid()))
+            unlink(name.c_str());
+    }
 }
 
 bool Send(const Descriptor& socket, const void* data, std::size_t length) {
@@ -132,36 +172,63 @@ bool Receive(const Descriptor& socket, void* data, std::size_t length, milliseco
     return true;
 }
 
-Descriptor LocalServer::Accept(milliseconds limit, const std::string& greeting) {
+LocalServer::~LocalServer() {
+    const int reason = errno; // of Accept
+    Leave();
+    errno = reason;
+}
+
+Descriptor LocalServer::Accept(pid_t client, milliseconds limit, const std::string& greeting) {
     const auto end = Clock::now() + limit;
     auto endOfTurn = Clock::now() + kLongestTurn;
     auto nextTurn = Clock::now();
-    int reason = EADDRINUSE;
-    while (Clock::now() < end) {
-        if (Clock::now() >= endOfTurn && HasPath()) {
+    int reason = HasPath() ? ETIMEDOUT : EADDRINUSE;
+    if (!m_socket && !Listen())
+        return Descriptor();
+    for (auto now = Clock::now(); now < end && IsParent(client); now = Clock::now()) {
+        if (HasPath() && now >= endOfTurn) {
             unlink(m_path.c_str());
-            nextTurn = Clock::now() + 2 * kTurn; // others look in between
+            nextTurn = now + 2 * kTurn; // others look in between
+        } else if (!HasPath() && now >= nextTurn && TakePath()) {
+            reason = ETIMEDOUT;
+            endOfTurn = now + kLongestTurn;
         }
-        // Others may take the path at the very moment in which it looks like a dead one's. Who has
-        // found the way here before is served still.
-        if (m_socket && WaitForInput(m_socket, std::min(end, Clock::now() + kTurn))) {
-            Descriptor client(accept4(m_socket.Get(), nullptr, nullptr, SOCK_CLOEXEC));
-            if (client && IsSameUser(client) && Send(client, greeting.data(), greeting.size()) &&
-                SaysSomething(client)) {
-                FreePath();
-                return client;
-            }
-        } else if (HasPath()) {
-            reason = ETIMEDOUT;
-        } else if (Clock::now() >= nextTurn && TakePath()) {
-            reason = ETIMEDOUT;
-            endOfTurn = Clock::now() + kLongestTurn;
-        } else {
-            std::this_thread::sleep_for(kTurn);
+        Descriptor connection = NextFrom(client, std::min(end, now + kTurn));
+        if (connection && Send(connection, greeting.data(), greeting.size()) &&
+            SaysSomething(connection)) {
+            Leave();
+            return connection;
         }
     }
-    errno = reason;
+    errno = IsParent(client) ? reason : ESRCH;
     return Descriptor();
+}
+
+Descriptor LocalServer::NextFrom(pid_t client, Clock::time_point end) {
+    while (Clock::now() < end && WaitForInput(m_socket, end)) {
+        Descriptor connection(accept4(m_socket.Get(), nullptr, nullptr, SOCK_CLOEXEC));
+        if (connection && IsFromParent(connection, client))
+            return connection;
+    }
+    return Descriptor();
+}
+
+bool LocalServer::Listen() {
+    std::uint64_t number = 0;
+    sockaddr_un address;
+    struct stat file = {};
+    Descriptor socket = NewSocket();
+    if (!socket || getentropy(&number, sizeof number) != 0)
+        return false;
+    m_ownName = m_path + "." + std::to_string(number);
+    // The file gets the mode of the socket.
+    if (!SetAddress(address, m_ownName) || fchmod(socket.Get(), S_IRUSR | S_IWUSR) != 0 ||
+        bind(socket.Get(), AsAddress(address), sizeof address) != 0 ||
+        listen(socket.Get(), kBacklog) != 0 || lstat(m_ownName.c_str(), &file) != 0)
+        return false;
+    m_file = file.st_ino;
+    m_socket = std::move(socket);
+    return true;
 }
 
 bool LocalServer::HasPath() const {
@@ -174,28 +241,13 @@ bool LocalServer::TakePath() {
     if (IsInUse(m_path))
         return false;
     unlink(m_path.c_str());
-    const std::string own = m_path + "." + std::to_string(getpid());
-    unlink(own.c_str());
-    sockaddr_un address;
-    struct stat file = {};
-    Descriptor socket = NewSocket();
-    // The file gets the mode of the socket.
-    const bool isThere = socket && SetAddress(address, own) &&
-                         fchmod(socket.Get(), S_IRUSR | S_IWUSR) == 0 &&
-                         bind(socket.Get(), AsAddress(address), sizeof address) == 0 &&
-                         listen(socket.Get(), kBacklog) == 0 && lstat(own.c_str(), &file) == 0 &&
-                         link(own.c_str(), m_path.c_str()) == 0;
-    unlink(own.c_str());
-    if (!isThere)
-        return false;
-    m_file = file.st_ino;
-    m_socket = std::move(socket);
-    return true;
+    return link(m_ownName.c_str(), m_path.c_str()) == 0;
 }
 
-void LocalServer::FreePath() {
+void LocalServer::Leave() {
     if (HasPath())
         unlink(m_path.c_str());
+    unlink(m_ownName.c_str());
     m_socket = Descriptor();
 }
 

@@ -32,8 +32,12 @@ private:
 
 // Connects to whoever listens at the path, without waiting. Empty when nobody does, when it is
 // another user's process, or another one than `server`; errno tells which: EACCES and EPERM stand
-// for another user, ESRCH for the other process.
+// for another user, ESRCH for the other process. The `server` is found also while others have the
+// path.
 Descriptor ConnectTo(const std::string& path, pid_t server = 0);
+
+// Removes the files of this process's servers at the path, when it ends without their destructors.
+void RemoveServers(const std::string& path);
 
 // All bytes or none: false when the other end has gone. Raises no SIGPIPE.
 bool Send(const Descriptor& socket, const void* data, std::size_t length);
@@ -43,29 +47,39 @@ bool Send(const Descriptor& socket, const void* data, std::size_t length);
 bool Receive(const Descriptor& socket, void* data, std::size_t length,
              std::chrono::milliseconds limit = std::chrono::milliseconds(0));
 
-// Waits at a path for one client. Only its owner can connect to it.
+// Waits at a path for the process that started this one.
 //
 // Programs of this and of other users serve under the same path. Each waits for its turn, which is
 // short: as soon as the client is there, or when none comes for a moment, the path is free again. A
-// file that a dead process left there is removed if it belongs to the user.
+// file that a dead process left there is removed if it belongs to the user. Meanwhile ConnectTo
+// finds each under a name of its own beside the path, which nobody can take before: who keeps the
+// path for himself keeps no program from its client.
 class LocalServer {
 public:
     explicit LocalServer(std::string path) : m_path(std::move(path)) {}
-    ~LocalServer() { FreePath(); }
+    ~LocalServer();
     LocalServer(const LocalServer&) = delete;
     LocalServer& operator=(const LocalServer&) = delete;
 
-    // The connection to the first process of the same user that says something, after it got the
-    // greeting. Others are turned away. Empty when the limit has passed; errno is EADDRINUSE when
-    // the path was never free.
-    Descriptor Accept(std::chrono::milliseconds limit, const std::string& greeting = {});
+    // The connection to the client once it says something, after it got the greeting. All others
+    // are turned away at once. Empty when the limit has passed; errno is EADDRINUSE when the path
+    // was never free.
+    //
+    // The client is the parent of this process, by the number that it had when the program started.
+    // Empty with ESRCH as soon as it has ended, and for 0: a parent in another PID namespace can't
+    // be told from others there.
+    Descriptor Accept(pid_t client, std::chrono::milliseconds limit,
+                      const std::string& greeting = {});
 
 private:
-    bool TakePath();
+    bool Listen();
     bool HasPath() const;
-    void FreePath();
+    bool TakePath();
+    Descriptor NextFrom(pid_t client, std::chrono::steady_clock::time_point end);
+    void Leave();
 
-    std::string m_path;
+    const std::string m_path;
+    std::string m_ownName;
     Descriptor m_socket;
     ino_t m_file = 0;
 };

@@ -241,8 +241,8 @@ SecureSocketServer::~SecureSocketServer() {
     m_impl->connection->Abandon();
 }
 
-bool SecureSocketServer::startAccept() {
-    if (!Connection::Start(m_impl->connection, m_impl->server.Accept(kTimeForClient)))
+bool SecureSocketServer::startAccept(pid_t client) {
+    if (!Connection::Start(m_impl->connection, m_impl->server.Accept(client, kTimeForClient)))
         return false;
     if (m_impl->listener != nullptr)
         m_impl->listener->SecureSocketConnected();

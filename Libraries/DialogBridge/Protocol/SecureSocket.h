@@ -55,8 +55,9 @@ public:
                        ISecureSocketListener* listener);
     ~SecureSocketServer() override;
 
-    // Waits for a client, which must send the first message. False when none came for 20 seconds.
-    bool startAccept();
+    // Waits for the process that started this one, which must send the first message. False when it
+    // has ended or didn't come for 20 seconds.
+    bool startAccept(pid_t client);
     void disconnect();
     int encryptWrite(unsigned char type, const unsigned char* data, unsigned int length) override;
 

@@ -242,6 +242,26 @@ TEST_F(BioPrompter, ClosesWhenToldAndTakesAnyRecord) {
     EXPECT_TRUE(program.IsRunning()); // until the library has gone
 }
 
+TEST_F(BioPrompter, ListensOnlyToItsLibrary) {
+    const std::string name = "BioPrompter_test_" + std::to_string(getpid());
+    VC::ChildProgram program;
+    ASSERT_EQ(program.Start("BioPrompter", {"BioPrompter", name}), 0);
+    const test::ChildProcess stranger([&](const test::ChildProcess::Parent& parent) {
+        test::BioPeer peer;
+        while (!peer.Connect(name))
+            usleep(1000);
+        peer.Send(0, "a window of his own");
+        parent.Report('s');
+        parent.Wait();
+        return 0;
+    });
+    EXPECT_EQ(stranger.Next(), 's');
+    test::BioPeer library;
+    ASSERT_TRUE(program.TryToReach(5s, [&] { return library.Connect(name); }));
+    library.Send(2, "");
+    EXPECT_NE(library.Receive(), "");
+}
+
 TEST_F(BioPrompter, EndsWithItsLibrary) {
     test::ChildProcess library([](const test::ChildProcess::Parent& parent) {
         const Login login(FingerData());

@@ -237,30 +237,35 @@ TEST_F(PinPrompter, EndsWhenToldAndLeavesNoPathBehind) {
     }
 }
 
-TEST_F(PinPrompter, TellsNothingToOtherUsers) {
-    if (geteuid() != 0)
-        GTEST_SKIP() << "needs root to be several users";
-    Prompter prompter({"PACE_PIN1_0"});
-    prompter.SendTexts(kEntry);
-    Connection(kControl, prompter.Pid()); // it is there
-    ASSERT_EQ(chmod(kControl, 0666), 0);
-    test::ChildProcess stranger(
-        [&prompter](const test::ChildProcess::Parent& parent) {
-            const Connection connection(kControl, prompter.Pid());
-            parent.Report('c');
-            try {
-                connection.Send("client_ready");
-            } catch (const std::runtime_error&) {
-                return 0; // turned away already
-            }
-            return connection.Receive(1).empty() ? 0 : 1;
-        },
-        12345);
-    EXPECT_EQ(stranger.Next(), 'c');
-    m_desktop.WaitForWindow(kTitle);
-    m_desktop.Press("1 2 3 4 Return");
-    EXPECT_EQ(stranger.Join(), 0);
-    EXPECT_EQ(prompter.Fetch("ppin"), Secrets{"1234"});
+TEST_F(PinPrompter, ListensOnlyToItsLibrary) {
+    for (const uid_t user : {geteuid(), uid_t{12345}}) {
+        if (user != geteuid() && geteuid() != 0)
+            continue;
+        SCOPED_TRACE(user);
+        Prompter prompter({"PACE_PIN1_0"});
+        const auto expectNothingFor = [&](const std::string& words, const char* path) {
+            Connection(path, prompter.Pid()); // it is there
+            ASSERT_EQ(chmod(path, 0666), 0);
+            test::ChildProcess stranger(
+                [&](const test::ChildProcess::Parent&) {
+                    const Connection connection(path, prompter.Pid());
+                    try {
+                        connection.Send(words);
+                    } catch (const std::runtime_error&) {
+                        return 0; // turned away already
+                    }
+                    return connection.Receive(1).empty() ? 0 : 1;
+                },
+                user);
+            EXPECT_EQ(stranger.Join(), 0);
+        };
+        expectNothingFor(std::string(4096, '\0'), kTexts);
+        prompter.SendTexts(kEntry);
+        expectNothingFor("client_ready", kControl);
+        m_desktop.WaitForWindow(kTitle);
+        m_desktop.Press("1 2 3 4 Return");
+        EXPECT_EQ(prompter.Fetch("ppin"), Secrets{"1234"});
+    }
 }
 
 // The picture in the program's README.

@@ -1,5 +1,6 @@
 #include "DialogBridge/Protocol/SecureSocket.h"
 
+#include "TestSupport.h"
 #include "support/BioPeer.h"
 
 #include <gtest/gtest.h>
@@ -184,21 +185,24 @@ TEST_F(SecureSocket, CanBeEndedFromAnyThread) {
 }
 
 TEST(SecureSocketServer, TellsItsListenerOfTheConnection) {
-    Inbox inbox;
-    Listener listener;
-    SecureSocketServer server(kName, inbox, &listener);
-    auto accepted = std::async(std::launch::async, [&] { return server.startAccept(); });
+    test::ChildProcess program([](const test::ChildProcess::Parent&) {
+        Inbox inbox;
+        Listener listener;
+        SecureSocketServer server(kName, inbox, &listener);
+        if (!server.startAccept(getppid()) ||
+            inbox.WaitFor(1) != std::vector<std::string>{"0first"})
+            return 1;
+        Write(server, 6, "last");
+        const auto end = listener.end.get_future().wait_for(5s);
+        server.disconnect();
+        return listener.connected == 1 && end == std::future_status::ready ? 0 : 2;
+    });
     {
         BioPeer peer;
         while (!peer.Connect(kName))
             std::this_thread::sleep_for(10ms);
         peer.Send(0, "first");
-        EXPECT_TRUE(accepted.get());
-        EXPECT_EQ(inbox.WaitFor(1), std::vector<std::string>{"0first"});
-        Write(server, 6, "last");
         EXPECT_EQ(peer.Receive(), std::string("\6\0\0\0\4", 5) + "last" + std::string(7, '\0'));
-        EXPECT_EQ(listener.connected, 1);
     }
-    EXPECT_EQ(listener.end.get_future().wait_for(5s), std::future_status::ready);
-    server.disconnect();
+    EXPECT_EQ(program.Join(), 0);
 }
