@@ -93,6 +93,12 @@ void KestrelCard::AddFinger(std::uint8_t reference, const Bytes& sample) {
     m_fingers[reference] = {sample};
 }
 
+void KestrelCard::LeaveBare(Bare answers) {
+    const std::lock_guard<std::mutex> lock(m_mutex);
+    m_profile.dialect->bareAnswers = answers;
+    m_authentication->SetProfile(m_profile);
+}
+
 void KestrelCard::SpoilNextAnswer() {
     const std::lock_guard<std::mutex> lock(m_mutex);
     m_spoilsAnswer = true;

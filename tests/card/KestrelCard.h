@@ -57,6 +57,9 @@ public:
     static constexpr std::uint8_t kCommonPin = 0x01;
     void AddFinger(std::uint8_t reference, const Bytes& sample);
 
+    // Which answers without data have no MAC in the channels from now on.
+    using Bare = SecureChannel::Dialect::Bare;
+    void LeaveBare(Bare answers);
     // The next protected answer has a wrong MAC.
     void SpoilNextAnswer();
     // What MUTUAL AUTHENTICATE answers from now on; 9000 ends that.

@@ -139,6 +139,11 @@ FileCard::Answer SecureChannel::Wrap(const FileCard::Answer& answer,
     constexpr std::uint8_t kPerformOperation = 0x2a;
     if (m_dialect.hasPlainAnswers && command.cameInParts && command.ins == kPerformOperation)
         return {answer.status, answer.data.empty() ? Bytes() : Encode(kPlainData, answer.data)};
+    const bool mayBeBare =
+        m_dialect.bareAnswers == Dialect::Bare::All ||
+        (m_dialect.bareAnswers == Dialect::Bare::Failures && answer.status != 0x9000);
+    if (mayBeBare && answer.data.empty())
+        return answer;
     Count();
     Bytes data;
     if (m_dialect.hasPlainAnswers) {

@@ -38,6 +38,8 @@ public:
         bool hasPlainAnswers = false;
         // Beside a cryptogram the MAC covers the expected length of the protected answer.
         bool coversWholeLength = false;
+        // Which answers without data aren't protected, nor counted.
+        enum class Bare { None, Failures, All } bareAnswers = Bare::None;
     };
     static const Dialect kVersion0TripleDes;
     static const Dialect kVersion0Aes;
