@@ -14,6 +14,7 @@ constexpr unsigned char Select = 0xA4;
 constexpr unsigned char ReadBinary = 0xB0;
 constexpr unsigned char GetResponse = 0xC0;
 constexpr unsigned char GetData = 0xCA;
+constexpr unsigned char GetDataObjects = 0xCB;
 constexpr unsigned char UpdateBinary = 0xD6;
 } // namespace Ins
 

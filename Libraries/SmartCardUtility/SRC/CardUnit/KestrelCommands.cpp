@@ -89,7 +89,7 @@ void SCUKestrelV2Internal::GetData_(unsigned short tag, unsigned long length,
 
 void SCUKestrelV2Internal::GetDataBer_(unsigned short, const VC::ByteVector& data,
                                        ResponseApdu& response) {
-    Send(0xCB, 0x00, 0xFF, data, kNoLength, response);
+    Send(Ins::GetDataObjects, 0x00, 0xFF, data, kNoLength, response);
 }
 
 void SCUKestrelV2Internal::PutData_(unsigned short, const VC::ByteVector& data,
@@ -116,7 +116,7 @@ void SCUKestrelV2Internal::SendInPieces(CommandApdu command, Protection protecti
     const PCSCTransaction transaction(GetPCSCSmartCardComm());
     transaction.Require();
     response = ResponseApdu();
-    if (!filter.CheckAuthenticated())
+    if (!filter.CheckAuthenticated(command))
         return;
     if (protection == Protection::Encryption)
         ComputeEncryptedMacApdu_(command);
@@ -138,7 +138,7 @@ void SCUKestrelV2Internal::SendInPieces(CommandApdu command, Protection protecti
     }
     if (answer.GetSw() == 0x6982) // the card may have given up the channel
         GetContext().ChangeState(~State_Authenticated, 0);
-    response = ResponseApdu(filter.ReadAnswer(answer), answer.GetSw());
+    response = ResponseApdu(filter.ReadAnswer(command, answer), answer.GetSw());
 }
 
 // ---- Keys ----

@@ -293,7 +293,7 @@ bool SCUKestrelV2Internal::TestAuthentication_(bool trace) {
         SCU_TRACE(DEBUG, "---> TestAuthentication_: Testing Authentication state: BEGIN\n");
     ResponseApdu response;
     try {
-        GetDataBer_(0x00FF, VC::ByteVector("7B 03 80 01 01"), response);
+        GetDataBer_(0x00FF, VC::ByteVector(SecureMessagingSSCFilter::kQuestion), response);
     } catch (const VC::CardFrameworkException&) {
         response = ResponseApdu();
     }

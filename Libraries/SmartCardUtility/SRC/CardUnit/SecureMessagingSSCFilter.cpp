@@ -16,12 +16,17 @@ namespace SCU {
 
 namespace {
 
+using Proof = SharedContext::Proof;
+
+constexpr const char* kForged = VC::ExcMessageIntegrityError;
+
 constexpr unsigned short kSecurityNotSatisfied = 0x6982;
 
 constexpr unsigned short kPlainData = 0x81;
 constexpr unsigned short kCryptogram = 0x87;
 constexpr unsigned short kExpectedLength = 0x97;
 constexpr unsigned short kMac = 0x8E;
+constexpr unsigned short kStatus = 0x99;
 
 enum class Kind {
     Session, // never protected
@@ -57,6 +62,30 @@ bool HasUnprotectedLe(const CommandApdu& command) {
     return command.GetIns() == Ins::PerformSecurityOperation ||
            command.GetIns() == Ins::EraseBinary ||
            (command.GetIns() == Ins::Verify && command.GetIsoCase() <= 2);
+}
+
+// Whether the card may be another one afterwards. The steps of an operation with a key don't count:
+// nothing may come between them, and the last one has a protected answer.
+bool IsChange(const CommandApdu& command) {
+    switch (command.GetIns()) {
+    case Ins::Verify:
+        return command.GetLc() > 0;
+    case 0x22: // MANAGE SECURITY ENVIRONMENT
+    case Ins::PerformSecurityOperation:
+    case Ins::ReadBinary:
+    case Ins::GetData:
+    case Ins::GetDataObjects:
+        return false;
+    default:
+        return true;
+    }
+}
+
+// Its answer may come without a MAC when the command came in parts. Whoever can encipher for the
+// key could send the same text anyway.
+bool IsDecipherment(const CommandApdu& command) {
+    return command.GetIns() == Ins::PerformSecurityOperation &&
+           command.GetP1() == Iso7816_8::PlainValue;
 }
 
 VC::ByteVector Header(const CommandApdu& command) {
@@ -118,6 +147,7 @@ void SecureMessagingSSCFilter::SetInitializeMode(const VC::ByteVector& seedA,
     context.SetSSC(ssc);
     context.SetSessionKeyEnc(key(1));
     context.SetSessionKeyMac(key(2));
+    context.SetProof(Proof::Complete);
 }
 
 bool SecureMessagingSSCFilter::CheckAuthenticated() {
@@ -131,6 +161,20 @@ bool SecureMessagingSSCFilter::CheckAuthenticated() {
     }
     m_rSCUBase.Authenticate_(IsLogActivated());
     return true;
+}
+
+bool SecureMessagingSSCFilter::CheckAuthenticated(const CommandApdu& command) {
+    if (!CheckAuthenticated())
+        return false;
+    const bool isProven = m_rSCUBase.GetContext().GetProof() != Proof::Pending;
+    if (isProven || !IsChange(command) || HasLastCommand())
+        return true;
+    EndChannel();
+    return CheckAuthenticated();
+}
+
+void SecureMessagingSSCFilter::EndChannel() {
+    m_rSCUBase.GetContext().ChangeState(~State_Authenticated, 0);
 }
 
 VC::ByteVector SecureMessagingSSCFilter::NextMac(const VC::ByteVectorBase& data) {
@@ -162,6 +206,10 @@ void SecureMessagingSSCFilter::AddMac(CommandApdu& command, const VC::ByteVector
     }
     body += BerTLV(kMac, NextMac(covered)).ToByteVector();
     command.SetData(body);
+    // The process may end, or the answer get lost, before there is one.
+    SharedContext& context = m_rSCUBase.GetContext();
+    if (context.GetProof() == Proof::Complete)
+        context.SetProof(Proof::Pending);
 }
 
 void SecureMessagingSSCFilter::ComputeMACApdu(CommandApdu& command) {
@@ -195,21 +243,69 @@ void SecureMessagingSSCFilter::ComputeEncryptedDataField(CommandApdu& command) {
     command.SetData(BerTLV(kCryptogram, value).ToByteVector());
 }
 
-VC::ByteVector SecureMessagingSSCFilter::ReadAnswer(const ResponseApdu& answer) {
+VC::ByteVector SecureMessagingSSCFilter::ReadAnswer(const CommandApdu& command,
+                                                    const ResponseApdu& answer) try {
     const VC::ByteVector objects = answer.GetData();
     VC::ByteVector data(0);
+    bool isProtected = false;
     for (int pos = 0; pos < objects.size();) {
+        VC::Require(!isProtected, kForged); // no MAC covers what comes behind it
         const int start = pos;
         const BerTLV object(objects, pos);
+        const VC::ByteVector& value = object.ValueAsByteVector();
         if (object.getTag() == Tag(kPlainData))
-            data = object.ValueAsByteVector();
-        if (object.getTag() == Tag(kMac) &&
-            object.ValueAsByteVector() != NextMac(VC::ByteVectorBase(objects.begin(), start))) {
-            m_rSCUBase.GetContext().ChangeState(~State_Authenticated, 0);
-            throw VC::CardFrameworkException(VC::ExcMessageIntegrityError);
+            data = value;
+        if (object.getTag() == Tag(kStatus))
+            VC::Require(value == ResponseApdu({}, answer.GetSw()).GetBytes(), kForged);
+        if (object.getTag() == Tag(kMac)) {
+            VC::Require(value == NextMac(VC::ByteVectorBase(objects.begin(), start)), kForged);
+            isProtected = true;
         }
     }
+    SharedContext& context = m_rSCUBase.GetContext();
+    if (!isProtected)
+        CheckUnprotected(command, answer);
+    else if (data.empty())
+        context.SetProof(Proof::Always);
+    else if (context.GetProof() == Proof::Pending)
+        context.SetProof(Proof::Complete);
     return data;
+} catch (const SCardCommException&) {
+    EndChannel();
+    throw;
+} catch (const VC::CardFrameworkException&) {
+    EndChannel();
+    throw VC::CardFrameworkException(kForged);
+}
+
+void SecureMessagingSSCFilter::CheckUnprotected(const CommandApdu& command,
+                                                const ResponseApdu& answer) {
+    if (answer.GetDataLength() > 0)
+        return VC::Require(IsDecipherment(command), kForged);
+    if (!answer.IsSuccess())
+        return;
+    VC::Require(m_rSCUBase.GetContext().GetProof() != Proof::Always, kForged);
+    VC::Require(!IsChange(command) || HasLastCommand(), kForged);
+}
+
+// Asks the card something that changes nothing. Both sides count commands and protected answers,
+// and the card refuses a command whose number isn't its next one. A protected answer that somebody
+// has kept back would make up for a command that he keeps back later: so the last command must be
+// the only one without a proof.
+bool SecureMessagingSSCFilter::HasLastCommand() {
+    CommandApdu question(static_cast<unsigned char>(m_rSCUBase.GetLogicalChannel()),
+                         Ins::GetDataObjects, 0x00, 0xFF, VC::ByteVector(kQuestion));
+    ComputeMACApdu(question);
+    if (IsExtendedLength())
+        question.SetExtendedLength(true);
+    ResponseApdu answer;
+    try {
+        GetSmartCardComm().SendCommandAPDU(question, answer);
+    } catch (const PCSCResetException&) {
+        return false; // it has forgotten the channel
+    }
+    ReadAnswer(question, answer);
+    return answer.GetDataLength() > 0;
 }
 
 SecureMessagingSSCFilter::Protection
@@ -267,7 +363,7 @@ void SecureMessagingSSCFilter::SendProtected(Protection protection, CommandApdu&
     const PCSCTransaction transaction(GetSmartCardComm());
     transaction.Require();
     response = ResponseApdu();
-    if (!CheckAuthenticated())
+    if (!CheckAuthenticated(command))
         return;
     CommandApdu wrapped = command;
     if (protection == Protection::Mac)
@@ -290,10 +386,10 @@ void SecureMessagingSSCFilter::SendProtected(Protection protection, CommandApdu&
     }
     if (answer.GetSw() == kSecurityNotSatisfied && answer.GetDataLength() == 0 && m_nDepth <= 1) {
         SCU_TRACE(DEBUG, "Recover from broken secure messaging and re-try command.");
-        m_rSCUBase.GetContext().ChangeState(~State_Authenticated, 0);
+        EndChannel();
         return SendCommandAPDUFilterMode(command, response);
     }
-    response = ResponseApdu(ReadAnswer(answer), answer.GetSw());
+    response = ResponseApdu(ReadAnswer(command, answer), answer.GetSw());
 }
 
 } // namespace SCU

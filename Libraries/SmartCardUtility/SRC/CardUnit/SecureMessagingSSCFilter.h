@@ -15,10 +15,17 @@ class SCUBase;
 // more is sent that needs one, because the card may count the attempts, and the response stays
 // empty. A channel that the card has given up is opened once more, and the command repeated.
 //
-// An answer with a wrong MAC throws VC::CardFrameworkException "Message integrity check failed."
-// and ends the channel.
+// Somebody between card and reader may answer in the card's place. Data without a MAC, and a wrong
+// one, throw VC::CardFrameworkException "Message integrity check failed." and end the channel. So
+// does a success without a MAC once the card has protected a status word in this channel. Until
+// then cards may answer so, but a change counts only with a proof that the card has got it: another
+// command asks for a protected answer. Which status word it was is proven only by cards that repeat
+// it under the MAC.
 class SecureMessagingSSCFilter : public SmartCardCommFilter {
 public:
+    // A data object that every card has, as GET DATA asks for it.
+    static constexpr char kQuestion[] = "7B 03 80 01 01";
+
     // The card unit has the channel's state and must outlive the filter.
     SecureMessagingSSCFilter(SCUBase& scu, std::unique_ptr<SmartCardComm> next);
 
@@ -36,17 +43,18 @@ public:
 
     // Opens the channel if there is none. False when that failed before.
     bool CheckAuthenticated();
+    // The same for a command that is protected next, and whose answer ReadAnswer gets.
+    bool CheckAuthenticated(const CommandApdu& command);
 
     // Protect a command whose sender brings it to the card past the filter. Whoever calls one holds
-    // a transaction until he has checked the answer: the counter belongs to all processes. Without
-    // a channel they throw VC::CardFrameworkException "There is no secure channel.".
+    // a transaction until he has read the answer: the counter belongs to all processes. Without a
+    // channel they throw VC::CardFrameworkException "There is no secure channel.".
     void ComputeMACApdu(CommandApdu& command);
     void ComputeEncryptedMacApdu(CommandApdu& command);
     // Only encrypts the data.
     void ComputeEncryptedDataField(CommandApdu& command);
-    // The data of the answer to such a command, after a check of its MAC. Answers without one are
-    // taken as they are.
-    VC::ByteVector ReadAnswer(const ResponseApdu& answer);
+    // The data of the answer to such a command, once it is known to be the card's.
+    VC::ByteVector ReadAnswer(const CommandApdu& command, const ResponseApdu& answer);
 
 protected:
     void SendCommandAPDUFilterMode(CommandApdu& command, ResponseApdu& response) override;
@@ -61,6 +69,9 @@ private:
     void AddMac(CommandApdu& command, const VC::ByteVector& dataObject, bool hasLe,
                 int leDifference);
     VC::ByteVector NextMac(const VC::ByteVectorBase& data);
+    void CheckUnprotected(const CommandApdu& command, const ResponseApdu& answer);
+    bool HasLastCommand();
+    void EndChannel();
 
     SCUBase& m_rSCUBase;
     SecurityLevel m_securityLevel = 0;

@@ -39,6 +39,7 @@ struct SharedContextRecord {
     std::uint64_t cardUse; // what CardUse said when the record was last good
     std::uint64_t session; // 0 before the first connection
     std::uint16_t insertion;
+    SharedContext::Proof proof;
 };
 #pragma pack(pop)
 static_assert(offsetof(SharedContextRecord, state) == 4);
@@ -287,6 +288,16 @@ std::uint16_t SharedContext::GetInsertion() const {
 
 void SharedContext::SetInsertion(std::uint16_t insertion) {
     Access('D', [&](SharedContextRecord& record) { record.insertion = insertion; });
+}
+
+SharedContext::Proof SharedContext::GetProof() const {
+    Proof proof = Proof::Complete;
+    Access('D', [&](const SharedContextRecord& record) { proof = record.proof; });
+    return proof;
+}
+
+void SharedContext::SetProof(Proof proof) {
+    Access('D', [&](SharedContextRecord& record) { record.proof = proof; });
 }
 
 void SharedContext::SetMutualAuthTryLeft(std::uint8_t tries) {

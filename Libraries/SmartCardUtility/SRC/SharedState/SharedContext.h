@@ -91,6 +91,16 @@ public:
     std::uint16_t GetInsertion() const;
     void SetInsertion(std::uint16_t insertion);
 
+    // Whether protected answers prove that the card gets the commands in the secure channel.
+    // Whoever begins a channel sets this back to the first one.
+    enum class Proof : std::uint8_t {
+        Complete, // the last command had one
+        Pending,  // it had none, or not yet
+        Always,   // a status word alone was protected: all that follow must be, too
+    };
+    Proof GetProof() const;
+    void SetProof(Proof proof);
+
     // Not 0 after a mutual authentication that failed.
     std::uint8_t GetMutualAuthTryLeft() const;
     void SetMutualAuthTryLeft(std::uint8_t tries);
