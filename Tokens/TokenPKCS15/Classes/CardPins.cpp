@@ -11,6 +11,7 @@
 #include "TokenPKCS15/TokenGeneric/HelperClasses/TokLog.h"
 
 #include <algorithm>
+#include <string_view>
 
 namespace {
 
@@ -232,7 +233,13 @@ CK_RV CardPins::Send(const SPin& protection, const std::function<void(ResponseAp
                                                                        : card.GetSecurityLevel();
     const Protected channel(card, level);
     ResponseApdu response;
-    command(response);
+    try {
+        command(response);
+    } catch (const VC::CardFrameworkException& failure) {
+        if (std::string_view(failure.GetDebugMessage()) != VC::ExcMessageIntegrityError)
+            throw;
+        return TOK_RESULT(CKR_DEVICE_ERROR); // nobody knows what the card has done
+    }
     return mapCkrvFromPinMgmtCardResponse(response, triesLeft);
 }
 

@@ -1,9 +1,11 @@
 // Users and their PINs.
 #include "OthersConnection.h"
 #include "P15Program.h"
+#include "TappedCard.h"
 #include "TokenPKCS15/TokenGeneric/Classes/Parameters.h"
 
 #include <algorithm>
+#include <functional>
 #include <string>
 #include <vector>
 
@@ -278,6 +280,34 @@ TEST_P(ProtectedPinsTest, TravelThroughTheChannel) {
             EXPECT_EQ(line.find(pin), line.npos);
     }
     EXPECT_GT(commands, 5);
+}
+
+// Somebody between card and reader keeps a command back, and answers in the card's place.
+TEST_P(ProtectedPinsTest, CountOnlyWhenTheCardHasGotThem) {
+    if (!CanSignStores())
+        GTEST_SKIP() << "this build has keys of its own";
+    m_inserted.reset();
+    const auto tapped = std::make_shared<TappedCard>(m_card);
+    m_inserted = std::make_unique<InsertedCard>(tapped);
+    m_library.Start();
+    const auto answerFor = [&](std::uint8_t instruction, const std::function<CK_RV()>& call) {
+        tapped->SetTap([=](CardType& card, const Bytes& command) {
+            constexpr std::size_t kWithoutPin = 25;
+            const bool hasPin = command[0] == 0x0c && command.size() > kWithoutPin;
+            return hasPin && command[1] == instruction ? FromHex("9000") : card.Process(command);
+        });
+        const CK_RV rv = call();
+        tapped->SetTap(nullptr);
+        return rv;
+    };
+    EXPECT_EQ(answerFor(0x20, [this] { return LogIn("9999"); }), CKR_DEVICE_ERROR);
+    EXPECT_EQ(answerFor(0x24, [this] { return ChangePin(kPin, "2468"); }), CKR_DEVICE_ERROR);
+    EXPECT_EQ(LogIn(kPin), CKR_OK);
+    LogOut();
+    EXPECT_EQ(LogIn(kAdministratorPin, CKU_SO), CKR_OK);
+    EXPECT_EQ(answerFor(0x2c, [this] { return InitPin("1357"); }), CKR_DEVICE_ERROR);
+    LogOut();
+    EXPECT_EQ(LogIn(kPin), CKR_OK);
 }
 
 INSTANTIATE_TEST_SUITE_P(Each, ProtectedPinsTest,
