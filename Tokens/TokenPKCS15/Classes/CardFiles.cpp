@@ -6,7 +6,6 @@
 #include "TokenPKCS15/TokenGeneric/HelperClasses/TokLog.h"
 
 #include <algorithm>
-#include <optional>
 #include <utility>
 
 namespace {
@@ -88,9 +87,7 @@ CK_RV CardFiles::Read(const CEFInfo& file, int offset, int length, ByteVector& c
     };
     if (length == 0)
         return CKR_OK;
-    std::optional<SCU::SecretExchange> secret;
-    if (file.getIsPrivate())
-        secret.emplace();
+    const SCU::SecretExchange exchange(file.getIsPrivate());
     ResponseApdu response;
     read(response);
     if (file.getIsPrivate() && response.GetSw() == kNeedsPin && m_presentPin()) {
@@ -136,9 +133,8 @@ CK_RV CardFiles::ReadEntries(CEFInfo& file, ByteVector& content) {
 // ---- Writing ----
 
 CK_RV CardFiles::UpdateEFPart(const CEFInfo& file, int offset, const ByteVectorBase& data) {
-    std::optional<SCU::SecretExchange> secret;
-    if (file.getIsPrivate() || file.getFileSize() < 0) // or nobody has asked whether it is
-        secret.emplace();
+    const bool isKnown = file.getFileSize() >= 0; // else nobody has asked whether it is private
+    const SCU::SecretExchange exchange(file.getIsPrivate() || !isKnown);
     ResponseApdu response;
     const auto write = [&](SCU::SecurityLevel level) {
         const Protected channel(Card(), level);

@@ -2,6 +2,7 @@
 
 #include "CoreLib/CardFrameworkException.h"
 #include "IAS/SRC/Commands/CardException.h"
+#include "SmartCardUtility/SRC/Readers/ApduTrace.h"
 
 #include <algorithm>
 #include <optional>
@@ -168,6 +169,7 @@ void VlmCard::createFile(const CCiaPath& path, const ByteVector& content,
     try {
         ForgetContent(m_private->session, path);
         card.selectEF(path.aid(), path.efidOrPath(), nullptr);
+        const SCU::SecretExchange exchange(fcp.isPrivate());
         card.updateBinary(0, content);
     } catch (...) {
         try {

@@ -3,8 +3,10 @@
 #include "CoreLib/CardFrameworkException.h"
 #include "IAS/SRC/Commands/BerTlv.h"
 #include "IAS/SRC/Commands/CiaCard.h"
+#include "SmartCardUtility/SRC/Readers/ApduTrace.h"
 
 #include <algorithm>
+#include <optional>
 
 namespace IAS {
 
@@ -63,6 +65,23 @@ private:
     ByteVector m_key{0};
     CFileControlParameters m_fcp;
     ByteVector m_data{0};
+};
+
+// The card with the file selected. Meanwhile logs show nothing of a private file's content.
+class CCiaFile::SelectedCard {
+public:
+    explicit SelectedCard(const File& file)
+        : m_card(Select(file)), m_exchange(file.fcp.isPrivate()) {}
+    CCiaCard* operator->() const { return &m_card; }
+
+private:
+    static CCiaCard& Select(const File& file) {
+        file.card->selectEF(file.path.aid(), file.path.efidOrPath(), nullptr);
+        return *file.card;
+    }
+
+    CCiaCard& m_card;
+    const SCU::SecretExchange m_exchange;
 };
 
 CCiaFile::CCiaFile(CCiaCard& card, const CCiaPath& path, ICache* cache) {
@@ -152,21 +171,16 @@ ByteVector CCiaFile::CachedImage() {
     return image;
 }
 
-CCiaCard& CCiaFile::SelectedCard() const {
-    m_file.card->selectEF(m_file.path.aid(), m_file.path.efidOrPath(), nullptr);
-    return *m_file.card;
-}
-
 ByteVector CCiaFile::read() {
     Require(m_file.card != nullptr);
     const Window window = CurrentWindow();
     if (window.length == 0)
         return ByteVector(0);
     if (!m_file.isCaching)
-        return SelectedCard().readBinary(window.index, window.length);
+        return SelectedCard(m_file)->readBinary(window.index, window.length);
     ByteVector image = CachedImage();
     if (image.size() < window.index + window.length) {
-        image = SelectedCard().readBinary(0, size());
+        image = SelectedCard(m_file)->readBinary(0, size());
         Cache().putData(m_file.key, image);
     }
     return image.substr(window.index, window.length);
@@ -199,10 +213,10 @@ ByteVector CCiaFile::ReadObjects(int length) {
 }
 
 ByteVector CCiaFile::FetchObjects(int length) const {
-    CCiaCard& card = SelectedCard();
-    ByteVector objects = card.readTLV(std::min(length, kMostObjects));
+    const SelectedCard card(m_file);
+    ByteVector objects = card->readTLV(std::min(length, kMostObjects));
     if (objects.size() == kMostObjects && length > kMostObjects)
-        objects += card.readBinary(kMostObjects, length - kMostObjects);
+        objects += card->readBinary(kMostObjects, length - kMostObjects);
     return objects;
 }
 
@@ -238,7 +252,7 @@ void CCiaFile::write(const ByteVector& data) {
     // Other objects still read what the provider has.
     if (!m_file.isCaching && m_file.provider != nullptr)
         m_file.provider->putData(m_file.key, ByteVector(0));
-    SelectedCard().updateBinary(index, data);
+    SelectedCard(m_file)->updateBinary(index, data);
     if (m_file.isCaching && index == 0)
         Cache().putData(m_file.key, data);
 }
@@ -246,12 +260,12 @@ void CCiaFile::write(const ByteVector& data) {
 // Reads what readTLV has left out.
 void CCiaFile::Complete(ByteVector& image, int end) {
     if (image.size() < end && EndOfObjects(image) >= 0)
-        image += SelectedCard().readBinary(image.size(), end - image.size());
+        image += SelectedCard(m_file)->readBinary(image.size(), end - image.size());
 }
 
 // Sends runs that begin and end with a byte that differs.
 void CCiaFile::WriteDifferences(const ByteVector& data, const ByteVector& old) {
-    CCiaCard* card = nullptr;
+    std::optional<SelectedCard> card;
     for (int start = 0; start < data.size(); ++start) {
         if (data[start] == old[start])
             continue;
@@ -259,9 +273,9 @@ void CCiaFile::WriteDifferences(const ByteVector& data, const ByteVector& old) {
         int count = most;
         while (data[start + count - 1] == old[start + count - 1])
             --count;
-        if (card == nullptr)
-            card = &SelectedCard();
-        card->updateBinary(m_file.path.index() + start, data.substr(start, count));
+        if (!card)
+            card.emplace(m_file);
+        (*card)->updateBinary(m_file.path.index() + start, data.substr(start, count));
         start += most - 1;
     }
 }

@@ -67,6 +67,7 @@ public:
 
 private:
     class InternalCache;
+    class SelectedCard;
     struct Window {
         int index = 0;
         int length = 0;
@@ -81,7 +82,6 @@ private:
         ICache* provider = nullptr;
     };
 
-    CCiaCard& SelectedCard() const;
     void SetWindow(Window window);
     Window CurrentWindow() const { return {m_file.path.index(), m_file.path.length()}; }
     ICache& Cache();

@@ -3,6 +3,8 @@
 #include "CoreLib/CardFrameworkException.h"
 #include "IAS/SRC/Commands/BerTlv.h"
 
+#include <algorithm>
+
 namespace IAS {
 
 namespace {
@@ -234,6 +236,17 @@ void CFileControlParameters::setSecurityAttributesCompact(const SecurityAttribut
 void CFileControlParameters::setSecurityAttributeCompact(const CSecurityAttributeCompact& contact,
                                                          bool inA1) {
     setSecurityAttributesCompact({contact}, {}, inA1);
+}
+
+bool CFileControlParameters::isPrivate() const {
+    const auto letsOthersRead = [](const CSecurityAttributeCompact& attribute) {
+        constexpr int kRead = 0x01;
+        constexpr int kUser = 0x10; // also stands in the condition that never holds
+        const auto [isSet, condition] = attribute.securityConditionByte(kRead);
+        return isSet && (condition & kUser) == 0;
+    };
+    return std::none_of(m_contact.begin(), m_contact.end(), letsOthersRead) &&
+           std::none_of(m_contactless.begin(), m_contactless.end(), letsOthersRead);
 }
 
 } // namespace IAS

@@ -76,6 +76,9 @@ public:
                                       const SecurityAttributes& contactless, bool inA1);
     void setSecurityAttributesCompact(const SecurityAttributes& contact, bool inA1);
     void setSecurityAttributeCompact(const CSecurityAttributeCompact& contact, bool inA1);
+    // Whether nobody reads the file without a PIN or the like. True also when the card doesn't
+    // tell.
+    bool isPrivate() const;
 
 private:
     static constexpr unsigned char kNoDescriptor = 0xFF;

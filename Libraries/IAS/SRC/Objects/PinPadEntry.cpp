@@ -11,6 +11,7 @@
 #include "IAS/SRC/Commands/Transaction.h"
 #include "IAS/SRC/Scu/Random.h"
 #include "Platform/config_file.h"
+#include "SmartCardUtility/SRC/Readers/ApduTrace.h"
 #include "SmartCardUtility/SRC/Readers/PinPadDriver.h"
 #include "SmartCardUtility/SRC/Runtime/Log.h"
 
@@ -314,6 +315,7 @@ ByteVector PinPadEntry::genPermutations() {
     try {
         CCard& card = m_pin.card().ciaCard();
         const CommandClass proprietary(card, true);
+        const SCU::SecretExchange exchange; // the order of the keys tells the PIN
         const ByteVector digits = card.getChallenge(0x00, 0x02, kDigits);
         return digits.size() == kDigits ? digits : ByteVector(0);
     } catch (const VC::CardFrameworkException&) {

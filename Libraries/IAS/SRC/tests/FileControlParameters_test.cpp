@@ -59,6 +59,29 @@ TEST(FileControlParametersTest, ReadsTheAnswerOfASelection) {
     EXPECT_EQ(CFileControlParameters(ByteVector("6F03820138")).type(), CFileControlParameters::DF);
 }
 
+TEST(FileControlParametersTest, TellsWhetherReadingNeedsTheUser) {
+    const struct {
+        const char* attributes;
+        bool isPrivate;
+    } cases[] = {
+        {"8C020100", false},          // everybody
+        {"8C020141", false},          // a channel
+        {"8C020191", true},           // the user
+        {"8C020191 9C020141", false}, // only over contacts
+        {"8C020100 9C0201D1", false},
+        {"8C020191 9C0201D1", true},
+        {"8C0201FF", true}, // nobody
+        {"8C020200", true}, // no word of reading
+        {"", true},
+    };
+    for (const auto& [attributes, isPrivate] : cases) {
+        ByteVector answer(attributes);
+        answer.insert(0, static_cast<unsigned char>(answer.size()));
+        answer.insert(0, static_cast<unsigned char>(0x62));
+        EXPECT_EQ(CFileControlParameters(answer).isPrivate(), isPrivate) << attributes;
+    }
+}
+
 TEST(FileControlParametersTest, TellsTheLifeCycle) {
     const struct {
         const char* bytes;

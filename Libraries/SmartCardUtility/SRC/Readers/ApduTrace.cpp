@@ -47,12 +47,12 @@ bool HasPlainResult(const VC::ByteVectorBase& command) {
 
 } // namespace
 
-SecretExchange::SecretExchange() {
-    ++t_secretExchanges;
+SecretExchange::SecretExchange(bool isSecret) : m_isSecret(isSecret) {
+    t_secretExchanges += m_isSecret;
 }
 
 SecretExchange::~SecretExchange() {
-    --t_secretExchanges;
+    t_secretExchanges -= m_isSecret;
 }
 
 bool SecretExchange::IsGoingOn() {

@@ -12,12 +12,15 @@ namespace SCU {
 // with secrets: the commands don't tell them from others.
 class SecretExchange {
 public:
-    SecretExchange();
+    explicit SecretExchange(bool isSecret = true); // else it hides nothing
     ~SecretExchange();
     SecretExchange(const SecretExchange&) = delete;
     SecretExchange& operator=(const SecretExchange&) = delete;
 
     static bool IsGoingOn();
+
+private:
+    const bool m_isSecret;
 };
 
 class ApduTrace {

@@ -36,7 +36,8 @@ protected:
 
 TEST_F(LogTest, ShowsNoSecret) {
     std::string pin = "1234", ownPin = "58273946", wrongPin = "91827364", unblocked = "64738291",
-                administratorPin = "12345678", text = "what was enciphered";
+                administratorPin = "12345678", text = "what was enciphered",
+                note = "a note for the user alone";
     const auto bytes = [](std::string& value) { return reinterpret_cast<CK_BYTE*>(value.data()); };
     const test::Library& library = *m_library;
     const test::Session session(library);
@@ -82,12 +83,26 @@ TEST_F(LogTest, ShowsNoSecret) {
     EXPECT_EQ(library->C_Decrypt(session, block.data(), blockLength, plain.data(), &length),
               CKR_OK);
     EXPECT_EQ(std::string(plain.begin(), plain.begin() + length), text);
+
+    objectClass = CKO_DATA;
+    CK_ATTRIBUTE data[] = {{CKA_CLASS, &objectClass, sizeof objectClass},
+                           {CKA_TOKEN, &yes, sizeof yes},
+                           {CKA_PRIVATE, &yes, sizeof yes},
+                           {CKA_VALUE, note.data(), note.size()}};
+    CK_OBJECT_HANDLE object = 0;
+    EXPECT_EQ(library->C_CreateObject(session, data, std::size(data), &object), CKR_OK);
+    EXPECT_EQ(session.Read(session.Find(CKO_DATA, "Private data"), CKA_VALUE),
+              test::FromHex("44556677"));
+    EXPECT_EQ(session.Read(session.Find(CKO_DATA, "Public data"), CKA_VALUE),
+              test::FromHex("00112233"));
     EXPECT_EQ(library->C_Finalize(nullptr), CKR_OK);
 
     const std::string logs = m_logs->Text();
-    for (const char* line : {"C_Login", "TOK_Login", "    pAID = \"\"", "00 2A 80 86"})
+    for (const char* line :
+         {"C_Login", "TOK_Login", "    pAID = \"\"", "00 2A 80 86", "<- 00 11 22 33 90 00"})
         EXPECT_NE(logs.find(line), logs.npos) << line;
-    std::vector<std::string> secrets = {ownPin, wrongPin, unblocked, administratorPin, text};
+    EXPECT_FALSE(test::Shows(logs, "\x44\x55\x66\x77"));
+    std::vector<std::string> secrets = {ownPin, wrongPin, unblocked, administratorPin, text, note};
     for (std::size_t i = 2; i < numbers.size(); ++i)
         secrets.emplace_back(numbers[i].begin(), numbers[i].end());
     for (const std::string& secret : secrets)
