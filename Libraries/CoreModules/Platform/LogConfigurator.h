@@ -2,8 +2,8 @@
 // one, and the user's consent.
 //
 // The list is the file "conf" of a logger directory, see logging.md. The consent is a state that
-// all processes of the machine share and every logger reads before each line. All functions may be
-// called from any thread.
+// all processes of one user share and every logger reads before each line. A process that becomes
+// another user has his. All functions may be called from any thread.
 #pragma once
 
 #include "Platform/config_file.h"
@@ -23,7 +23,7 @@ public:
     static bool GetUserConsent();
     static bool IsUserPrompted();
 
-    // Sets the flags for all processes at once; false when the system refuses.
+    // Sets the flags for all the user's processes at once; false when the system refuses.
     static bool SetUserConsent(bool logEnabled, bool consent, bool prompted);
 
     // Lets go of the state. Whoever has set or read it calls this before the library is unloaded;

@@ -5,6 +5,7 @@
 #include "logger_signature_key.h"
 
 #include <pthread.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <cstring>
@@ -61,6 +62,7 @@ bool IsSigned(const std::string& text) {
 // run when the library is unloaded.
 std::mutex g_keptMutex;
 SYS_ShmHandle* g_kept = nullptr;
+uid_t g_keptFor = 0; // a program may become another user
 
 // A forked process may have inherited the lock of a thread that it doesn't have.
 [[maybe_unused]] const int g_forkHandler =
@@ -69,15 +71,17 @@ SYS_ShmHandle* g_kept = nullptr;
 // Another thread may fork at any moment: the child must not find a handle that is gone.
 void Keep(SYS_ShmHandle* state) {
     SYS_shm_delete(std::exchange(g_kept, state));
+    g_keptFor = geteuid();
 }
 
 st_loggerState ReadState() {
     const std::lock_guard<std::mutex> kept(g_keptMutex);
     st_loggerState state;
     // What the process has may have been removed or shortened, or have come with a fork.
-    if (SYS_shm_is_current(g_kept) != 0 && SYS_shm_read(g_kept, 0, &state, sizeof state) == 0)
+    if (g_keptFor == geteuid() && SYS_shm_is_current(g_kept) != 0 &&
+        SYS_shm_read(g_kept, 0, &state, sizeof state) == 0)
         return state;
-    Keep(SYS_shm_get(kConsentObject, SYS_SHM_ALL_USERS));
+    Keep(SYS_shm_get(kConsentObject));
     return SYS_shm_read(g_kept, 0, &state, sizeof state) == 0 ? state : st_loggerState();
 }
 
@@ -109,7 +113,7 @@ bool LogConfigurator::IsUserPrompted() {
 bool LogConfigurator::SetUserConsent(bool logEnabled, bool consent, bool prompted) {
     const st_loggerState state{logEnabled, consent, prompted};
     const std::lock_guard<std::mutex> kept(g_keptMutex);
-    Keep(SYS_shm_create(kConsentObject, sizeof state, SYS_SHM_ALL_USERS));
+    Keep(SYS_shm_create(kConsentObject, sizeof state));
     return SYS_shm_write(g_kept, 0, &state, sizeof state) == 0;
 }
 

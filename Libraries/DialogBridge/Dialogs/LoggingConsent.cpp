@@ -6,6 +6,8 @@
 #include "Platform/LogConfigurator.h"
 #include "Platform/semaphore.h"
 
+#include <sys/auxv.h>
+
 #include <atomic>
 
 namespace {
@@ -22,6 +24,8 @@ bool AskUser() {
 }
 
 void AskOnce() {
+    if (getauxval(AT_SECURE) != 0)
+        return;
     const bool isEnabled = g_bLogEnabled;
     const bool isPrompted = LogConfigurator::IsUserPrompted();
     // Before the question: a process that got the lock after a long wait must not ask, too.

@@ -1,5 +1,6 @@
-// Asks the user whether the middleware may write its logs, once for all processes and until a card
-// is removed. The answer is kept in the state of Platform/LogConfigurator.h.
+// Asks the user whether the middleware may write its logs, once for all his programs and until a
+// card is removed. The answer is kept in the state of Platform/LogConfigurator.h. Programs that run
+// with more rights than their caller ask nobody: he would answer for another user.
 //
 // The functions are exported by the token modules and may be called from any thread.
 #pragma once

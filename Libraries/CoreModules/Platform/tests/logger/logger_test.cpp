@@ -4,6 +4,7 @@
 
 #include <gtest/gtest.h>
 #include <openssl/crypto.h>
+#include <unistd.h>
 
 #include <memory>
 
@@ -153,6 +154,19 @@ TEST_F(LoggerTest, ConsentOfAnotherProcessCountsAtOnce) {
     EXPECT_EQ(user.Join(), 0);
     logger->vex_log_msg(VEX_LOG_INFO, "outlasts the program that asked");
     EXPECT_EQ(Count(m_log->Text(), "] outlasts"), 1U);
+}
+
+TEST_F(LoggerTest, ConsentCountsForOneUser) {
+    if (geteuid() != 0)
+        GTEST_SKIP() << "needs root to become another user";
+    test::ChildProcess program([](const test::ChildProcess::Parent&) {
+        constexpr uid_t nobody = 65534;
+        return LogConfigurator::GetUserConsent() && setuid(nobody) == 0 &&
+                       !LogConfigurator::GetUserConsent()
+                   ? 0
+                   : 1;
+    });
+    EXPECT_EQ(program.Join(), 0);
 }
 
 TEST_F(LoggerTest, ProcessesShareOneFileWithoutTearingLines) {

@@ -46,8 +46,8 @@ inline bool Shows(const std::string& text, const std::string& secret, std::size_
     return false;
 }
 
-// A configuration root with everything switched on for one component, and the user's consent. The
-// consent belongs to the whole machine: the tests of such a program are EXCLUSIVE logging-consent.
+// A configuration root with everything switched on for one component, and the user's consent. That
+// belongs to all his programs: the tests of such a program are EXCLUSIVE logging-consent.
 class TestLog {
 public:
     // A build that was given somebody else's public key can't switch a log on.
@@ -79,7 +79,7 @@ private:
     std::string m_settings;
     ScopedEnv m_environment;
     // Outlives the loggers, like the consent that another program keeps alive.
-    SYS_ShmHandle* m_consent = SYS_shm_create("user_consent_status", 3, SYS_SHM_ALL_USERS);
+    SYS_ShmHandle* m_consent = SYS_shm_create("user_consent_status", 3);
 };
 
 // The fixture of tests with such a log.
