@@ -30,6 +30,7 @@ struct vex_log_param_tag {
     std::string customs;           // free text of the settings
 };
 
+// Texts may have several lines; VC::VisibleLines tells what becomes of other control characters.
 // All operations may be called from any thread. The writing ones answer 0 when the text was written
 // or had nowhere to go, and -1 for an unknown priority or a log file that can't be opened.
 class IVexLogger {

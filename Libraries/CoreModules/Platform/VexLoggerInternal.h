@@ -30,11 +30,9 @@ private:
     void ReadComponent(SYS_ConfigHandle* config);
     bool MayWrite(int priority) const;
     int Write(int priority, const std::string& text);
-    bool AppendToFile(const std::string& line) const;
 
     vex_log_param_tag m_params;
     bool m_isInitialized = false;
     bool m_hasColour = false;
-    int m_fileLock = -1;
     std::atomic<unsigned> m_counter{0};
 };

@@ -3,13 +3,9 @@
 #include "Platform/LogConfigurator.h"
 #include "Platform/config_file.h"
 #include "Platform/format_text.h"
-#include "Platform/semaphore.h"
-
-#include <fcntl.h>
-#include <unistd.h>
+#include "Platform/log_output.h"
 
 #include <algorithm>
-#include <cerrno>
 #include <chrono>
 #include <cstdio>
 #include <cstdlib>
@@ -78,8 +74,6 @@ CVexLoggerInternal::CVexLoggerInternal(const char* directory, const char* compon
     m_params.directory = directory;
     m_params.module = component != nullptr && *component != '\0' ? component : "DefaultConfig";
     m_isInitialized = ReadSettings();
-    if ((m_params.outputs & vex_log_param_tag::TextFileOutput) != 0)
-        m_fileLock = SYS_SemaphoreInit("VEXLOG_LOGFILE_SEM_VEX_");
     if (m_params.activated)
         LogConfigurator::GetUserConsent(); // which lasts as long as somebody has asked for it
     vex_log_msg(VEX_LOG_INFO, "Logger '%s' is created", m_params.module.c_str());
@@ -178,34 +172,14 @@ int CVexLoggerInternal::Write(int priority, const std::string& text) {
     const LevelText& level = kLevels[priority];
     char number[16];
     snprintf(number, sizeof number, "%06u:", m_counter++);
-    const std::string line =
-        number + std::string(level.label) + "[" + TimeStamp() + "] " + text + "\n";
+    const std::string line = number + std::string(level.label) + "[" + TimeStamp() + "] " +
+                             VC::VisibleLines(text) + "\n";
 
     if ((m_params.outputs & vex_log_param_tag::StdErrOutput) != 0) {
         const bool hasColour = m_hasColour && *level.colour != '\0';
         const std::string shown = (hasColour ? level.colour + line + "\033[0m" : line) + "\n";
         fwrite(shown.data(), 1, shown.size(), stderr);
     }
-    if ((m_params.outputs & vex_log_param_tag::TextFileOutput) != 0 && !AppendToFile(line))
-        return -1;
-    return 0;
-}
-
-bool CVexLoggerInternal::AppendToFile(const std::string& line) const {
-    const VC::SemaphoreHold lock(m_fileLock);
-    const int file =
-        open(m_params.location.c_str(), O_WRONLY | O_APPEND | O_CREAT | O_CLOEXEC, 0666);
-    if (file == -1)
-        return false;
-    std::string_view rest = line;
-    while (!rest.empty()) {
-        const ssize_t written = write(file, rest.data(), rest.size());
-        if (written < 0 && errno == EINTR)
-            continue;
-        if (written <= 0)
-            break;
-        rest.remove_prefix(static_cast<std::size_t>(written));
-    }
-    close(file);
-    return rest.empty();
+    const bool isForFile = (m_params.outputs & vex_log_param_tag::TextFileOutput) != 0;
+    return isForFile && !VC::AppendToLog(m_params.location, line) ? -1 : 0;
 }

@@ -2,6 +2,7 @@
 
 #include "CryptoTools/openssl_support.h"
 #include "Platform/format_text.h"
+#include "Platform/log_output.h"
 #include "TraceText/names.h"
 
 #include <openssl/x509.h>
@@ -179,13 +180,17 @@ std::string DescribeValue(trace::Kind kind, const CK_ATTRIBUTE& attribute) {
     if (kind == trace::Kind::Text) {
         if (attribute.ulValueLen > kLongestText)
             return "NULL_PTR";
-        // Programs may count a terminator, which would end the whole record in the log.
-        return {text, strnlen(text, attribute.ulValueLen)};
+        return TraceText::get_text(text, attribute.ulValueLen);
     }
     const auto number = Read<CK_ULONG>(attribute);
     if (kind == trace::Kind::Bytes || !number)
         return Hex(text, attribute.ulValueLen);
     return DescribeNumber(kind, *number);
+}
+
+template <std::size_t size>
+std::string FieldText(const CK_UTF8CHAR (&field)[size]) {
+    return TraceText::get_text(field, size);
 }
 
 } // namespace
@@ -217,30 +222,31 @@ std::string TraceText::get_info(const CK_INFO* info) {
         return {};
     return FormatText("   {\n"
                       "      cryptokiVersion    =  %02d.%02d\n"
-                      "      manufacturedID     = '%.32s'\n"
+                      "      manufacturedID     = '%s'\n"
                       "      flags              =  %ld\n"
-                      "      libraryDescription = '%.32s'\n"
+                      "      libraryDescription = '%s'\n"
                       "      libraryVersion     =  %02d.%02d\n"
                       "   }",
                       info->cryptokiVersion.major, info->cryptokiVersion.minor,
-                      info->manufacturerID, info->flags, info->libraryDescription,
-                      info->libraryVersion.major, info->libraryVersion.minor);
+                      FieldText(info->manufacturerID).c_str(), info->flags,
+                      FieldText(info->libraryDescription).c_str(), info->libraryVersion.major,
+                      info->libraryVersion.minor);
 }
 
 std::string TraceText::get_slot_info(const CK_SLOT_INFO* info) {
     if (info == nullptr)
         return {};
-    return FormatText("   {\n"
-                      "      slotDescription = '%.64s'\n"
-                      "      manufacturedID  = '%.32s'\n"
-                      "      flags           =  %s\n"
-                      "      hardwareVersion =  %02d.%02d\n"
-                      "      firmwareVersion =  %02d.%02d\n"
-                      "   }",
-                      info->slotDescription, info->manufacturerID,
-                      FlagNames(kSlotFlags, info->flags).c_str(), info->hardwareVersion.major,
-                      info->hardwareVersion.minor, info->firmwareVersion.major,
-                      info->firmwareVersion.minor);
+    return FormatText(
+        "   {\n"
+        "      slotDescription = '%s'\n"
+        "      manufacturedID  = '%s'\n"
+        "      flags           =  %s\n"
+        "      hardwareVersion =  %02d.%02d\n"
+        "      firmwareVersion =  %02d.%02d\n"
+        "   }",
+        FieldText(info->slotDescription).c_str(), FieldText(info->manufacturerID).c_str(),
+        FlagNames(kSlotFlags, info->flags).c_str(), info->hardwareVersion.major,
+        info->hardwareVersion.minor, info->firmwareVersion.major, info->firmwareVersion.minor);
 }
 
 std::string TraceText::get_token_info(const CK_TOKEN_INFO* info) {
@@ -248,10 +254,10 @@ std::string TraceText::get_token_info(const CK_TOKEN_INFO* info) {
         return {};
     return FormatText(
         "   {\n"
-        "      label                = '%.32s'\n"
-        "      manufacturedID       = '%.32s'\n"
-        "      model                = '%.16s'\n"
-        "      serialNumber         = '%.16s'\n"
+        "      label                = '%s'\n"
+        "      manufacturedID       = '%s'\n"
+        "      model                = '%s'\n"
+        "      serialNumber         = '%s'\n"
         "      flags                =  %s\n"
         "      ulMaxSessionCount    =  %ld\n"
         "      ulSessionCount       =  %ld\n"
@@ -265,14 +271,15 @@ std::string TraceText::get_token_info(const CK_TOKEN_INFO* info) {
         "      ulFreePrivateMemory  =  %ld\n"
         "      hardwareVersion      =  %02d.%02d\n"
         "      firmwareVersion      =  %02d.%02d\n"
-        "      utcTime              = '%.16s'\n"
+        "      utcTime              = '%s'\n"
         "   }",
-        info->label, info->manufacturerID, info->model, info->serialNumber,
+        FieldText(info->label).c_str(), FieldText(info->manufacturerID).c_str(),
+        FieldText(info->model).c_str(), FieldText(info->serialNumber).c_str(),
         FlagNames(kTokenFlags, info->flags).c_str(), info->ulMaxSessionCount, info->ulSessionCount,
         info->ulMaxRwSessionCount, info->ulRwSessionCount, info->ulMaxPinLen, info->ulMinPinLen,
         info->ulTotalPublicMemory, info->ulFreePublicMemory, info->ulTotalPrivateMemory,
         info->ulFreePrivateMemory, info->hardwareVersion.major, info->hardwareVersion.minor,
-        info->firmwareVersion.major, info->firmwareVersion.minor, info->utcTime);
+        info->firmwareVersion.major, info->firmwareVersion.minor, FieldText(info->utcTime).c_str());
 }
 
 std::string TraceText::get_mechanism_info(const CK_MECHANISM_INFO* info) {
@@ -377,6 +384,12 @@ std::string TraceText::get_mechanism_list(const CK_MECHANISM_TYPE* list, CK_ULON
 
 std::string TraceText::get_object_list(const CK_OBJECT_HANDLE* handles, CK_ULONG count) {
     return List(handles, count, [](CK_OBJECT_HANDLE handle) { return FormatText("%ld", handle); });
+}
+
+// Programs may count a terminator, which would end the whole record in the log.
+std::string TraceText::get_text(const void* text, std::size_t longest) {
+    const auto* const characters = static_cast<const char*>(text);
+    return text == nullptr ? "" : VC::VisibleText({characters, strnlen(characters, longest)});
 }
 
 std::string TraceText::get_value(const void* data, CK_ULONG length) {

@@ -34,6 +34,9 @@ struct TraceText {
     static std::string get_mechanism_list(const CK_MECHANISM_TYPE* list, CK_ULONG count);
     static std::string get_object_list(const CK_OBJECT_HANDLE* handles, CK_ULONG count);
 
+    // What cards and programs have named, in one line and up to a zero.
+    static std::string get_text(const void* text, std::size_t longest);
+
     // Bytes, as text when they look like text, else in hexadecimal. Data that must stay secret go
     // through get_secret_value instead.
     static std::string get_value(const void* data, CK_ULONG length);

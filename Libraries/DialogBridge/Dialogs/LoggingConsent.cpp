@@ -4,9 +4,8 @@
 #include "DialogBridge/Dialogs/ResourceTexts.h"
 #include "DialogBridge/Protocol/PinProtocol.h"
 #include "Platform/LogConfigurator.h"
+#include "Platform/program.h"
 #include "Platform/semaphore.h"
-
-#include <sys/auxv.h>
 
 #include <atomic>
 
@@ -24,7 +23,7 @@ bool AskUser() {
 }
 
 void AskOnce() {
-    if (getauxval(AT_SECURE) != 0)
+    if (VC::HasMoreRightsThanCaller())
         return;
     const bool isEnabled = g_bLogEnabled;
     const bool isPrompted = LogConfigurator::IsUserPrompted();

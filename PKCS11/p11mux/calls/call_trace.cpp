@@ -84,8 +84,7 @@ std::string ShowPinLength(const TracedValue& value) {
 }
 
 std::string ShowTokenLabel(const TracedValue& value) {
-    const char* const label = value.Behind<char>();
-    return Line(value, FormatText("'%.32s'", label != nullptr ? label : ""));
+    return Line(value, "'" + TraceText::get_text(value.Behind<char>(), 32) + "'");
 }
 
 std::string ShowBool(const TracedValue& value) {

@@ -3,8 +3,8 @@
 #include "TokenPKCS15/TokenGeneric/CallTrace.h"
 #include "TokenPKCS15/TokenGeneric/TokText.h"
 #include "TokenPKCS15/TokenGeneric/TokenModule.h"
+#include "TraceText/TraceText.h"
 
-#include <cstring>
 #include <string>
 
 // Programs find these only by the names that C++ gives them. The PKCS#11 library asks for the plain
@@ -39,10 +39,7 @@ CK_ULONG Written(CK_RV rv, const CK_ULONG* number) {
 }
 
 std::string TextOf(CK_RV rv, const CK_BYTE* text, std::size_t longest) {
-    const auto* const characters = reinterpret_cast<const char*>(text);
-    if (rv != CKR_OK || text == nullptr)
-        return {};
-    return {characters, strnlen(characters, longest)};
+    return rv == CKR_OK ? TraceText::get_text(text, longest) : "";
 }
 
 const char* BoolText(bool value) {

@@ -214,6 +214,7 @@ TEST(TraceTextTemplate, ShowsValuesByKind) {
         {CKA_MODULUS_BITS, Number(2048), "2048 (8)"},
         {0x80000003, {1}, "TRUE (1)"},
         {CKA_LABEL, Text(std::string("abc\0", 4)), "abc (4)"},
+        {CKA_LABEL, Text("a\n\033"), R"(a\x0A\x1B (3))"},
         {CKA_LABEL, Text(std::string(7000, 'a')), "NULL_PTR (7000)"},
         {CKA_ID, Bytes(3500, 1), " (3500)"},
         // Sizes that don't fit.

@@ -128,7 +128,7 @@ void SCUBase::Close_() {
     m_openedCard.clear();
     if (GetCardHandle_() == 0)
         return;
-    SCU_TRACE(DEBUG, "Releasing context on reader '" << m_Status.strReader << "'");
+    SCU_TRACE(DEBUG, "Releasing context on reader '" << VC::VisibleText(m_Status.strReader) << "'");
     Disconnect();
 }
 

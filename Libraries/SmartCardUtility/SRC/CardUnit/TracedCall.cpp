@@ -49,6 +49,10 @@ void Traced::WriteOut(std::ostream& stream) const {
     stream << "\n";
 }
 
+void Traced::Show(std::ostream& stream, const std::string& value) {
+    stream << "\t= " << VC::VisibleText(value);
+}
+
 void Traced::Show(std::ostream& stream, const VC::ByteVector& value) {
     if (SecretExchange::IsGoingOn())
         WriteMasked(stream, value.size());
@@ -83,7 +87,7 @@ Traced Traced::UpperBool(const char* label, const bool& value) {
 
 Traced Traced::TextToNul(const char* label, const std::string& value) {
     return {label, &value, [](std::ostream& stream, const void* v) {
-                stream << " = " << As<std::string>(v).c_str();
+                stream << " = " << VC::VisibleText(As<std::string>(v).c_str());
             }};
 }
 

@@ -20,7 +20,7 @@ namespace SCU {
 // the value, which is read only when the trace is really written.
 class Traced {
 public:
-    // Numbers in hexadecimal, truth values as words, texts as they are, and bytes as their digits.
+    // Numbers in hexadecimal, truth values as words, texts in one line, and bytes as their digits.
     template <typename T>
     Traced(const char* label, const T& value)
         : Traced(label, &value, [](std::ostream& stream, const void* v) {
@@ -79,6 +79,7 @@ private:
         else
             stream << "\t= " << std::boolalpha << value << std::noboolalpha;
     }
+    static void Show(std::ostream& stream, const std::string& value);
     static void Show(std::ostream& stream, const VC::ByteVector& value);
     static void Show(std::ostream& stream, const ResponseApdu& value);
     static void Show(std::ostream& stream, const PCSCWrapper::PCSCStatus& value);

@@ -8,7 +8,8 @@
 namespace SCU {
 
 void PCSCWrapperMicrosoft::LocateCards(const StringList& cardNames, PCSCStatus& status) {
-    SCU_TRACE(DEBUG, "Trying to Locate cards in reader:'" << status.strReader << "'");
+    SCU_TRACE(DEBUG,
+              "Trying to Locate cards in reader:'" << VC::VisibleText(status.strReader) << "'");
     GetReaderStatusChange(status);
     if ((status.dwState & SCARD_STATE_PRESENT) != 0) {
         if (IsCardMatchAtr(cardNames, status.bufAtr))
@@ -29,7 +30,8 @@ std::string PCSCWrapperMicrosoft::GetSmartCardName() {
         return each.FitsStartOf(status.bufAtr);
     });
     const std::string name = type != types->end() ? type->name : "";
-    SCU_TRACE(DEBUG, "\t\tCard name in reader: '" << status.strReader << "' is: '" << name << "'");
+    SCU_TRACE(DEBUG, "\t\tCard name in reader: '" << VC::VisibleText(status.strReader) << "' is: '"
+                                                  << name << "'");
     return name;
 }
 

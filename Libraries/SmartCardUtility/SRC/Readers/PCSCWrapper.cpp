@@ -1,5 +1,7 @@
 #include "SmartCardUtility/SRC/Readers/PCSCWrapper.h"
 
+#include "Platform/log_output.h"
+
 #include <algorithm>
 #include <iterator>
 #include <sstream>
@@ -40,7 +42,7 @@ std::string ReaderStateNames(unsigned long state) {
 std::string Describe(const PCSCWrapper::PCSCStatus& status, const char* stateLabel,
                      const std::string& stateNames) {
     std::ostringstream text;
-    text << "\t\tstrReader        = " << status.strReader
+    text << "\t\tstrReader        = " << VC::VisibleText(status.strReader)
          << "\n\t\tdwActiveProtocol = " << status.dwActiveProtocol << "\n\t\t" << stateLabel
          << "          = (0x" << std::hex << status.dwState << ") " << stateNames
          << "\n\t\tbufAtr           = " << status.bufAtr;

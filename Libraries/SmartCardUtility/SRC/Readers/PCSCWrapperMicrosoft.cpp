@@ -295,7 +295,7 @@ void PCSCWrapperMicrosoft::Status(PCSCStatus& status) {
     status.strReader = reader;
     status.dwState = CardState(status.dwState, status.dwActiveProtocol);
     status.bufAtr.SetByteBuffer(atr, static_cast<long>(std::min(atrLength, sizeof atr)));
-    SCU_TRACE(DEBUG, "Reader = " << status.strReader);
+    SCU_TRACE(DEBUG, "Reader = " << VC::VisibleText(status.strReader));
     SCU_TRACE(DEBUG, "Done");
 }
 

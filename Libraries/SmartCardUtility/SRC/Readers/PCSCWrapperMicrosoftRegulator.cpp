@@ -33,7 +33,8 @@ void PCSCWrapperMicrosoftRegulator::LocateCards(const StringList& cardNames, PCS
     const Synchronize synchronize("Sem_PTX50_SCU_LocateCards");
     const Lock lock(synchronize);
 
-    SCU_TRACE(DEBUG, "Trying to Locate cards in reader:'" << status.strReader << "'");
+    SCU_TRACE(DEBUG,
+              "Trying to Locate cards in reader:'" << VC::VisibleText(status.strReader) << "'");
     const auto known = s_PCSCStatusMap.Find(status.strReader);
     // An old "no card" would end the session of a card that has come since.
     if (known && (known->status.dwState & SCARD_STATE_PRESENT) != 0 &&

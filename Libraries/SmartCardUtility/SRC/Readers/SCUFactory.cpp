@@ -53,7 +53,8 @@ template <typename Query>
 void GetStatus(const char* operation, const std::string& readerName, SCUFactory::PCSCStatus& status,
                const Query& query) {
     const PerfCounter time(IsLogActivated());
-    SCU_TRACE(DEBUG, CallStart(operation) << "\n\treaderName [in]\t= " << readerName);
+    SCU_TRACE(DEBUG, CallStart(operation)
+                         << "\n\treaderName [in]\t= " << VC::VisibleText(readerName));
     status.strReader = readerName;
     PCSCWrapperMicrosoftRegulator access;
     query(access);

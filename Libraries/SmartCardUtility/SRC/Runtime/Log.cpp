@@ -8,7 +8,6 @@
 #include <pthread.h>
 #include <unistd.h>
 
-#include <fstream>
 #include <mutex>
 #include <new>
 #include <ostream>
@@ -44,7 +43,7 @@ constexpr LevelWords kLevels[] = {
 
 void AppendToFile(const std::string& path, const std::string& text) {
     if (!path.empty())
-        std::ofstream(path, std::ios::app) << text.c_str();
+        VC::AppendToLog(path, VC::VisibleLines(text.c_str()));
 }
 
 // "scu.log" and "_pid1" make "scu_pid1.log".

@@ -1,9 +1,11 @@
 // The diagnostic log of the card-utility library: component "SCU" of the signed logger settings.
 //
-// Code writes to it with SCU_TRACE. Never give it a PIN, a key or decrypted data.
+// Code writes to it with SCU_TRACE. Never give it a PIN, a key or decrypted data, and names from
+// outside only as VC::VisibleText.
 #pragma once
 
 #include "Platform/IVexLogger.h"
+#include "Platform/log_output.h"
 
 #include <atomic>
 #include <iosfwd>
@@ -65,7 +67,7 @@ public:
         return level < LEVEL_NONE && (m_level <= level || m_switches[level]);
     }
 
-    // Writes the text as it is, if its level is enabled.
+    // Writes the text, if its level is enabled.
     void Log(Level level, const std::string& text);
     // The same, to the own files only and whatever the level.
     void ForcedLog(const std::string& text);

@@ -6,7 +6,6 @@
 #include "TraceText/names.h"
 
 #include <algorithm>
-#include <cstring>
 #include <iomanip>
 #include <string_view>
 
@@ -122,7 +121,7 @@ const char* AttributeName(CK_ATTRIBUTE_TYPE type) {
 
 template <std::size_t size>
 std::string Quoted(const CK_UTF8CHAR (&field)[size]) {
-    return '"' + std::string(reinterpret_cast<const char*>(field), size) + '"';
+    return '"' + TraceText::get_text(field, size) + '"';
 }
 
 // A record in braces, with a name and a value in each line.
@@ -216,11 +215,7 @@ TraceLines& TraceLines::Bytes(const char* name, const CK_BYTE* data, CK_ULONG le
 
 TraceLines& TraceLines::Text(const char* name, const void* text, std::size_t longest,
                              const char* quote) {
-    const char* const characters = static_cast<const char*>(text);
-    Begin(name) << quote
-                << (text != nullptr ? std::string(characters, strnlen(characters, longest))
-                                    : std::string())
-                << quote << "\n";
+    Begin(name) << quote << TraceText::get_text(text, longest) << quote << "\n";
     return *this;
 }
 

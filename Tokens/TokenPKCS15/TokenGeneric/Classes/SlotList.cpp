@@ -1,5 +1,6 @@
 // How the readers and the applications on their cards become slots.
 #include "CardTracker/CardState.h"
+#include "Platform/log_output.h"
 #include "SmartCardUtility/SRC/Readers/SCUFactory.h"
 #include "SmartCardUtility/SRC/Readers/SCardCommException.h"
 #include "TokenPKCS15/TokenGeneric/Classes/P15CardTracker.h"
@@ -75,7 +76,7 @@ void CTokFactory::UpdateSlots() {
 void CTokFactory::FollowReader(const std::string& reader) {
     getTokAdmin().processCardEvents(reader);
     if (IsConnectionBroken(reader)) {
-        TOK_TRACE("Detected a broken connection on reader:'%s'", reader.c_str());
+        TOK_TRACE("Detected a broken connection on reader:'%s'", VC::VisibleText(reader).c_str());
         getTokAdmin().processBrokenCard(reader);
     }
     const std::vector<CTokInterface*> tokens = TokensOf(reader);

@@ -4,8 +4,10 @@
 
 #include <gtest/gtest.h>
 #include <openssl/crypto.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
+#include <functional>
 #include <memory>
 
 namespace {
@@ -59,6 +61,50 @@ TEST_F(LoggerTest, WritesNumberedLinesWithLevelAndTime) {
                               "000002:ERROR   :\\[*\\] 100%s 01 AB \n"
                               "000003:CRITICAL:\\[*\\] <1> 01 \n"
                               "000004:INFO    :\\[*\\] Logger 'SCU' is destroyed\n"));
+}
+
+TEST_F(LoggerTest, ShowsControlCharacters) {
+    const struct {
+        std::string text;
+        std::string shown;
+    } cases[] = {
+        {"\u00fc \u20ac \U0001F511 \xFC\n\t100 %", "\u00fc \u20ac \U0001F511 \xFC\n\t100 %"},
+        {"\r\033[31m\x7F", R"(\x0D\x1B[31m\x7F)"},
+        {"\x9B\u009B31m", R"(\x9B\xC2\x9B31m)"},
+        {"\u202E\u2028\u2066", R"(\xE2\x80\xAE\xE2\x80\xA8\xE2\x81\xA6)"},
+        {"name\n000001:CRITICAL:", R"(name\x0A000001:CRITICAL:)"},
+    };
+    const Logger logger = Create();
+    for (const auto& [text, shown] : cases) {
+        logger->vex_log_msg(VEX_LOG_INFO, "<%s>", text.c_str());
+        EXPECT_EQ(Count(m_log->Text(), "] <" + shown + ">\n"), 1U) << shown;
+    }
+}
+
+// They would lead the program elsewhere, or keep it waiting.
+TEST_F(LoggerTest, TakesNoLinkOrPipeThatOthersMayHavePlaced) {
+    const std::string folder = m_log->Root() / "for all";
+    const std::string file = m_log->Root() / "file", location = folder + "/log";
+    test::WriteFile(location, "");
+    ASSERT_EQ(chmod(folder.c_str(), 0777), 0);
+    test::WriteFile(m_log->Settings(), "Log.Level.ERROR: 1\nOutput.Type.TextFile: 1\n"
+                                       "Output.Location: " +
+                                           location + "\n");
+    const Logger logger = Create();
+    const auto write = [&] { return logger->vex_log_msg(VEX_LOG_ERROR, "line"); };
+    EXPECT_EQ(write(), 0);
+    const std::function<int()> place[] = {
+        [&] { return symlink(file.c_str(), location.c_str()); },
+        [&] { return link(file.c_str(), location.c_str()); },
+        [&] { return mkfifo(location.c_str(), 0666); },
+    };
+    test::WriteFile(file, "");
+    for (const auto& each : place) {
+        unlink(location.c_str());
+        ASSERT_EQ(each(), 0);
+        EXPECT_EQ(write(), -1);
+    }
+    EXPECT_EQ(test::ReadFile(file), "");
 }
 
 TEST_F(LoggerTest, SettingsChooseLevelsAndOutputs) {
