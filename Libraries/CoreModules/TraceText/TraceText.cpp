@@ -193,9 +193,25 @@ std::string FieldText(const CK_UTF8CHAR (&field)[size]) {
     return TraceText::get_text(field, size);
 }
 
+bool IsContent(CK_ATTRIBUTE_TYPE type) {
+    const trace::Attribute* const known = trace::FindAttribute(type);
+    return known != nullptr &&
+           (known->kind == trace::Kind::Text || known->kind == trace::Kind::Bytes);
+}
+
+// Cards tell everybody how their keys are called.
+bool IsPrivateContent(const CK_ATTRIBUTE* attributes, CK_ULONG count) {
+    const CK_OBJECT_CLASS objectClass =
+        ReadFrom<CK_OBJECT_CLASS>(attributes, count, CKA_CLASS).value_or(CKO_DATA);
+    return (objectClass == CKO_DATA || objectClass == CKO_CERTIFICATE) &&
+           ReadFrom<CK_BBOOL>(attributes, count, CKA_PRIVATE).value_or(CK_FALSE) != CK_FALSE;
+}
+
 } // namespace
 
 bool TraceText::is_secret(const CK_ATTRIBUTE* attributes, CK_ULONG count, CK_ULONG index) {
+    if (IsContent(attributes[index].type) && IsPrivateContent(attributes, count))
+        return true;
     switch (attributes[index].type) {
     case CKA_PRIVATE_EXPONENT:
     case CKA_PRIME_1:
@@ -349,7 +365,8 @@ std::string TraceText::get_mechanism(const CK_MECHANISM* mechanism) {
     return text + FormatText("      ulParameterLen = %ld\n   }", length);
 }
 
-std::string TraceText::get_template(const CK_ATTRIBUTE* attributes, CK_ULONG count) {
+std::string TraceText::get_template(const CK_ATTRIBUTE* attributes, CK_ULONG count,
+                                    bool isPrivate) {
     if (attributes == nullptr || count == CK_UNAVAILABLE_INFORMATION)
         return {};
     std::string text = "   {\n";
@@ -360,7 +377,8 @@ std::string TraceText::get_template(const CK_ATTRIBUTE* attributes, CK_ULONG cou
         if (known == nullptr)
             continue;
         text += FormatText("%-21s = ", known->name);
-        if (HasValue(attribute) && is_secret(attributes, count, i))
+        const bool isContent = isPrivate && IsContent(attribute.type);
+        if (HasValue(attribute) && (isContent || is_secret(attributes, count, i)))
             text += kHidden;
         else
             text += DescribeValue(known->kind, attribute);

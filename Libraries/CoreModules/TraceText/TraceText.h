@@ -15,7 +15,8 @@ struct TraceText {
     static constexpr std::string_view kHidden = "********";
 
     // Whether nobody but the card and the application may see the value of that attribute. The
-    // other attributes of the template tell what kind of object it belongs to.
+    // other attributes of the template tell what kind of object it belongs to. Of private data and
+    // certificates all texts and bytes are secret, of keys only their secret numbers.
     static bool is_secret(const CK_ATTRIBUTE* attributes, CK_ULONG count, CK_ULONG index);
 
     // Each gives a record with one line per field, in braces.
@@ -25,7 +26,9 @@ struct TraceText {
     static std::string get_mechanism_info(const CK_MECHANISM_INFO* info);
     static std::string get_session_info(const CK_SESSION_INFO* info);
     static std::string get_mechanism(const CK_MECHANISM* mechanism);
-    static std::string get_template(const CK_ATTRIBUTE* attributes, CK_ULONG count);
+    // For attributes of private data, whose template may not tell that, `isPrivate` is true.
+    static std::string get_template(const CK_ATTRIBUTE* attributes, CK_ULONG count,
+                                    bool isPrivate = false);
 
     // Of one attribute, whether it is secret or not. "NULL_PTR" for none.
     static std::string get_attribute_value(const CK_ATTRIBUTE& attribute);

@@ -2,6 +2,7 @@
 
 #include "Platform/IVexLogger.h"
 #include "Platform/format_text.h"
+#include "p11mux/objects/objtable.h"
 
 #include <cstring>
 #include <exception>
@@ -14,6 +15,7 @@ struct TracedValue {
     std::string label;      // up to the value
     const CK_ULONG* values; // this one and those behind it
     CK_RV rv;               // when the call has ended
+    bool isPrivate;         // whether the call is about private data
 
     CK_ULONG Number() const { return values[0]; }
 
@@ -156,7 +158,8 @@ std::string ShowLastMechanism(const TracedValue& value) {
 }
 
 std::string ShowTemplate(const TracedValue& value) {
-    return Block(value, TraceText::get_template(value.Behind<CK_ATTRIBUTE>(), value.values[1]));
+    return Block(value, TraceText::get_template(value.Behind<CK_ATTRIBUTE>(), value.values[1],
+                                                value.isPrivate));
 }
 
 // For buffers that the call hasn't filled.
@@ -175,7 +178,7 @@ std::string ShowOutputTemplate(const TracedValue& value, bool isFilled) {
     if (attributes == nullptr)
         return value.label + AddressOf(value) + " (NULL_PTR)";
     return value.label + AddressOf(value) + ",\n" +
-           (isFilled ? TraceText::get_template(attributes, count)
+           (isFilled ? TraceText::get_template(attributes, count, value.isPrivate)
                      : TypesAndLengths(attributes, count));
 }
 
@@ -231,15 +234,17 @@ std::string Compose(std::string text, TraceForm::Lines TraceForm::*part, const C
                     const CK_ULONG* values, CK_RV rv) {
     text += "\n";
     const std::size_t start = text.size();
+    bool isPrivate = false;
     for (const TracedArgument& argument : call.arguments) {
         if (argument.label == nullptr)
             break;
+        isPrivate |= argument.form == &trace_form::Object && CObjectTable::IsPrivateData(*values);
         const TraceForm::Lines lines = argument.form->*part;
         if (lines != nullptr) {
             const bool isAligned = std::strchr(argument.label, '=') == nullptr;
             const int width = isAligned ? call.labelWidth : 0;
             text += lines({FormatText("   %-*s%s", width, argument.label, isAligned ? " = " : ""),
-                           values, rv});
+                           values, rv, isPrivate});
         }
         ++values;
     }

@@ -113,7 +113,6 @@ CK_RV CObjectTable::CheckTemplate(const CK_ATTRIBUTE* attributes, CK_ULONG count
 }
 
 CObjectTable::Range CObjectTable::RangeFor(const Facts& facts) {
-    constexpr Range publicObjects{1, 256}, privateObjects{317, 571};
     switch (facts.objectClass.value_or(CKO_DATA)) {
     case CKO_CERTIFICATE:
         return {257, 271};
@@ -130,7 +129,12 @@ CObjectTable::Range CObjectTable::RangeFor(const Facts& facts) {
     default:
         break;
     }
-    return facts.isPrivate.value_or(false) ? privateObjects : publicObjects;
+    return facts.isPrivate.value_or(false) ? kPrivateObjects : kPublicObjects;
+}
+
+bool CObjectTable::IsPrivateData(CK_OBJECT_HANDLE handle) {
+    const CK_ULONG index = IndexOf(handle);
+    return index >= kPrivateObjects.first && index <= kPrivateObjects.last;
 }
 
 CK_RV CObjectTable::CheckObjectTemplate(const CK_ATTRIBUTE* attributes, CK_ULONG count,

@@ -26,6 +26,9 @@ public:
     // Set in the handles of session objects.
     static constexpr CK_OBJECT_HANDLE kSessionObject = 0x80000000;
 
+    // Whether data with that handle are private.
+    static bool IsPrivateData(CK_OBJECT_HANDLE handle);
+
     // Without a module it is a table of session objects. Module and shared table must outlive it.
     CObjectTable(CK_SLOT_ID slot, void* module, CSharedMemory* shared);
     ~CObjectTable();
@@ -159,6 +162,7 @@ private:
     CK_RV Match(CTableEntry& entry, const AttributeTemplate& attributes) const;
 
     static constexpr CK_ULONG kLastIndex = 576;
+    static constexpr Range kPublicObjects{1, 256}, kPrivateObjects{317, 571};
 
     CK_SLOT_ID m_slot;
     void* m_module;

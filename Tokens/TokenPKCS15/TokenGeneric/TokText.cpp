@@ -26,20 +26,23 @@ std::string Describe(const Record* record, std::string (*describe)(const Record*
     return describe(&shown);
 }
 
-std::string AttributeLine(const CK_ATTRIBUTE& attribute, bool hasValue) {
-    const trace::Attribute* const known = trace::FindAttribute(attribute.type);
-    if (known == nullptr)
-        return FormatText("     Unknown Attribute type (0x%.8lX)\n", attribute.type);
-    const std::string start = FormatText("       %-21s = ", known->name);
-    const bool isValue = attribute.type == CKA_VALUE;
-    if (!isValue && TraceText::is_secret(&attribute, 1, 0))
-        return start + "(sensitive)\n";
-    CK_ATTRIBUTE shown = attribute;
-    if (!hasValue)
+std::string AttributeLine(const CK_ATTRIBUTE* attributes, CK_ULONG count, CK_ULONG index,
+                          bool hasValues) {
+    CK_ATTRIBUTE shown = attributes[index];
+    if (!hasValues)
         shown.pValue = nullptr;
+    const trace::Attribute* const known = trace::FindAttribute(shown.type);
+    if (known == nullptr)
+        return FormatText("     Unknown Attribute type (0x%.8lX)\n", shown.type);
+    const std::string start = FormatText("       %-21s = ", known->name);
+    const bool isValue = shown.type == CKA_VALUE;
+    const bool isSecret = hasValues ? TraceText::is_secret(attributes, count, index)
+                                    : TraceText::is_secret(&shown, 1, 0);
+    if (!isValue && isSecret)
+        return start + "(sensitive)\n";
     const std::string value =
         isValue && shown.pValue != nullptr ? "(sensitive)" : TraceText::get_attribute_value(shown);
-    return start + value + FormatText(" (%ld)\n", attribute.ulValueLen);
+    return start + value + FormatText(" (%ld)\n", shown.ulValueLen);
 }
 
 } // namespace
@@ -115,7 +118,7 @@ std::string TokText::get_template(const CK_ATTRIBUTE* attributes, CK_ULONG count
         return "   {\n     NULL_PTR\n   }";
     std::string text = "   {\n";
     for (CK_ULONG i = 0; i < count && text.size() < kLongest; ++i)
-        text += AttributeLine(attributes[i], hasValues);
+        text += AttributeLine(attributes, count, i, hasValues);
     return text + "   }";
 }
 

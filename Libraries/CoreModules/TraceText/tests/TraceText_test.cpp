@@ -259,6 +259,11 @@ TEST(TraceTextTemplate, HidesSecrets) {
         {{value, {CKA_CLASS, Number(CKO_DATA)}, {CKA_PRIVATE, {CK_TRUE}}}, true},
         {{value, {CKA_CLASS, Number(CKO_DATA)}, {CKA_PRIVATE, {CK_FALSE}}}, false},
         {{value, {CKA_CLASS, {CKO_CERTIFICATE}}}, true}, // too short to be read
+        {{value, {CKA_CLASS, Number(CKO_CERTIFICATE)}, {CKA_PRIVATE, {CK_TRUE}}}, true},
+        {{{CKA_LABEL, {'a'}}, {CKA_PRIVATE, {CK_TRUE}}}, true},
+        {{{CKA_LABEL, {'a'}}, {CKA_PRIVATE, {CK_FALSE}}}, false},
+        {{{CKA_LABEL, {'a'}}, {CKA_PRIVATE, {CK_TRUE}}, {CKA_CLASS, Number(CKO_PRIVATE_KEY)}},
+         false},
         {{value}, true},
         {{{CKA_VALUE, certificate}}, false},
         {{{CKA_VALUE, certificateAndMore}}, true},

@@ -62,7 +62,7 @@ TEST_F(SecretsInLogs, AreNotShown) {
     std::string ownPin = "58273946", wrongPin = "91827364", unblocked = "64738291",
                 administratorPin = "12345678", pin = "1234";
     const std::string signedText = "what was signed", deciphered = "deciphered text",
-                      note = "a note for the user alone";
+                      note = "a note for the user alone", noteName = "what it is about";
     const auto bytes = [](const std::string& text) { return Bytes(text.begin(), text.end()); };
     const Library& library = *m_library;
 
@@ -91,7 +91,7 @@ TEST_F(SecretsInLogs, AreNotShown) {
     const Key imported = LoadKey("other-rsa.pem");
     std::vector<std::pair<CK_ATTRIBUTE_TYPE, Bytes>> numbers;
     std::vector<std::string> secrets = {ownPin,     wrongPin,   unblocked, administratorPin,
-                                        signedText, deciphered, note};
+                                        signedText, deciphered, note,      noteName};
     for (const auto& [type, name] : kRsaNumbers) {
         numbers.emplace_back(type, Parameter(imported, name));
         if (numbers.size() > 2)
@@ -101,7 +101,9 @@ TEST_F(SecretsInLogs, AreNotShown) {
     const auto* const typeBytes = reinterpret_cast<const CK_BYTE*>(&type);
     numbers.emplace_back(CKA_KEY_TYPE, Bytes(typeBytes, typeBytes + sizeof type));
     Create(CKO_PRIVATE_KEY, numbers);
-    const CK_OBJECT_HANDLE data = Create(CKO_DATA, {{CKA_LABEL, {'n'}}, {CKA_VALUE, bytes(note)}});
+    const CK_OBJECT_HANDLE data =
+        Create(CKO_DATA, {{CKA_LABEL, bytes(noteName)}, {CKA_VALUE, bytes(note)}});
+    EXPECT_EQ(m_session->Read(data, CKA_LABEL), bytes(noteName));
     EXPECT_EQ(m_session->Read(data, CKA_VALUE), bytes(note));
     EXPECT_EQ(library->C_Finalize(nullptr), CKR_OK);
 
