@@ -1,4 +1,4 @@
-// Named locks that every process of the machine shares.
+// Named locks that processes share.
 //
 // A lock belongs to the thread that took it, and that thread gives it back, unless it has handed it
 // over. A process that ends gives back what it holds. Whoever keeps a lock for longer than the
@@ -13,11 +13,23 @@
 
 extern "C" {
 
+// Who shares a lock. Every process must name the same choice for the same lock.
+enum SYS_SemaphoreAccess {
+    // The processes of one user; no other user can keep the lock from them. It is that of the
+    // effective user at SYS_SemaphoreInit, and of the present one as soon as the process may not
+    // use the first any more.
+    SYS_SEM_PRIVATE,
+    // All users of the machine. Some may refuse it to the others, or keep it too often and too
+    // long. The processes of a user then go on with a private lock of that name: what this one
+    // guards must bear two users at a time.
+    SYS_SEM_ALL_USERS,
+};
+
 // Opens the lock of that name, or creates it free. The result needs no closing, and stays good when
-// the lock is removed from the system; -1 for an empty name or when the system refuses. Two names
-// may stand for one lock: a thread that holds it under one name and takes it under the other waits
-// for itself.
-int SYS_SemaphoreInit(const char* name);
+// the lock is removed from the system; -1 for an empty name, or when the system has room for no
+// more locks. Two names may stand for one lock: a thread that holds it under one name and takes it
+// under the other waits for itself.
+int SYS_SemaphoreInit(const char* name, SYS_SemaphoreAccess access = SYS_SEM_PRIVATE);
 
 // Waits for the lock; not recursive. 0 when it was taken, else -1: the identifier is invalid, or
 // the holders kept taking it back until the attempts were used up.

@@ -17,7 +17,7 @@ thread_local bool t_isWaiting = false;
 
 int MachineLock() {
     if (g_semaphore == -1)
-        g_semaphore = SYS_SemaphoreInit("SEM_P11MUX");
+        g_semaphore = SYS_SemaphoreInit("SEM_P11MUX", SYS_SEM_ALL_USERS);
     return g_semaphore;
 }
 

@@ -157,7 +157,7 @@ TEST(Unloading, EndsWaitsWhereverTheyAre) {
             EXPECT_EQ(library->C_Finalize(nullptr), CKR_OK);
         }
         // Waits end without what another process may have.
-        const VC::SemaphoreHold machineLock(SYS_SemaphoreInit("SEM_P11MUX"));
+        const VC::SemaphoreHold machineLock(SYS_SemaphoreInit("SEM_P11MUX", SYS_SEM_ALL_USERS));
         library.Unload();
     }
 }
@@ -223,7 +223,7 @@ TEST(Ending, LeavesNothingOnTheMachineAmidAWait) {
 
 TEST_F(ProgramTest, StartsAnewInTheChildOfAForkAmidCalls) {
     // With the lock on the machine taken, one call is stuck inside and the other waits for it.
-    const int machineLock = SYS_SemaphoreInit("SEM_P11MUX");
+    const int machineLock = SYS_SemaphoreInit("SEM_P11MUX", SYS_SEM_ALL_USERS);
     ASSERT_EQ(SYS_SemaphoreLock(machineLock), 0);
     CK_INFO info;
     const auto call = [&] {

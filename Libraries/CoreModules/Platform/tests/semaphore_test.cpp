@@ -6,11 +6,13 @@
 #include <signal.h>
 #include <sys/mman.h>
 #include <sys/sem.h>
+#include <sys/stat.h>
 #include <sys/time.h>
 #include <unistd.h>
 
 #include <atomic>
 #include <chrono>
+#include <functional>
 #include <memory>
 #include <thread>
 
@@ -216,6 +218,25 @@ TEST_F(SemaphoreTest, WorksOnAfterItsRemoval) {
     m_semaphore = SYS_SemaphoreInit(m_name.c_str());
 }
 
+TEST_F(SemaphoreTest, LockOfAllIsKeptLongByTheUsersOwnPrograms) {
+    semctl(m_semaphore, 0, IPC_RMID);
+    m_semaphore = SYS_SemaphoreInit(m_name.c_str(), SYS_SEM_ALL_USERS);
+    const auto stuck = Holder();
+    ASSERT_EQ(SYS_SemaphoreLock(m_semaphore), 0);
+    EXPECT_EQ(SYS_SemaphoreUnLock(m_semaphore), 0);
+
+    const auto busy = Holder();
+    const auto start = Clock::now();
+    std::thread end([&] {
+        std::this_thread::sleep_for(milliseconds(200));
+        busy->Tell();
+    });
+    ASSERT_EQ(SYS_SemaphoreLock(m_semaphore), 0);
+    EXPECT_GE(Clock::now() - start, milliseconds(200)) << "both have it";
+    EXPECT_EQ(SYS_SemaphoreUnLock(m_semaphore), 0);
+    end.join();
+}
+
 TEST_F(SemaphoreTest, SignalDoesNotEndTheWait) {
     struct sigaction action {};
     action.sa_handler = [](int) {};
@@ -251,10 +272,23 @@ TEST_F(SemaphoreTest, SettingsDecideOnForcedReleases) {
     }
 }
 
+key_t KeyOf(int semaphore) {
+    semid_ds status{};
+    semctl(semaphore, 0, IPC_STAT, &status);
+    return status.sem_perm.__key;
+}
+
 TEST_F(SemaphoreTest, ProcessesThatCreateItTogetherShareOne) {
-    for (int round = 0; round < 20; ++round) {
+    for (int round = 0; round < 40; ++round) {
+        const key_t key = KeyOf(m_semaphore);
         semctl(m_semaphore, 0, IPC_RMID);
         Shared& shared = *MakeShared();
+        // Somebody else takes the key and gives it back all the time.
+        ChildProcess stranger([&](const ChildProcess::Parent&) {
+            while (round % 2 != 0 && shared.entered < 8)
+                semctl(semget(key, 1, IPC_CREAT | IPC_EXCL | 0600), 0, IPC_RMID);
+            return 0;
+        });
         std::vector<std::unique_ptr<ChildProcess>> creators;
         for (int i = 0; i < 8; ++i)
             creators.push_back(
@@ -267,9 +301,94 @@ TEST_F(SemaphoreTest, ProcessesThatCreateItTogetherShareOne) {
             creator->Tell();
         for (const auto& creator : creators)
             creator->Join();
-        m_semaphore = SYS_SemaphoreInit(m_name.c_str());
         ASSERT_EQ(shared.entered, 8);
+        stranger.Join();
+        m_semaphore = SYS_SemaphoreInit(m_name.c_str());
         ASSERT_EQ(shared.collisions, 0);
+    }
+}
+
+// With other users, where the test may become them.
+class SemaphoreOfUsersTest : public SemaphoreTest {
+protected:
+    static constexpr uid_t kUser = 65534;
+    static constexpr uid_t kStranger = 65533;
+
+    void SetUp() override {
+        if (geteuid() != 0)
+            GTEST_SKIP() << "needs root to become other users";
+        ASSERT_EQ(chmod(m_root.Path().c_str(), 0755), 0);
+    }
+    ~SemaphoreOfUsersTest() override { semctl(*m_opened, 0, IPC_RMID); }
+
+    static void Run(uid_t user, const std::function<bool()>& work) {
+        EXPECT_EQ(ChildProcess([&](const auto&) { return work() ? 0 : 1; }, user).Join(), 0);
+    }
+    // The user opens the lock and takes it once.
+    int Use(SYS_SemaphoreAccess access) {
+        Run(kUser, [&] {
+            *m_opened = SYS_SemaphoreInit(m_name.c_str(), access);
+            return SYS_SemaphoreLock(*m_opened) == 0 && SYS_SemaphoreUnLock(*m_opened) == 0;
+        });
+        return *m_opened;
+    }
+    // Puts a set of the stranger's in the place of the lock.
+    int Replace(int semaphore, int members, int mode) {
+        const key_t key = KeyOf(semaphore);
+        semctl(semaphore, 0, IPC_RMID);
+        Run(kStranger, [&] { return semget(key, members, IPC_CREAT | mode) != -1; });
+        return semget(key, 0, 0);
+    }
+
+private:
+    int* const m_opened = static_cast<int*>(
+        mmap(nullptr, sizeof(int), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0));
+};
+
+TEST_F(SemaphoreOfUsersTest, PrivateLocksAreOutOfReach) {
+    const int strangers = Replace(Use(SYS_SEM_PRIVATE), 3, 0600);
+    Run(kStranger, [&] { // who can use it as before
+        semid_ds status{};
+        semctl(strangers, 0, IPC_STAT, &status);
+        status.sem_perm.uid = kUser;
+        return semctl(strangers, 0, IPC_SET, &status) == 0;
+    });
+    const int lock = Use(SYS_SEM_PRIVATE);
+    EXPECT_NE(lock, strangers);
+    EXPECT_EQ(Use(SYS_SEM_PRIVATE), lock);
+    semctl(strangers, 0, IPC_RMID);
+    EXPECT_EQ(Use(SYS_SEM_PRIVATE), lock);
+    Run(kStranger, [=] { return semctl(lock, 0, GETVAL) == -1; });
+    EXPECT_NE(SYS_SemaphoreInit(m_name.c_str()), lock);
+}
+
+TEST_F(SemaphoreOfUsersTest, LocksOfAllCostTimeOnce) {
+    const struct {
+        const char* deed;
+        int members;
+        int mode;
+        int value;
+        int takeover;
+    } cases[] = {
+        {"has it for himself", 3, 0600, 1, 0},
+        {"has something else there", 1, 0666, 1, 0},
+        {"never gives it back", 3, 0666, 0, 0},
+        {"spoils it", 3, 0666, 1, 9},
+    };
+    for (const auto& row : cases) {
+        m_name = std::string("a stranger ") + row.deed;
+        SCOPED_TRACE(m_name);
+        const int strangers = Replace(Use(SYS_SEM_ALL_USERS), row.members, row.mode);
+        Run(kStranger, [&] {
+            semctl(strangers, 2, SETVAL, row.takeover);
+            return semctl(strangers, 0, SETVAL, row.value) == 0;
+        });
+        EXPECT_EQ(Use(SYS_SEM_ALL_USERS), strangers);
+        const auto start = Clock::now();
+        Use(SYS_SEM_ALL_USERS);
+        EXPECT_LT(Clock::now() - start, milliseconds(500));
+        semctl(strangers, 0, IPC_RMID);
+        semctl(Use(SYS_SEM_PRIVATE), 0, IPC_RMID);
     }
 }
 

@@ -43,7 +43,7 @@ public:
 
 private:
     // The service gives the card to whoever happens to ask while it is free, and a program that
-    // uses it all the time would keep it from the others. So they wait in line for their
+    // uses it all the time would keep it from the others. So those of a user wait in line for their
     // transactions. Who can't goes on all the same.
     class Turn {
     public:

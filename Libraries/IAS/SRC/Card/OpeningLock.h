@@ -1,4 +1,4 @@
-// Lets processes open a card one after the other.
+// Lets a user's processes open a card one after the other.
 #pragma once
 
 #include "IAS/SRC/Applet/IPasswordVerifier.h"

@@ -16,8 +16,8 @@ namespace IAS {
 // A process uses the terminals that it made: a forked child makes new ones.
 class CIasTerminal : public CScuTerminal {
 public:
-    // With `crossProcess` the transactions of all such terminals on one reader, in all processes,
-    // also wait for each other through a named lock. Throws as Synchronize does, too.
+    // With `crossProcess` the transactions of all such terminals on one reader, in all processes of
+    // the user, also wait for each other through a named lock. Throws as Synchronize does, too.
     CIasTerminal(SCU::PCSCWrapper& pcsc, bool crossProcess);
     CIasTerminal(const std::string& readerName, bool crossProcess);
 
