@@ -7,11 +7,24 @@
 #include "PcscService.h"
 #include "p11mux/tests/Program.h"
 
+#include <sys/sem.h>
+#include <sys/syscall.h>
+#include <unistd.h>
+
 #include <algorithm>
+#include <cerrno>
 #include <filesystem>
 #include <optional>
 
 using namespace test;
+
+// As when the system has no locks left, also for the libraries.
+static bool g_areLocksRefused = false;
+extern "C" __attribute__((visibility("default"))) int semget(key_t key, int count,
+                                                             int flags) noexcept {
+    errno = ENOSPC;
+    return g_areLocksRefused ? -1 : static_cast<int>(syscall(SYS_semget, key, count, flags));
+}
 
 namespace {
 
@@ -130,4 +143,26 @@ TEST_P(ModulesTest, ModuleWithoutCardsOfItsOwnLeavesOthersAlone) {
     m_library.Start();
     LogInAndSign(m_ias);
     EXPECT_FALSE(m_ias.WasAskedFor(kCorvane));
+}
+
+// Another user can use up all locks that the system has.
+TEST_P(ModulesTest, CardWithoutLocksIsNoMissingCard) {
+    for (Card* const card : {&m_ias, &m_p15}) {
+        SCOPED_TRACE(card->key);
+        card->Insert();
+        g_areLocksRefused = true;
+        m_library.Start();
+        CK_ULONG count = 0;
+        CK_SESSION_HANDLE session = 0;
+        const auto list = [&] { return m_library->C_GetSlotList(CK_TRUE, nullptr, &count); };
+        EXPECT_EQ(list(), CKR_HOST_MEMORY);
+        const CK_SLOT_ID slot = card == &m_ias ? 1 : 2;
+        EXPECT_EQ(m_library->C_OpenSession(slot, CKF_SERIAL_SESSION, nullptr, nullptr, &session),
+                  CKR_HOST_MEMORY);
+        g_areLocksRefused = false;
+        ASSERT_TRUE(Becomes([&] { return list() == CKR_OK; }));
+        LogInAndSign(*card);
+        m_library->C_Finalize(nullptr);
+        card->inserted.reset();
+    }
 }

@@ -132,9 +132,13 @@ void Cryptoki::MatchSlots(std::vector<ModuleSlot> found) {
 }
 
 CK_RV Cryptoki::ReadSlots(std::vector<ModuleSlot>* found) const {
-    *found = MergeSlots(ReadModuleSlots(m_modules.Handles()), g_settings.mergeMode,
-                        IsRecognizedByModule);
-    return found->size() > kMaxSlots ? LOGGED(CKR_HOST_MEMORY) : CKR_OK;
+    std::vector<ModuleSlot> reported;
+    const CK_RV rv = ReadModuleSlots(m_modules.Handles(), &reported);
+    *found = MergeSlots(reported, g_settings.mergeMode, IsRecognizedByModule);
+    const bool hasToken = std::any_of(found->begin(), found->end(),
+                                      [](const ModuleSlot& slot) { return slot.HasToken(); });
+    const bool isComplete = found->size() <= kMaxSlots && (rv == CKR_OK || hasToken);
+    return isComplete ? CKR_OK : LOGGED(CKR_HOST_MEMORY);
 }
 
 CK_RV Cryptoki::GetSlotList(CK_BBOOL tokenPresent, CK_SLOT_ID* slots, CK_ULONG* count) {

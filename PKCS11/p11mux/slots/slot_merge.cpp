@@ -45,23 +45,28 @@ const ModuleSlot& SetMergedSlot(const std::vector<ModuleSlot>& slots, std::size_
 
 } // namespace
 
-std::vector<ModuleSlot> ReadModuleSlots(const std::vector<void*>& modules) {
-    std::vector<ModuleSlot> slots;
+CK_RV ReadModuleSlots(const std::vector<void*>& modules, std::vector<ModuleSlot>* slots) {
+    CK_RV result = CKR_OK;
+    const auto isGood = [&](CK_RV rv) {
+        if (rv == CKR_HOST_MEMORY)
+            result = rv;
+        return rv == CKR_OK;
+    };
     for (void* module : modules) {
         CK_SLOT_ID ids[kMaxModuleSlots] = {};
         CK_ULONG count = kMaxModuleSlots;
-        if (TOKEN_FUNCTION(module, TOK_GetSlotList)(CK_FALSE, ids, &count) != CKR_OK)
+        if (!isGood(TOKEN_FUNCTION(module, TOK_GetSlotList)(CK_FALSE, ids, &count)))
             continue;
         const auto getSlotInfo = TOKEN_FUNCTION(module, TOK_GetSlotInfo);
         for (CK_ULONG i = 0; i < std::min(count, kMaxModuleSlots); ++i) {
             CK_SLOT_INFO info = {};
             char name[kApplicationNameSize] = {};
-            if (getSlotInfo(ids[i], &info, reinterpret_cast<CK_BYTE*>(name)) == CKR_OK)
-                slots.push_back(
+            if (isGood(getSlotInfo(ids[i], &info, reinterpret_cast<CK_BYTE*>(name))))
+                slots->push_back(
                     {module, ids[i], info, std::string(name, strnlen(name, sizeof name))});
         }
     }
-    return slots;
+    return result;
 }
 
 bool IsRecognizedByModule(const ModuleSlot& slot) {

@@ -16,9 +16,9 @@ struct ModuleSlot {
     bool HasToken() const { return (info.flags & CKF_TOKEN_PRESENT) != 0; }
 };
 
-// What the modules report now, in their order, slots without a token included. A module or slot
-// that fails is left out.
-std::vector<ModuleSlot> ReadModuleSlots(const std::vector<void*>& modules);
+// Reads what the modules report now, in their order, slots without a token included. A module or
+// slot that fails is left out. CKR_HOST_MEMORY when one of them says so, which may have a card.
+CK_RV ReadModuleSlots(const std::vector<void*>& modules, std::vector<ModuleSlot>* slots);
 
 // Whether the slot's module can work with the card that is in it. Its answer becomes the
 // g_ulInternalError.

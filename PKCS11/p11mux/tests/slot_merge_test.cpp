@@ -131,7 +131,8 @@ namespace {
 
 TEST(SlotMergeTest, TakesWhatAModuleReportsWithCare) {
     const std::vector<void*> modules = {dlopen(nullptr, RTLD_NOW)};
-    const std::vector<ModuleSlot> slots = ReadModuleSlots(modules);
+    std::vector<ModuleSlot> slots;
+    EXPECT_EQ(ReadModuleSlots(modules, &slots), CKR_OK);
     ASSERT_EQ(slots.size(), 14U);
     EXPECT_EQ(slots[1].id, 102U);
     EXPECT_EQ(slots[1].applicationName, std::string(20, 'n'));

@@ -6,6 +6,7 @@
 #include "P15ASN1Codec/card.h"
 #include "P15ASN1Codec/dir.h"
 #include "SmartCardUtility/SRC/Readers/SCardCommException.h"
+#include "SmartCardUtility/SRC/SharedState/SharingException.h"
 #include "SmartCardUtility/SRC/Values/BerTLV.h"
 #include "TokenModule/texts.h"
 #include "TokenPKCS15/Classes/MatchOnCard.h"
@@ -51,6 +52,8 @@ bool CTokenInterface_PKCS15::Connect(CTokInterface* sharedWith) try {
         getSCU()->Open(getStatus().strReader, 0, 0, 0, true, false);
     return getSCU() != nullptr && getSCU()->IsOpen(false);
 } catch (const SCU::SCardCommException&) {
+    throw;
+} catch (const SCU::SharingException&) {
     throw;
 } catch (const VC::CardFrameworkException& e) {
     TOK_ERROR(e.GetDebugMessage(), 0);

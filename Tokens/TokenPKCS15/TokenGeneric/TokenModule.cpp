@@ -7,6 +7,7 @@
 #include "SmartCardUtility/SRC/Readers/SCUFactory.h"
 #include "SmartCardUtility/SRC/Readers/SCardCommException.h"
 #include "SmartCardUtility/SRC/SharedState/ContextStore.h"
+#include "SmartCardUtility/SRC/SharedState/SharingException.h"
 #include "TokenPKCS15/TokenGeneric/Classes/P15CardTracker.h"
 
 #include <pthread.h>
@@ -103,6 +104,9 @@ CK_RV TokenModule::EndAll(const std::function<void()>& before) noexcept {
 CK_RV TokenModule::Failure() noexcept {
     try {
         throw;
+    } catch (const SCU::SharingException& e) {
+        LogText(TOK_HERE, VEX_LOG_ERROR, "%s", e.GetDebugMessage());
+        return CKR_HOST_MEMORY;
     } catch (const SCU::SCardCommException& e) {
         LogText(TOK_HERE, VEX_LOG_ERROR, "*** SCARD EXCEPTION: %s", e.GetDebugMessage());
     } catch (...) {

@@ -15,7 +15,7 @@ namespace SCU {
 
 // Each operation holds the cache's lock, and so does the view of a file that GetCache gives: while
 // a thread has one, it must not call the cache again, nor talk to the card. They throw
-// VC::CardFrameworkException when the system refuses the lock.
+// SharingException when the system refuses the lock.
 class CacheManager {
 public:
     // Without shared memory nothing is cached.

@@ -3,6 +3,7 @@
 #include "CoreLib/CardFrameworkException.h"
 #include "Platform/semaphore.h"
 #include "SmartCardUtility/SRC/Runtime/Log.h"
+#include "SmartCardUtility/SRC/SharedState/SharingException.h"
 
 #include <algorithm>
 #include <memory>
@@ -26,7 +27,7 @@ constexpr char kPrefix[] = "\t\tContextMnger                 ";
 
 void Require(const VC::SemaphoreHold& lock) {
     if (!lock)
-        throw VC::CardFrameworkException("Semaphore locking error.");
+        throw SharingException("Semaphore locking error.");
 }
 
 } // namespace

@@ -13,7 +13,7 @@ namespace SCU {
 
 // All operations may be called from any thread, but not by a thread that holds the cache of card
 // files. Where they need the system's shared memory and don't get it they throw
-// VC::CardFrameworkException.
+// SharingException.
 class ContextStore {
 public:
     // The key under which the context of that reader goes, and back. Touch nothing.

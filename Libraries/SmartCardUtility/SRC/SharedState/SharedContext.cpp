@@ -1,11 +1,11 @@
 #include "SmartCardUtility/SRC/SharedState/SharedContext.h"
 
-#include "CoreLib/CardFrameworkException.h"
 #include "Platform/semaphore.h"
 #include "Platform/shared_memory.h"
 #include "SmartCardUtility/SRC/Runtime/Log.h"
 #include "SmartCardUtility/SRC/SharedState/CacheManager.h"
 #include "SmartCardUtility/SRC/SharedState/ContextStore.h"
+#include "SmartCardUtility/SRC/SharedState/SharingException.h"
 
 #include <unistd.h>
 
@@ -351,7 +351,7 @@ void SharedContext::Attach() {
                          << (exists ? "SYS_shm_get" : "SYS_shm_create") << "(\"" << m_name
                          << "\")");
     if (segment == nullptr)
-        throw VC::CardFrameworkException("Unable to get shared memory. SYS_shm_get() failed.");
+        throw SharingException("Unable to get shared memory. SYS_shm_get() failed.");
     Detach(); // what came with a fork
     m_cardUse = std::make_unique<CardUse>(ContextStore::ReaderOf(m_name));
     m_files = std::move(files);

@@ -125,7 +125,7 @@ private:
     // For the store, which holds the lock. All but the first four need a valid context.
     bool IsValid() const;
     void Follow() const; // learns what others, and the system, have done to the memory
-    void Attach();       // throws VC::CardFrameworkException
+    void Attach();       // throws SharingException
     void Detach();
     std::uint16_t ConnectionCount() const;
     std::uint16_t OwnCount() const;

@@ -2,6 +2,7 @@
 
 #include "CoreLib/CardFrameworkException.h"
 #include "SmartCardUtility/SRC/Runtime/Log.h"
+#include "SmartCardUtility/SRC/SharedState/SharingException.h"
 
 namespace SCU {
 
@@ -24,7 +25,7 @@ void SharedMemory::Connect(const std::string& name, int length) {
                              << name << "\", size=0x" << std::hex << length << ")");
     }
     if (m_handle == nullptr)
-        throw VC::CardFrameworkException(
+        throw SharingException(
             "Unable to get shared memory. SYS_shm_create()/SYS_shm_get() failed.");
     m_data = static_cast<unsigned char*>(SYS_shm_open(m_handle.get()));
     m_length = SYS_shm_length(m_handle.get());

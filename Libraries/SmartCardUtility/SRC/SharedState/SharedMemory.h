@@ -25,7 +25,7 @@ public:
     // the data are zeros or what others have written since, or the block isn't open any more.
     bool Renew();
 
-    // Joins the block, whatever its length, or makes it. Throws VC::CardFrameworkException.
+    // Joins the block, whatever its length, or makes it. Throws SharingException.
     void Connect(const std::string& name, int length);
     void Disconnect();
 

@@ -3,13 +3,14 @@
 #include "CoreLib/CardFrameworkException.h"
 #include "Platform/semaphore.h"
 #include "SmartCardUtility/SRC/Runtime/Log.h"
+#include "SmartCardUtility/SRC/SharedState/SharingException.h"
 
 namespace SCU {
 
 Synchronize::Synchronize(const std::string& name)
     : m_name(name), m_semaphore(SYS_SemaphoreInit(name.c_str())) {
     if (m_semaphore < 0)
-        throw VC::CardFrameworkException("Unable to initialize semaphore.");
+        throw SharingException("Unable to initialize semaphore.");
     SCU_TRACE(DEBUG, "\t\tSynchronize                  -> SYS_SemaphoreInit(" << m_name << ")");
 }
 
@@ -20,7 +21,7 @@ Synchronize::~Synchronize() {
 
 void Synchronize::Lock() const {
     if (SYS_SemaphoreLock(m_semaphore) != 0)
-        throw VC::CardFrameworkException("Semaphore locking error.");
+        throw SharingException("Semaphore locking error.");
 }
 
 void Synchronize::Unlock() const {

@@ -1,4 +1,4 @@
-// A named lock between all threads of all processes.
+// A named lock between all threads of a user's processes.
 #pragma once
 
 #include <string>
@@ -9,13 +9,14 @@ namespace SCU {
 // object of the same name, and whoever keeps it for longer than the configured time-out loses it.
 class Synchronize {
 public:
-    // Throws VC::CardFrameworkException "Unable to initialize semaphore.".
+    // Throws SharingException "Unable to initialize semaphore.".
     explicit Synchronize(const std::string& name);
     ~Synchronize();
     Synchronize(const Synchronize&) = delete;
     Synchronize& operator=(const Synchronize&) = delete;
 
-    // Throw VC::CardFrameworkException "Semaphore locking error." and "Semaphore unlocking error.".
+    // Throw SharingException "Semaphore locking error." and VC::CardFrameworkException "Semaphore
+    // unlocking error.".
     void Lock() const;
     void Unlock() const;
 

@@ -44,6 +44,7 @@ CK_RV CIasToken::OnSlot(CK_SLOT_ID id, Work work) {
         m_slots.initialize();
         const std::shared_ptr<CSlot> slot = m_slots.getSlot(id);
         const SCU::ThreadLock lock(slot->threadSync());
+        Check(!slot->isRefused(), CKR_HOST_MEMORY); // which is not "no card"
         work(*slot);
     });
 }
@@ -91,7 +92,7 @@ CK_RV CIasToken::GetSlotList(CK_BBOOL tokenPresent, CK_SLOT_ID* slots, CK_ULONG*
                 if (tokenPresent)
                     slot.checkTokenPresent();
             });
-            if (rv != CKR_OK)
+            if (rv != CKR_OK && rv != CKR_HOST_MEMORY)
                 continue;
             if (slots != nullptr && listed < room)
                 slots[listed] = id;

@@ -2,6 +2,7 @@
 
 #include "IAS/SRC/Commands/CardException.h"
 #include "SmartCardUtility/SRC/Readers/SCardCommException.h"
+#include "SmartCardUtility/SRC/SharedState/SharingException.h"
 #include "TokenIASVL/SRC/Errors/Log.h"
 
 #include <winscard.h>
@@ -113,7 +114,9 @@ CK_RV CkException::asCkError(const VC::CardFrameworkException& failure,
     }
     Log("SCU::CardFrameworkException (\"%s\")", failure.GetDebugMessage());
     Report(deviceError, 0xFFFF0000);
-    return MeaningOf(failure.GetDebugMessage());
+    return dynamic_cast<const SCU::SharingException*>(&failure) != nullptr
+               ? CKR_HOST_MEMORY
+               : MeaningOf(failure.GetDebugMessage());
 }
 
 } // namespace TokenIAS

@@ -103,6 +103,14 @@ std::shared_ptr<IAS::ICard> CSlot::iasCard() const {
     return m_private->Inserted().card;
 }
 
+bool CSlot::isRefused() const {
+    return m_private->isRefused;
+}
+
+void CSlot::setRefused(bool isRefused) {
+    m_private->isRefused = isRefused;
+}
+
 void CSlot::cancelAuthentication() {
     if (const std::shared_ptr<InsertedCard> inserted = m_private->Find())
         inserted->securityHandler->cancel(CSecurityHandler::CardRemoved);

@@ -50,6 +50,10 @@ public:
     SCU::ThreadSynchronize& threadSync() const;
     // Ends what waits for the user of this card, and everything that will.
     void cancelAuthentication();
+    // Whether there is a card that can't be opened for now, as the system refuses what its programs
+    // share.
+    bool isRefused() const;
+    void setRefused(bool isRefused);
 
     // ---- What happens to the slot ----
 

@@ -9,6 +9,7 @@
 #include "TokenIASVL/SRC/Slots/Slot.h"
 #include "TokenIASVL/SRC/UserAccess/SecurityHandler.h"
 
+#include <atomic>
 #include <map>
 #include <mutex>
 #include <optional>
@@ -116,6 +117,7 @@ struct CSlot::Private {
     mutable std::mutex insertedMutex; // for the next member only, which Find and Set use
     std::shared_ptr<InsertedCard> inserted;
 
+    std::atomic<bool> isRefused{false};
     TokenState tokenState = NoToken;
     LoginState loginState = LoggedOut;
     CK_ULONG lastEvent = 0;

@@ -223,9 +223,10 @@ void SlotRegistry::Passwords::verifyPassword(IAS::IPasswordVerifier& verifier,
     PasswordEntry::verifyPassword(verifier, type);
 }
 
-// Null for a card that isn't ours or can't be used. One that another program has for itself is
-// tried until that gives it back.
-std::shared_ptr<InsertedCard> SlotRegistry::Open(const std::string& reader, unsigned event) {
+// Null for a card that isn't ours or can't be used. One that another program has for itself, or
+// that the system has no room for, is tried until that changes.
+std::shared_ptr<InsertedCard> SlotRegistry::Open(CSlot& slot, unsigned event) {
+    const std::string& reader = slot.reader();
     constexpr std::chrono::seconds kPause(1);
     for (;;) {
         try {
@@ -233,9 +234,10 @@ std::shared_ptr<InsertedCard> SlotRegistry::Open(const std::string& reader, unsi
             return card != nullptr ? std::make_shared<InsertedCard>(std::move(card)) : nullptr;
         } catch (const VC::CardFrameworkException& failure) {
             CK_ULONG code = 0;
-            CkException::asCkError(failure, &code); // also for the log
-            if (code != static_cast<CK_ULONG>(SCARD_E_SHARING_VIOLATION))
+            const CK_RV rv = CkException::asCkError(failure, &code); // also for the log
+            if (rv != CKR_HOST_MEMORY && code != static_cast<CK_ULONG>(SCARD_E_SHARING_VIOLATION))
                 return nullptr;
+            slot.setRefused(rv == CKR_HOST_MEMORY);
         } catch (const std::exception&) {
             return nullptr;
         }
@@ -251,8 +253,9 @@ bool SlotRegistry::TakeIn(const std::string& reader, unsigned event) {
     if (slot == nullptr || !IsCurrent(reader, event))
         return false;
     doLogging();
-    const std::shared_ptr<InsertedCard> inserted = Open(reader, event);
+    const std::shared_ptr<InsertedCard> inserted = Open(*slot, event);
     const SCU::ThreadLock lock(slot->threadSync());
+    slot->setRefused(false);
     if (!IsCurrent(reader, event))
         return false;
     slot->onCardInsertion(inserted);

@@ -84,7 +84,7 @@ private:
     void LookAt(const std::string& reader, unsigned event, std::optional<unsigned> removals = {});
     void Look(const std::string& reader, unsigned event) noexcept;
     bool TakeIn(const std::string& reader, unsigned event); // false for a card that isn't ours
-    std::shared_ptr<InsertedCard> Open(const std::string& reader, unsigned event);
+    std::shared_ptr<InsertedCard> Open(CSlot& slot, unsigned event);
     bool IsCurrentLocked(const std::string& reader, unsigned event);
     bool IsCurrent(const std::string& reader, unsigned event);
     void Replace(const std::string& reader, Stage before, Stage stage);

@@ -1,5 +1,7 @@
 #include "TokenPKCS15/TokenGeneric/Classes/ObjectTable.h"
 
+#include "SmartCardUtility/SRC/SharedState/SharingException.h"
+
 #include <algorithm>
 #include <cstddef>
 #include <random>
@@ -181,7 +183,8 @@ bool ObjectTable::IsUpToDate() {
 }
 
 bool ObjectTable::SetUpToDate() {
-    m_table.Take(); // the one from which the entries will come
+    if (!m_table.Take()) // the one from which the entries will come
+        throw SCU::SharingException("Unable to share the objects.");
     const int before = std::exchange(m_seenJoining, m_table.Joining());
     ProcessTable::Hold processes = m_processes.Take();
     if (processes.own >= 0)

@@ -9,7 +9,7 @@
 #include <string>
 #include <vector>
 
-// For one thread at a time. Without memory to share there are no handles, and so no objects.
+// For one thread at a time. Without memory to share there are no handles.
 class ObjectTable {
 public:
     // Each card has room for so many objects.
@@ -38,7 +38,7 @@ public:
     // when too many processes have the module loaded.
     bool IsUpToDate();
     // False when the system has taken away the table in which it was up to date before, with the
-    // handles that were there.
+    // handles that were there. Throws SCU::SharingException when there is no table to be had.
     bool SetUpToDate();
     void Publish();
 

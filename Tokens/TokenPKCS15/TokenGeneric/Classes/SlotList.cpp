@@ -3,6 +3,7 @@
 #include "Platform/log_output.h"
 #include "SmartCardUtility/SRC/Readers/SCUFactory.h"
 #include "SmartCardUtility/SRC/Readers/SCardCommException.h"
+#include "SmartCardUtility/SRC/SharedState/SharingException.h"
 #include "TokenPKCS15/TokenGeneric/Classes/P15CardTracker.h"
 #include "TokenPKCS15/TokenGeneric/Classes/TokFactory.h"
 #include "TokenPKCS15/TokenGeneric/Classes/TokTransaction.h"
@@ -158,6 +159,8 @@ void CTokFactory::FindApplications(CTokInterface& token) try {
     }
     token.CloseSession();
     token.setIsTokenRecognized(applets.empty());
+} catch (const SCU::SharingException&) {
+    throw; // which is not "no card"
 } catch (const VC::CardFrameworkException& e) {
     TOK_ERROR(e.GetDebugMessage(), 0);
 }

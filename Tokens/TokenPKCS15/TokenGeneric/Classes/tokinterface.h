@@ -175,7 +175,7 @@ public:
     // With a card object of its own, which renewSCU makes when there is none, or another token's.
     // False when the card isn't of this kind: nobody looks at it again. Throws
     // SCU::SCardCommException when it can't be had now, as while another program keeps it to
-    // itself.
+    // itself, and SCU::SharingException.
     virtual bool OpenSession(CTokInterface* sharedWith) = 0;
     virtual bool CloseSession() = 0; // not the connection, while other slots share it
     virtual CK_RV RestoreSession() = 0;

@@ -15,13 +15,7 @@ unsigned char* SharedTable::Hold::At(int offset, int length) const {
     return m_memory->GetBuffer(offset);
 }
 
-SharedTable::SharedTable(const char* name, int length) : m_name(name), m_length(length) {
-    try {
-        m_lock.emplace(kLockName);
-    } catch (const VC::CardFrameworkException&) {
-        // Nothing is shared then.
-    }
-}
+SharedTable::SharedTable(const char* name, int length) : m_name(name), m_length(length) {}
 
 SharedTable::~SharedTable() {
     if (!m_memory.IsOpen())
@@ -37,7 +31,7 @@ SharedTable::~SharedTable() {
 SharedTable::Hold SharedTable::Take(bool mayMake) try {
     Hold hold;
     if (!m_lock)
-        return hold;
+        m_lock.emplace(kLockName);
     hold.m_lock = std::make_unique<SCU::Lock>(*m_lock);
     hold.m_hasJoined = !m_memory.IsOpen() || m_memory.Renew();
     if (!m_memory.IsOpen() && (mayMake || SCU::SharedMemory::IsExist(m_name)))
