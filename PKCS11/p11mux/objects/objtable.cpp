@@ -189,7 +189,7 @@ CK_ULONG CObjectTable::FindSlot(Range range, CK_OBJECT_HANDLE tokenObject) {
         return found;
     for (CK_ULONG i = range.first; i <= range.last; ++i) {
         if (CheckFreshness(*m_entries[i]) == Freshness::Gone) {
-            m_entries[i].reset();
+            Doubt(i);
             return i;
         }
     }

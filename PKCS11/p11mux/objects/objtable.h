@@ -154,6 +154,7 @@ private:
     void PublishState(const CTableEntry& entry, unsigned char state) const;
     Freshness CheckFreshness(CTableEntry& entry) const;
     CK_RV Reread(CTableEntry& entry) const;
+    void Doubt(CK_ULONG index);
     CK_RV Refresh(CK_ULONG index);
 
     CK_ULONG NextIndex(ObjectSearch& search) const; // 0 when there are no more

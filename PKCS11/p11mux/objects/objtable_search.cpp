@@ -198,6 +198,13 @@ CObjectTable::Freshness CObjectTable::CheckFreshness(CTableEntry& entry) const {
     return entry.isOutdated ? Freshness::Outdated : Freshness::Current;
 }
 
+// For an entry whose object may still be there: other users can write into the shared table. The
+// module won't hand it out again, so the next search asks for it once more.
+void CObjectTable::Doubt(CK_ULONG index) {
+    m_unread.insert(m_entries[index]->tokenObject);
+    m_entries[index].reset();
+}
+
 CK_RV CObjectTable::Refresh(CK_ULONG index) {
     CTableEntry& entry = *m_entries[index];
     const Freshness freshness = CheckFreshness(entry);
@@ -206,11 +213,11 @@ CK_RV CObjectTable::Refresh(CK_ULONG index) {
     const CK_RV rv = freshness == Freshness::Gone ? CKR_OBJECT_HANDLE_INVALID : Reread(entry);
     if (rv != CKR_OBJECT_HANDLE_INVALID)
         return LOGGED(rv);
-    // A module that has just lost the login denies private objects too, and won't hand them out
-    // again: the next search asks once more.
-    if (freshness != Freshness::Gone && entry.object->IsTrue(CKA_PRIVATE))
-        m_unread.insert(entry.tokenObject);
-    m_entries[index].reset();
+    // A module that has just lost the login denies private objects too.
+    if (freshness == Freshness::Gone || entry.object->IsTrue(CKA_PRIVATE))
+        Doubt(index);
+    else
+        m_entries[index].reset();
     return LOGGED(rv);
 }
 

@@ -535,6 +535,10 @@ TEST_F(ObjectTableTest, SeesWhatAnotherProcessDoes) {
 
     other.Tell();
     ASSERT_EQ(other.Next(), '+');
+    EXPECT_EQ(Read(m_table, handle, CKA_LABEL), "rv " + std::to_string(CKR_OBJECT_HANDLE_INVALID));
+    EXPECT_EQ(Find(m_table, {{CKA_LABEL, "new"}}).size(), 1u) << "only the module knows";
+    m_token.objects.clear();
+    m_shared->RefreshTable();
     EXPECT_EQ(Find(m_table, {{CKA_LABEL, "new"}}), Handles());
     EXPECT_EQ(Read(m_table, handle, CKA_LABEL), "rv " + std::to_string(CKR_OBJECT_HANDLE_INVALID));
     other.Tell();
