@@ -1,6 +1,7 @@
 #include "Platform/log_output.h"
 
 #include "Platform/format_text.h"
+#include "Platform/program.h"
 
 #include <fcntl.h>
 #include <openssl/asn1.h>
@@ -61,9 +62,10 @@ bool MayHoldFilesOfOthers(const std::string& folder) {
 
 int OpenLog(const std::string& path) {
     constexpr int kAppend = O_WRONLY | O_APPEND | O_CREAT | O_CLOEXEC | O_NOCTTY | O_NONBLOCK;
+    const mode_t mode = VC::HasMoreRightsThanCaller() ? 0644 : 0666; // the mask is the caller's
     if (!MayHoldFilesOfOthers(path.substr(0, path.rfind('/') + 1) + "."))
-        return open(path.c_str(), kAppend, 0666);
-    const int file = open(path.c_str(), kAppend | O_NOFOLLOW, 0666);
+        return open(path.c_str(), kAppend, mode);
+    const int file = open(path.c_str(), kAppend | O_NOFOLLOW, mode);
     struct stat status {};
     if (file == -1 ||
         (fstat(file, &status) == 0 && S_ISREG(status.st_mode) && status.st_nlink == 1))

@@ -1,11 +1,13 @@
 // To be made set-uid. It starts the program that its arguments say; without any it looks for
-// readers.
+// readers. After "log" it writes into that file.
 
 #include "DialogBridge/Process/ChildProgram.h"
+#include "Platform/log_output.h"
 #include "Platform/program.h"
 #include "SmartCardUtility/SRC/Readers/PCSCWrapperMicrosoft.h"
 
 #include <cstdio>
+#include <string_view>
 
 int main(int count, char** arguments) try {
     if (!VC::HasMoreRightsThanCaller()) {
@@ -19,6 +21,8 @@ int main(int count, char** arguments) try {
         SCU::PCSCWrapperMicrosoft().EstablishContext();
         return 0;
     }
+    if (std::string_view(arguments[1]) == "log")
+        return VC::AppendToLog(arguments[2], "line\n") ? 0 : 1;
     VC::ChildProgram program;
     program.Start(arguments[1], {arguments + 1, arguments + count}, -1, STDOUT_FILENO);
     return program.WaitForEnd(std::chrono::seconds(20)) ? 0 : 1;

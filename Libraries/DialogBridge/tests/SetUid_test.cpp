@@ -93,3 +93,11 @@ TEST_F(SetUid, DoesntLetTheCallerPlayTheReader) {
     EXPECT_EQ(visitor.get(), -1);
     close(service);
 }
+
+TEST_F(SetUid, MakesLogsThatTheCallerCantChange) {
+    const std::string log = m_directory / "log";
+    const mode_t mask = umask(0);
+    OutputOf("", "log " + log);
+    umask(mask);
+    EXPECT_EQ(std::filesystem::status(log).permissions(), std::filesystem::perms(0644));
+}
