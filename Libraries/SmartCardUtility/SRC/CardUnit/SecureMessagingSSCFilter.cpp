@@ -88,6 +88,10 @@ bool IsDecipherment(const CommandApdu& command) {
            command.GetP1() == Iso7816_8::PlainValue;
 }
 
+bool HasPin(const CommandApdu& command) {
+    return KindOf(command) == Kind::Secret && command.GetLc() > 0;
+}
+
 VC::ByteVector Header(const CommandApdu& command) {
     return command.GetBytes().substr(0, 4);
 }
@@ -166,8 +170,8 @@ bool SecureMessagingSSCFilter::CheckAuthenticated() {
 bool SecureMessagingSSCFilter::CheckAuthenticated(const CommandApdu& command) {
     if (!CheckAuthenticated())
         return false;
-    const bool isProven = m_rSCUBase.GetContext().GetProof() != Proof::Pending;
-    if (isProven || !IsChange(command) || HasLastCommand())
+    const bool isInDoubt = m_rSCUBase.GetContext().GetProof() == Proof::Pending || HasPin(command);
+    if (!isInDoubt || !IsChange(command) || HasLastCommand())
         return true;
     EndChannel();
     return CheckAuthenticated();
@@ -332,7 +336,7 @@ SecureMessagingSSCFilter::ProtectionFor(const CommandApdu& command) const {
 void SecureMessagingSSCFilter::SendCommandAPDUFilterMode(CommandApdu& command,
                                                          ResponseApdu& response) {
     const Depth depth(m_nDepth);
-    if (KindOf(command) != Kind::Secret || command.GetLc() == 0)
+    if (!HasPin(command))
         return SendAsNeeded(command, response);
     const PCSCTransaction transaction(GetSmartCardComm());
     transaction.Require();
@@ -384,7 +388,9 @@ void SecureMessagingSSCFilter::SendProtected(Protection protection, CommandApdu&
         SCU_TRACE(DEBUG, "Re-try command after recovery from a card-reset condition.");
         return SendCommandAPDUFilterMode(command, response);
     }
-    if (answer.GetSw() == kSecurityNotSatisfied && answer.GetDataLength() == 0 && m_nDepth <= 1) {
+    // With a PIN the channel was there a moment ago, and the card may have compared or changed it.
+    if (answer.GetSw() == kSecurityNotSatisfied && answer.GetDataLength() == 0 && m_nDepth <= 1 &&
+        !HasPin(command)) {
         SCU_TRACE(DEBUG, "Recover from broken secure messaging and re-try command.");
         EndChannel();
         return SendCommandAPDUFilterMode(command, response);

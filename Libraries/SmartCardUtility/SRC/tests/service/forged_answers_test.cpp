@@ -119,6 +119,23 @@ TEST_F(ForgedAnswersTest, NoChangeCountsThatTheCardDidNotGet) {
     }
 }
 
+// It would count as another try, and after a change the old one is wrong.
+TEST_F(ForgedAnswersTest, NoPinIsSentTwice) {
+    for (const Change& change : kChanges) {
+        if (change.instruction > 0x2c)
+            continue;
+        m_inTheMiddle->ClearLog();
+        m_tapped->SetTap([&](CardType& card, const Bytes& command) {
+            const Bytes answer = card.Process(command);
+            return command[1] == change.instruction ? FromHex("6982") : answer;
+        });
+        ResponseApdu response;
+        change.make(m_unit, response);
+        EXPECT_EQ(response.GetSw(), 0x6982);
+        EXPECT_EQ(Count(*m_inTheMiddle, "0c" + ToHex({change.instruction})), 1);
+    }
+}
+
 TEST_F(ForgedAnswersTest, DataNeedAMac) {
     constexpr std::size_t kMacLength = 20; // of its digits and those of its header
     constexpr std::size_t kStatusLength = 4;
@@ -161,9 +178,9 @@ TEST_F(ForgedAnswersTest, ACardGoesOnProtectingStatusWords) {
 
 // Others never protect them, or only those of a success.
 TEST_F(ForgedAnswersTest, CardsMayLeaveStatusWordsBare) {
-    const std::pair<KestrelCard::Bare, int> kinds[] = {{KestrelCard::Bare::None, 0},
-                                                       {KestrelCard::Bare::Failures, 1},
-                                                       {KestrelCard::Bare::All, 7}};
+    const std::pair<KestrelCard::Bare, int> kinds[] = {{KestrelCard::Bare::None, 3},
+                                                       {KestrelCard::Bare::Failures, 3},
+                                                       {KestrelCard::Bare::All, 9}};
     for (const auto& [bare, questions] : kinds) {
         SCOPED_TRACE(questions);
         m_card->LeaveBare(bare);
