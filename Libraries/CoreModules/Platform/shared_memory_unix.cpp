@@ -2,7 +2,6 @@
 
 #include "CryptoTools/SecretBytes.h"
 #include "CryptoTools/crypto_openssl.h"
-#include "Platform/shared_secret.h"
 
 #include <dirent.h>
 #include <fcntl.h>
@@ -35,8 +34,7 @@ using crypto::SecretBytes;
 
 // What stands in front of the data in every object.
 struct Header {
-    VC::SharedSecret::Mark random;
-    std::int32_t secret;      // the number of what makes the key, see SharedSecret
+    unsigned char random[64];
     std::uint32_t references; // 1: who uses the object is told by the locks on it, see TakePart
 };
 constexpr std::size_t kDataOffset = 68;
@@ -47,6 +45,15 @@ constexpr unsigned char g_pbDerivator[16] = {0x5d, 0x1f, 0xa8, 0x93, 0x36, 0xc4,
                                              0xe9, 0x48, 0x81, 0x2e, 0xbf, 0x67, 0xd0, 0x14};
 constexpr unsigned char g_pbIV[16] = {0xc2, 0x79, 0x0e, 0xb5, 0x63, 0x9a, 0xf1, 0x28,
                                       0x4d, 0xd6, 0x37, 0x8c, 0x05, 0xea, 0x50, 0xbb};
+
+struct flock Lock(short type, off_t start, off_t length) {
+    struct flock lock {};
+    lock.l_type = type;
+    lock.l_whence = SEEK_SET;
+    lock.l_start = start;
+    lock.l_len = length;
+    return lock;
+}
 
 // The host program may close all descriptors, as daemons do when they start, and get the number for
 // a file of its own. So nothing is done with one that isn't the object's any more.
@@ -91,11 +98,9 @@ public:
 private:
     // Otherwise the locks would last as long as a child that has inherited the descriptor.
     static void Unlock(int fd) {
-        struct flock all {};
-        all.l_type = F_UNLCK;
-        all.l_whence = SEEK_SET;
-        fcntl(fd, F_OFD_SETLK, &all);
         flock(fd, LOCK_UN);
+        struct flock all = Lock(F_UNLCK, 0, 0);
+        fcntl(fd, F_OFD_SETLK, &all);
     }
 
     int m_fd;
@@ -212,8 +217,8 @@ struct SYS_ShmHandle {
     std::string systemName;
     SYS_ShmAccess access = SYS_SHM_PRIVATE;
     Descriptor object;
-    Mapping mapping;         // of a private object
-    VC::SharedSecret secret; // of a private object
+    Mapping mapping;        // of a private object
+    SecretBytes<32> secret; // of a private object, see TakeSecret
     std::size_t length = 0;
     SYS_ShmHandle* next = nullptr;
 };
@@ -229,13 +234,38 @@ std::atomic_bool g_hasEnded{false}; // threads may run on, but must not leave an
 // A forked child has no part in its parent's objects. It would keep their locks after the parent
 // has ended.
 void LeaveToParent() {
-    for (SYS_ShmHandle* handle = g_handles; handle != nullptr; handle = handle->next)
+    for (SYS_ShmHandle* handle = g_handles; handle != nullptr; handle = handle->next) {
         handle->object.Close();
+        explicit_bzero(handle->secret.bytes, sizeof handle->secret.bytes);
+    }
     g_handlesMutex.unlock();
 }
 
 [[maybe_unused]] const int g_forkHandlers =
     pthread_atfork([] { g_handlesMutex.lock(); }, [] { g_handlesMutex.unlock(); }, LeaveToParent);
+
+// A file that is left behind must not have the key to what is in it. So the key has a second half:
+// where the handles hold locks, far behind the data. The system forgets those with the last handle.
+// Other users can see them, but not the half in the file.
+bool TakeSecret(SYS_ShmHandle& handle, bool isNew) {
+    constexpr off_t kRange = off_t{1} << 60;
+    const int fd = handle.object.Get();
+    std::array<off_t, sizeof handle.secret.bytes / sizeof(off_t)> places{};
+    if (isNew && SYS_RAND(places.data(), sizeof places) != 0)
+        return false;
+    off_t start = 0;
+    for (off_t& place : places) {
+        struct flock others = Lock(F_WRLCK, start += kRange, kRange);
+        if (!isNew && (fcntl(fd, F_OFD_GETLK, &others) != 0 || others.l_type == F_UNLCK))
+            return false;
+        place = isNew ? start + (place & (kRange - 1)) : others.l_start;
+        struct flock own = Lock(F_RDLCK, place, 1);
+        if (fcntl(fd, F_OFD_SETLK, &own) != 0)
+            return false;
+    }
+    std::memcpy(handle.secret.bytes, places.data(), sizeof places);
+    return true;
+}
 
 // Every handle holds a shared lock on its object, which ends with its process. Who gets the object
 // for itself alone knows that nobody uses it. That state lasts for a moment only, unless its holder
@@ -246,19 +276,23 @@ bool TakeAlone(int fd) {
     return flock(fd, LOCK_EX | LOCK_NB) == 0;
 }
 
-Part Share(int fd) {
-    constexpr std::chrono::milliseconds patience(200);
-    const auto deadline = std::chrono::steady_clock::now() + patience;
-    while (flock(fd, LOCK_SH | LOCK_NB) != 0) {
-        if (std::chrono::steady_clock::now() > deadline)
-            return Part::Stuck;
-        std::this_thread::sleep_for(std::chrono::microseconds(100));
-    }
-    return Part::Shared;
+bool Share(int fd) {
+    return flock(fd, LOCK_SH | LOCK_NB) == 0;
 }
 
-Part TakePart(int fd) {
-    return TakeAlone(fd) ? Part::Alone : Share(fd);
+Part TakePart(SYS_ShmHandle& handle) {
+    constexpr std::chrono::milliseconds patience(200);
+    const int fd = handle.object.Get();
+    const auto deadline = std::chrono::steady_clock::now() + patience;
+    while (std::chrono::steady_clock::now() < deadline) {
+        if (TakeAlone(fd))
+            return Part::Alone;
+        if (Share(fd) && (handle.access == SYS_SHM_ALL_USERS || TakeSecret(handle, false)))
+            return Part::Shared;
+        flock(fd, LOCK_UN); // its last user is just leaving
+        std::this_thread::sleep_for(std::chrono::microseconds(100));
+    }
+    return Part::Stuck;
 }
 
 // Only for an object that nobody uses. One that another user has made may have to stay, empty.
@@ -279,13 +313,10 @@ bool Reserve(const SYS_ShmHandle& handle, std::size_t size) {
 }
 
 bool Initialise(SYS_ShmHandle& handle, std::size_t size) {
-    Header header{{}, -1, 1};
-    if (!Reserve(handle, size) || SYS_RAND(header.random.data(), sizeof header.random) != 0)
-        return false;
-    if (handle.access == SYS_SHM_PRIVATE)
-        handle.secret = VC::SharedSecret::Make(header.random);
-    header.secret = handle.secret.Number();
-    return pwrite(handle.object.Get(), &header, sizeof header, 0) == sizeof header;
+    Header header{{}, 1};
+    return Reserve(handle, size) && SYS_RAND(header.random, sizeof header.random) == 0 &&
+           (handle.access == SYS_SHM_ALL_USERS || TakeSecret(handle, true)) &&
+           pwrite(handle.object.Get(), &header, sizeof header, 0) == sizeof header;
 }
 
 struct Wish {
@@ -306,19 +337,10 @@ Attempt Make(SYS_ShmHandle& handle, const struct stat& status, const Wish& wish)
         Remove(handle);
         return wish.mayMake ? Attempt::Again : Attempt::Missing;
     }
-    if (Initialise(handle, wish.size) && Share(handle.object.Get()) == Part::Shared)
+    if (Initialise(handle, wish.size) && Share(handle.object.Get()))
         return Attempt::Done;
     Remove(handle);
     return Attempt::Missing;
-}
-
-// In a container with the same files but memory of its own the secret can't be had. What lies there
-// belongs to others then.
-bool JoinSecret(SYS_ShmHandle& handle) {
-    const Header& header = *handle.mapping.GetHeader();
-    if (header.secret != handle.secret.Number())
-        handle.secret = VC::SharedSecret::Join(header.secret, header.random);
-    return header.secret == handle.secret.Number();
 }
 
 // Somebody may have removed the object until the handle had its part in it.
@@ -342,9 +364,7 @@ Attempt Map(SYS_ShmHandle& handle, const Wish& wish) {
     if (!handle.object.HasObjectOf(unlocked))
         return Attempt::Again;
     handle.mapping = Mapping(unlocked.Get(), size);
-    if (!handle.mapping)
-        return Attempt::Missing;
-    return JoinSecret(handle) ? Attempt::Done : Attempt::Taken;
+    return handle.mapping ? Attempt::Done : Attempt::Missing;
 }
 
 Attempt Attach(SYS_ShmHandle& handle, const Wish& wish) {
@@ -352,7 +372,7 @@ Attempt Attach(SYS_ShmHandle& handle, const Wish& wish) {
     struct stat status {};
     if (fstat(fd, &status) != 0 || !IsTrusted(status, handle.access))
         return Attempt::Taken;
-    const Part part = TakePart(fd);
+    const Part part = TakePart(handle);
     if (fstat(fd, &status) != 0 || status.st_nlink == 0)
         return Attempt::Again;
     if (part == Part::Alone) {
@@ -458,14 +478,8 @@ bool IsInside(const SYS_ShmHandle* handle, int offset, int length) {
            static_cast<std::size_t>(offset) + static_cast<std::size_t>(length) <= handle->length;
 }
 
-// For locks on a part of the data.
-struct flock Part(int offset, int length) {
-    struct flock part {};
-    part.l_type = F_WRLCK;
-    part.l_whence = SEEK_SET;
-    part.l_start = static_cast<off_t>(kDataOffset) + offset;
-    part.l_len = length;
-    return part;
+struct flock Claim(int offset, int length) {
+    return Lock(F_WRLCK, static_cast<off_t>(kDataOffset) + offset, length);
 }
 
 // The permutation that srand and rand would give, without touching the host program's generator.
@@ -483,9 +497,8 @@ void FillPermutation(std::uint32_t seed, SecretBytes<32>& permutation) {
 }
 
 int Crypt(const SYS_ShmHandle* handle, void* buffer, int length, int encrypt) try {
-    const VC::SharedSecret::Bytes* const secret =
-        handle != nullptr ? handle->secret.Get() : nullptr;
-    if (secret == nullptr || buffer == nullptr || length < 0 || length % 16 != 0)
+    if (handle == nullptr || !handle->mapping || !handle->object.IsOwn() || buffer == nullptr ||
+        length < 0 || length % 16 != 0)
         return -1;
     const std::string input =
         std::string(reinterpret_cast<const char*>(g_pbDerivator), sizeof g_pbDerivator) +
@@ -498,10 +511,11 @@ int Crypt(const SYS_ShmHandle* handle, void* buffer, int length, int encrypt) tr
     SecretBytes<32> permutation;
     FillPermutation(seed, permutation);
 
-    const unsigned char* random = secret->data() + (digest.bytes[15] % 2 != 0 ? 0 : 32);
+    const unsigned char* random =
+        handle->mapping.GetHeader()->random + (digest.bytes[15] % 2 != 0 ? 0 : 32);
     SecretBytes<32> key;
     for (std::size_t i = 0; i < sizeof key.bytes; ++i)
-        key.bytes[i] = random[permutation.bytes[i]];
+        key.bytes[i] = random[permutation.bytes[i]] ^ handle->secret.bytes[i];
     SecretBytes<16> iv;
     for (std::size_t i = 0; i < sizeof iv.bytes; ++i)
         iv.bytes[i] = digest.bytes[i] ^ g_pbIV[i];
@@ -579,14 +593,14 @@ int SYS_shm_write(const SYS_ShmHandle* handle, int offset, const void* data, int
 int SYS_shm_claim(const SYS_ShmHandle* handle, int offset, int length) {
     if (!IsInside(handle, offset, length))
         return -1;
-    struct flock part = Part(offset, length);
+    struct flock part = Claim(offset, length);
     return fcntl(handle->object.Get(), F_OFD_SETLK, &part) == 0 ? 0 : -1;
 }
 
 int SYS_shm_is_claimed(const SYS_ShmHandle* handle, int offset, int length) {
     if (!IsInside(handle, offset, length))
         return 0;
-    struct flock part = Part(offset, length);
+    struct flock part = Claim(offset, length);
     return fcntl(handle->object.Get(), F_OFD_GETLK, &part) == 0 && part.l_type != F_UNLCK ? 1 : 0;
 }
 

@@ -1,6 +1,5 @@
 #include "Platform/shared_memory.h"
 
-#include "Platform/shared_secret.h"
 #include "TestSupport.h"
 
 #include <fcntl.h>
@@ -153,18 +152,16 @@ TEST_F(SharedMemoryTest, KilledUsersLeaveNothing) {
     EXPECT_EQ(std::memcmp(SYS_shm_open(anew.get()), "\0\0\0", 4), 0);
 }
 
-// What any program of the user can get out of the object's file.
-bool CanDecipher(const std::string& file) {
-    const std::string content = test::ReadFile(file);
-    VC::SharedSecret::Mark mark;
-    int number = 0;
-    std::memcpy(mark.data(), content.data(), sizeof mark);
-    std::memcpy(&number, content.data() + sizeof mark, sizeof number);
-    return VC::SharedSecret::Join(number, mark).Get() != nullptr;
-}
-
 TEST_F(SharedMemoryTest, SecretsEndWithTheirLastUser) {
     const std::string file = "/dev/shm" + m_privateName;
+    constexpr char kSecret[] = "0123456789abcdef";
+    // By any program of the user that has read the file.
+    const auto canBeDeciphered = [&](const std::string& content) {
+        const Handle memory(SYS_shm_create(Name(), 16));
+        auto* const data = static_cast<char*>(SYS_shm_open(memory.get()));
+        std::memcpy(data - 68, content.data(), content.size());
+        return SYS_shm_decrypt(memory.get(), data, 16) == 0 && std::memcmp(data, kSecret, 16) == 0;
+    };
     const auto leaveChild = [] {
         if (fork() == 0) {
             close(STDOUT_FILENO); // nobody waits for it
@@ -186,21 +183,24 @@ TEST_F(SharedMemoryTest, SecretsEndWithTheirLastUser) {
     for (const auto& end : ends) {
         SCOPED_TRACE(end.what);
         ChildProcess user([&](const ChildProcess::Parent& parent) {
-            parent.Report(SYS_shm_create(Name(), 16) != nullptr ? 'c' : 'n');
+            SYS_ShmHandle* const memory = SYS_shm_create(Name(), 16);
+            void* const data = std::memcpy(SYS_shm_open(memory), kSecret, 16);
+            parent.Report(SYS_shm_encrypt(memory, data, 16) == 0 ? 'c' : 'n');
             parent.Wait();
             end.end();
             return 0;
         });
         ASSERT_EQ(user.Next(), 'c');
-        EXPECT_TRUE(CanDecipher(file)) << "so other processes can't, either";
+        const std::string content = test::ReadFile(file);
+        EXPECT_TRUE(canBeDeciphered(content)) << "so other processes can't, either";
         user.Tell();
         user.Join();
-        ASSERT_EQ(std::filesystem::exists(file), end.leavesFile);
-        EXPECT_FALSE(end.leavesFile && CanDecipher(file));
+        EXPECT_EQ(std::filesystem::exists(file), end.leavesFile);
         EXPECT_TRUE(test::Becomes([&] {
             Handle(SYS_shm_create(Name(), 16)).reset();
             return !std::filesystem::exists(file);
         })) << "the next user removes what was left";
+        EXPECT_FALSE(canBeDeciphered(content));
     }
 }
 
