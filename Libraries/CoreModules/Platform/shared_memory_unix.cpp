@@ -16,8 +16,10 @@
 #include <atomic>
 #include <cerrno>
 #include <chrono>
+#include <cinttypes>
 #include <climits>
 #include <cstdint>
+#include <cstdio>
 #include <cstdlib>
 #include <cstring>
 #include <memory>
@@ -135,48 +137,31 @@ private:
     std::size_t m_size = 0;
 };
 
-std::string ToHex(const unsigned char* bytes, std::size_t count) {
-    static const char digits[] = "0123456789ABCDEF";
-    std::string text;
-    for (std::size_t i = 0; i < count; ++i) {
-        text += digits[bytes[i] >> 4];
-        text += digits[bytes[i] & 15];
-    }
-    return text;
-}
-
-constexpr std::size_t kNameBytes = 14;
-
 std::string SystemName(const char* name, SYS_ShmAccess access) {
     std::string text = name;
     if (access == SYS_SHM_PRIVATE)
         text += '\0' + std::to_string(geteuid());
     std::array<unsigned char, 20> digest{};
     SYS_SHA1(text.data(), text.size(), digest.data());
-    return "/" + ToHex(digest.data(), kNameBytes);
-}
-
-// Where a stranger has taken the name of a private object, the user's processes use another one,
-// which begins like the first. Its end is random, or the stranger would take that name, too.
-constexpr std::size_t kFixedLength = 1 + kNameBytes;
-
-std::string NewFurtherName(const std::string& systemName) {
-    std::array<unsigned char, kNameBytes / 2> random{};
-    SYS_RAND(random.data(), random.size());
-    return systemName.substr(0, kFixedLength) + ToHex(random.data(), random.size());
-}
-
-// In the same order for all processes.
-std::vector<std::string> FindFurtherNames(const std::string& systemName) {
-    const std::unique_ptr<DIR, int (*)(DIR*)> directory(opendir("/dev/shm"), closedir);
-    std::vector<std::string> names;
-    while (const dirent* file = directory ? readdir(directory.get()) : nullptr) {
-        const std::string name = std::string("/") + file->d_name;
-        if (name != systemName && name.compare(0, kFixedLength, systemName, 0, kFixedLength) == 0)
-            names.push_back(name);
+    static const char digits[] = "0123456789ABCDEF";
+    std::string systemName = "/";
+    for (std::size_t i = 0; i < 14; ++i) {
+        systemName += digits[digest[i] >> 4];
+        systemName += digits[digest[i] & 15];
     }
-    std::sort(names.begin(), names.end());
-    return names;
+    return systemName;
+}
+
+// Where a stranger has taken the name of a private object, the user's processes use another one. It
+// begins like the first and goes on with its time. Its end is random, or he would take that, too.
+std::string NewFurtherName(const std::string& systemName) {
+    std::uint64_t random = 0;
+    SYS_RAND(&random, sizeof random);
+    std::array<char, 33> ending{};
+    std::snprintf(ending.data(), ending.size(), "%016" PRIX64 "%016" PRIX64,
+                  std::uint64_t(std::chrono::steady_clock::now().time_since_epoch().count()),
+                  random);
+    return systemName + ending.data();
 }
 
 mode_t ModeOf(SYS_ShmAccess access) {
@@ -204,6 +189,22 @@ bool IsTrusted(const struct stat& status, SYS_ShmAccess access) {
         return false;
     return access == SYS_SHM_ALL_USERS ||
            (status.st_uid == geteuid() && (status.st_mode & 07777) == ModeOf(access));
+}
+
+// Of the user's own objects, the oldest first.
+std::vector<std::string> FindFurtherNames(const std::string& systemName) {
+    const std::unique_ptr<DIR, int (*)(DIR*)> directory(opendir("/dev/shm"), closedir);
+    std::vector<std::string> names;
+    while (const dirent* file = directory ? readdir(directory.get()) : nullptr) {
+        const std::string name = std::string("/") + file->d_name;
+        struct stat status {};
+        if (name != systemName && name.compare(0, systemName.size(), systemName) == 0 &&
+            fstatat(dirfd(directory.get()), file->d_name, &status, AT_SYMLINK_NOFOLLOW) == 0 &&
+            IsTrusted(status, SYS_SHM_PRIVATE))
+            names.push_back(name);
+    }
+    std::sort(names.begin(), names.end());
+    return names;
 }
 
 } // namespace
@@ -418,18 +419,47 @@ Attempt Attach(SYS_ShmHandle& handle, const std::string& systemName, const Wish&
     return Attempt::Missing;
 }
 
-// First comes what the user's processes share already, under whichever name.
-Attempt AttachPrivate(SYS_ShmHandle& handle, const std::string& systemName, std::size_t size) {
-    if (Attach(handle, systemName, {size, false}) == Attempt::Done)
-        return Attempt::Done;
+// False when others use it, too.
+bool RemoveIfLast(const SYS_ShmHandle& handle) {
+    struct stat status {};
+    const Descriptor& object = handle.object;
+    if (!object.IsOwn() || !object.GetStatus(status) || !TakeAlone(object.Get()) ||
+        !object.GetStatus(status) || status.st_nlink == 0)
+        return false;
+    Remove(handle);
+    return true;
+}
+
+// What the user's processes share already, under whichever name.
+Attempt Join(SYS_ShmHandle& handle, const std::string& systemName, std::size_t size) {
+    Attempt result = Attach(handle, systemName, {size, false});
     for (const std::string& name : FindFurtherNames(systemName)) {
-        if (Attach(handle, name, {size, false}) == Attempt::Done)
-            return Attempt::Done;
+        if (result != Attempt::Done)
+            result = Attach(handle, name, {size, false});
     }
-    if (size == 0)
-        return Attempt::Missing;
-    const Attempt made = Attach(handle, systemName, {size, true});
-    return made == Attempt::Taken ? Attach(handle, NewFurtherName(systemName), {size, true}) : made;
+    return result;
+}
+
+Attempt AttachPrivate(SYS_ShmHandle& handle, const std::string& systemName, std::size_t size) {
+    for (int attempt = 0; attempt < 10; ++attempt) {
+        if (Attach(handle, systemName, {size, false}) == Attempt::Done)
+            return Attempt::Done;
+        SYS_ShmHandle own;
+        if (FindFurtherNames(systemName).empty()) {
+            const Attempt made =
+                size != 0 ? Attach(handle, systemName, {size, true}) : Attempt::Missing;
+            if (made != Attempt::Taken)
+                return made;
+            Attach(own, NewFurtherName(systemName), {size, true});
+        }
+        // Others may be just as far. In a moment all see the same objects.
+        std::this_thread::sleep_for(std::chrono::milliseconds(2));
+        const Attempt joined = Join(handle, systemName, size);
+        RemoveIfLast(own);
+        if (joined == Attempt::Done)
+            return joined;
+    }
+    return Attempt::Missing;
 }
 
 // With a size the object is made when there is none.
@@ -445,17 +475,6 @@ SYS_ShmHandle* AttachByName(const char* name, SYS_ShmAccess access, std::size_t 
     return result == Attempt::Done ? handle.release() : nullptr;
 } catch (const std::exception&) {
     return nullptr;
-}
-
-// False when others use it, too.
-bool RemoveIfLast(const SYS_ShmHandle& handle) {
-    struct stat status {};
-    const Descriptor& object = handle.object;
-    if (!object.IsOwn() || !object.GetStatus(status) || !TakeAlone(object.Get()) ||
-        !object.GetStatus(status) || status.st_nlink == 0)
-        return false;
-    Remove(handle);
-    return true;
 }
 
 // For programs that end without giving their handles back. Their threads may run on for a moment,

@@ -423,11 +423,18 @@ TEST_F(SharedMemoryTest, AStrangerCantKeepAPrivateObjectFromAUser) {
         std::filesystem::remove(path);
         ChildProcess third(attach, kNobody);
         EXPECT_EQ(third.Next(), 3) << "the name is free, but others go on under another one";
-        for (ChildProcess* const user : {&first, &second, &third}) {
+        for (ChildProcess* const user : {&first, &second}) {
             user->Tell();
             EXPECT_EQ(user->Join(), 0);
         }
+        third.Kill();
     }
+    ChildProcess last(attach, kNobody);
+    EXPECT_EQ(last.Next(), 1);
+    last.Tell();
+    EXPECT_EQ(last.Join(), 0);
+    for (const auto& file : std::filesystem::directory_iterator("/dev/shm"))
+        EXPECT_NE(file.path().string().substr(0, path.size()), path) << "left by a killed user";
 }
 
 TEST_F(SharedMemoryTest, LastOneToLeaveMayNotOwnTheObject) {
