@@ -22,6 +22,7 @@
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <ctime>
 #include <memory>
 #include <mutex>
 #include <string>
@@ -389,8 +390,10 @@ Attempt Attach(SYS_ShmHandle& handle, const Wish& wish) {
 }
 
 // Another user who is just making an object for all opens it to them in a second step.
-bool IsInTheMaking(int error, const SYS_ShmHandle& handle, const Wish& wish, int attempt) {
-    return error == EACCES && handle.access == SYS_SHM_ALL_USERS && wish.mayMake && attempt < 100;
+bool IsInTheMaking(const std::string& systemName) {
+    struct stat status {};
+    return stat(("/dev/shm" + systemName).c_str(), &status) != 0 ||
+           std::time(nullptr) <= status.st_ctime + 1;
 }
 
 // All other errors tell that something stands there which no process of the user can open: a file,
@@ -410,7 +413,8 @@ Attempt Attach(SYS_ShmHandle& handle, const std::string& systemName, const Wish&
             const Attempt result = Attach(handle, wish);
             if (result != Attempt::Again)
                 return result;
-        } else if (IsInTheMaking(error, handle, wish, attempt)) {
+        } else if (error == EACCES && handle.access == SYS_SHM_ALL_USERS && wish.mayMake &&
+                   attempt < 100 && IsInTheMaking(systemName)) {
             std::this_thread::sleep_for(std::chrono::microseconds(100));
         } else if (error != EEXIST) {
             return IsRefusal(error) ? Attempt::Missing : Attempt::Taken;
