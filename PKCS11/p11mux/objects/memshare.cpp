@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <array>
+#include <chrono>
 #include <cstddef>
 #include <cstdint>
 #include <utility>
@@ -50,6 +51,16 @@ std::string Field(const std::string& text, std::size_t length) {
 
 bool IsIndex(int index) {
     return index >= 0 && index < kEntryCount;
+}
+
+// -1 when there is none. No lock is needed, which a process that is stopped would keep from all
+// others.
+int ClaimFreeBlock(const SYS_ShmHandle* table) {
+    for (int block = 0; block < kTableLength; block += kBlockLength) {
+        if (SYS_shm_claim(table, block, kBlockLength) == 0)
+            return block;
+    }
+    return -1;
 }
 
 } // namespace
@@ -96,19 +107,34 @@ CK_RV CSharedMemory::FreeTable() {
 }
 
 bool CSharedMemory::RenewTable() {
-    const bool hasReturned = m_isPrivate && SYS_shm_exist(m_name.c_str(), SYS_SHM_ALL_USERS) != 0;
-    if (!hasReturned && SYS_shm_is_current(m_segment) != 0 && OwnsBlock())
+    if (!IsForAllAgain() && SYS_shm_is_current(m_segment) != 0 && OwnsBlock())
         return false;
     Detach();
     LOGGED(Attach());
     return true;
 }
 
+// Looks now and then: who keeps the table can make that slow.
+bool CSharedMemory::IsForAllAgain() {
+    const auto now = std::chrono::steady_clock::now();
+    if (!m_isPrivate || now < m_nextLook)
+        return false;
+    m_nextLook = now + std::chrono::seconds(1);
+    SYS_ShmHandle* const table = SYS_shm_get(m_name.c_str(), SYS_SHM_ALL_USERS);
+    const bool hasRoom = ClaimFreeBlock(table) != -1;
+    SYS_shm_delete(table);
+    return hasRoom;
+}
+
+// Any user can keep the table from the others, or take all places in it.
 CK_RV CSharedMemory::Attach() {
-    m_segment = SYS_shm_create(m_name.c_str(), kTableLength, SYS_SHM_ALL_USERS);
-    m_isPrivate = m_segment == nullptr;
-    if (m_isPrivate) // a stranger holds the name
-        m_segment = SYS_shm_create(m_name.c_str(), kTableLength);
+    return Join(false) == CKR_OK ? CKR_OK : Join(true);
+}
+
+CK_RV CSharedMemory::Join(bool isPrivate) {
+    m_isPrivate = isPrivate;
+    m_segment = SYS_shm_create(m_name.c_str(), kTableLength,
+                               isPrivate ? SYS_SHM_PRIVATE : SYS_SHM_ALL_USERS);
     if (m_segment == nullptr)
         return Fail(kTableNotCreated);
     m_process = getpid();
@@ -128,16 +154,13 @@ CK_RV CSharedMemory::Detach() {
                                                                   : Fail(kTableNotReleased);
 }
 
-// No lock is needed, which a process that is stopped would keep from all others.
 bool CSharedMemory::ClaimBlock() {
     static_assert(sizeof(Block) == kBlockLength && offsetof(Block, entries) == EntryOffset(0, 0) &&
                   sizeof(Entry) == EntryOffset(0, 1) - EntryOffset(0, 0) &&
                   offsetof(Entry, state) == StateOffset(0, 0) - EntryOffset(0, 0));
 
-    int block = 0;
-    while (block < kTableLength && SYS_shm_claim(m_segment, block, kBlockLength) != 0)
-        block += kBlockLength;
-    if (block == kTableLength)
+    const int block = ClaimFreeBlock(m_segment);
+    if (block == -1)
         return false;
     Block own{{m_loggedState, m_readOnlySessions, {}, m_process}, {}};
     for (Entry& entry : own.entries)

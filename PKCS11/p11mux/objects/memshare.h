@@ -6,6 +6,7 @@
 
 #include <sys/types.h>
 
+#include <chrono>
 #include <string>
 
 struct SYS_ShmHandle;
@@ -43,8 +44,9 @@ struct SHARED_MEMORY_DESCRIPTOR {
 // are in the operations on object indexes at a time.
 //
 // All users of the machine can write the table and shorten it, and the system removes it when the
-// user who made it logs out. Operations then fail as without a table, until RenewTable. While one of
-// them keeps it from the others, each user's processes have one of their own.
+// user who made it logs out. Operations then fail as without a table, until RenewTable. While one
+// of them keeps it from the others, or there are 128 processes in it, those that come have one with
+// the same user's alone.
 //
 // After a fork the child isn't attached until it calls InitializeTable itself.
 class CSharedMemory {
@@ -103,6 +105,8 @@ private:
     struct Block;
 
     CK_RV Attach();
+    CK_RV Join(bool isPrivate);
+    bool IsForAllAgain();
     CK_RV Detach();
     bool ClaimBlock();
     bool OwnsBlock() const;
@@ -121,7 +125,8 @@ private:
     SYS_ShmHandle* m_segment = nullptr;
     int m_ownBlock = -1; // where it starts
     bool m_isPrivate = false;
-    pid_t m_process = 0; // that attached
+    std::chrono::steady_clock::time_point m_nextLook; // whether it still has to be
+    pid_t m_process = 0;                              // that attached
     unsigned char m_loggedState = kNobodyLoggedIn;
     unsigned char m_readOnlySessions = 0;
     CK_ULONG m_lastInternalCode = 0;

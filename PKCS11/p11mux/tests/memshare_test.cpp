@@ -185,13 +185,15 @@ TEST_F(SharedTableTest, KilledProcessesLeaveTheirPlaces) {
     }
     CSharedMemory next(m_descriptor);
     const test::Bytes before = RawBytes(0, kBlockCount * kBlockLength);
-    EXPECT_EQ(next.InitializeTable(), CKR_FUNCTION_FAILED);
-    EXPECT_EQ(next.GetLastInternalCode(), kTableFull);
-    EXPECT_EQ(next.FreeTable(), CKR_OK);
+    EXPECT_EQ(next.InitializeTable(), CKR_OK) << "anybody can take all places";
+    const auto another = Attach();
+    EXPECT_EQ(next.FindFreeObjectIndex(7), 0);
+    EXPECT_EQ(another->GetObjectIndex(7), 0) << "a user's processes still share";
     EXPECT_TRUE(RawBytes(0, kBlockCount * kBlockLength) == before);
+    EXPECT_FALSE(next.RenewTable());
 
     clients[7]->Kill();
-    EXPECT_EQ(next.InitializeTable(), CKR_OK);
+    EXPECT_TRUE(test::Becomes([&] { return next.RenewTable(); }));
     EXPECT_EQ(RawBytes(7 * kBlockLength, 8), Header(kNobodyLoggedIn, 0, getpid()));
     EXPECT_EQ(next.GetObjectIndex(5), -1);
 
