@@ -71,8 +71,9 @@ int SYS_is_shm_valid(const SYS_ShmHandle* handle);
 int SYS_shm_delete(SYS_ShmHandle* handle);
 
 // Enciphers or deciphers the buffer in place with a key that belongs to the object: every process
-// attached to it has the same, and nobody can have it once the last of them has ended. The length is
-// a multiple of 16. 0, or another value on failure, also for an object of all users.
+// attached to it has the same, and nobody can have it once the last of them has ended. The length
+// is a multiple of 16. 0, or another value on failure, also for an object of all users and in a
+// forked child.
 int SYS_shm_encrypt(const SYS_ShmHandle* handle, void* buffer, int length);
 int SYS_shm_decrypt(const SYS_ShmHandle* handle, void* buffer, int length);
 }

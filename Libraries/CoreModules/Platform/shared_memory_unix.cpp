@@ -286,14 +286,14 @@ Part TakePart(SYS_ShmHandle& handle) {
     constexpr std::chrono::milliseconds patience(200);
     const int fd = handle.object.Get();
     const auto deadline = std::chrono::steady_clock::now() + patience;
-    while (std::chrono::steady_clock::now() < deadline) {
+    do {
         if (TakeAlone(fd))
             return Part::Alone;
         if (Share(fd) && (handle.access == SYS_SHM_ALL_USERS || TakeSecret(handle, false)))
             return Part::Shared;
-        flock(fd, LOCK_UN); // its last user is just leaving
+        flock(fd, LOCK_UN); // the last one who had the secret is just leaving
         std::this_thread::sleep_for(std::chrono::microseconds(100));
-    }
+    } while (std::chrono::steady_clock::now() < deadline);
     return Part::Stuck;
 }
 
@@ -436,12 +436,13 @@ bool RemoveIfLast(const SYS_ShmHandle& handle) {
 
 // What the user's processes share already, under whichever name.
 Attempt Join(SYS_ShmHandle& handle, const std::string& systemName, std::size_t size) {
-    Attempt result = Attach(handle, systemName, {size, false});
+    if (Attach(handle, systemName, {size, false}) == Attempt::Done)
+        return Attempt::Done;
     for (const std::string& name : FindFurtherNames(systemName)) {
-        if (result != Attempt::Done)
-            result = Attach(handle, name, {size, false});
+        if (Attach(handle, name, {size, false}) == Attempt::Done)
+            return Attempt::Done;
     }
-    return result;
+    return Attempt::Missing;
 }
 
 Attempt AttachPrivate(SYS_ShmHandle& handle, const std::string& systemName, std::size_t size) {
@@ -456,12 +457,12 @@ Attempt AttachPrivate(SYS_ShmHandle& handle, const std::string& systemName, std:
                 return made;
             Attach(own, NewFurtherName(systemName), {size, true});
         }
-        // Others may be just as far. In a moment all see the same objects.
+        // Others may be just as far. In a moment all see the same objects, and join the oldest.
         std::this_thread::sleep_for(std::chrono::milliseconds(2));
         const Attempt joined = Join(handle, systemName, size);
         RemoveIfLast(own);
         if (joined == Attempt::Done)
-            return joined;
+            return Attempt::Done;
     }
     return Attempt::Missing;
 }
