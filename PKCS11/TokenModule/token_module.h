@@ -39,8 +39,8 @@ extern "C" {
 CK_RV TOK_Initialize(CK_VERSION* version);
 CK_RV TOK_Finalize(void* reserved); // null
 
-// CKR_HOST_MEMORY, also from TOK_GetSlotInfo, when the system has no room for looking at a card that
-// may be there. Programs are told so, and not that there is none.
+// CKR_HOST_MEMORY, also from TOK_GetSlotInfo, when the system has no room for looking at a card
+// that may be there. Programs are told so, and not that there is none.
 CK_RV TOK_GetSlotList(CK_BBOOL tokenPresent, CK_SLOT_ID* slots, CK_ULONG* count);
 
 // Also writes the name of the card application that the slot stands for, zero-terminated and at
