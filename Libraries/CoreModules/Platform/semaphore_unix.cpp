@@ -32,6 +32,7 @@ namespace {
 constexpr int kDefaultMaxAttempt = 5;
 constexpr int kDefaultTimeOut = 30;
 constexpr std::chrono::milliseconds kMoment(10);
+constexpr std::chrono::seconds kCreation(1); // far longer than it takes
 
 std::atomic<int> iSem_Max_Attempt{kDefaultMaxAttempt};
 std::atomic<int> iTimeOutValue{kDefaultTimeOut};
@@ -68,7 +69,9 @@ struct Name {
 
 // What the process remembers until the library is unloaded.
 struct ProcessLocks {
-    std::mutex mutex; // held for a moment only, also while the process forks
+    // Held for a moment only, and while the process forks: a signal handler may end the program in
+    // the midst of that, and its exit handlers need the mutex too.
+    std::recursive_mutex mutex;
     Hold* handedOver = nullptr;
     std::map<int, Name>* names = nullptr; // of the identifiers that callers were given
 };
@@ -76,7 +79,7 @@ ProcessLocks g_process;
 
 [[maybe_unused]] const int g_forkHandlers =
     pthread_atfork([] { g_process.mutex.lock(); }, [] { g_process.mutex.unlock(); },
-                   [] { g_process.mutex.unlock(); });
+                   [] { new (&g_process.mutex) std::recursive_mutex; }); // its owner isn't here
 
 // Plain pointers, which threads that run on while the program ends can still use.
 const struct FreeAtUnload {
@@ -144,11 +147,15 @@ union SemctlArgument {
     seminfo* limits;
 };
 
-// What a new set has besides is 0, as if somebody had the lock.
-void Free(int semaphore) {
-    SemctlArgument argument{};
-    argument.value = 1;
-    semctl(semaphore, kLock, SETVAL, argument);
+sembuf Step(Member member, int change, int flags = 0) {
+    return {member, static_cast<short>(change), static_cast<short>(flags)};
+}
+
+// A new set is all 0, as if somebody had the lock. Who has waited too long for its creator may have
+// taken it by now.
+void FreeNew(int semaphore) {
+    std::array<sembuf, 2> free{Step(kHoldNumber, 0, IPC_NOWAIT), Step(kLock, 1)};
+    semop(semaphore, free.data(), free.size());
 }
 
 int Control(int semaphore, int command, semid_ds& status) {
@@ -241,7 +248,7 @@ int PrivateLock::Open() const {
 int PrivateLock::Publish(int made) const {
     const int other = Find(made);
     if (other == -1) {
-        Free(made);
+        FreeNew(made);
         return made;
     }
     semctl(made, 0, IPC_RMID);
@@ -259,7 +266,7 @@ int OpenForAll(key_t key) {
             return semaphore;
         semaphore = semget(key, kMemberCount, IPC_CREAT | IPC_EXCL | 0666);
         if (semaphore != -1)
-            Free(semaphore);
+            FreeNew(semaphore);
         if (semaphore != -1 || errno != EEXIST)
             return semaphore;
     }
@@ -284,10 +291,6 @@ std::optional<Name> FindName(int semaphore) {
         return std::nullopt;
     const auto found = g_process.names->find(semaphore);
     return found != g_process.names->end() ? std::optional(found->second) : std::nullopt;
-}
-
-sembuf Step(Member member, int change, int flags = 0) {
-    return {member, static_cast<short>(change), static_cast<short>(flags)};
 }
 
 using Clock = std::chrono::steady_clock;
@@ -320,6 +323,14 @@ int HoldNumber(int semaphore) {
     return semctl(semaphore, kHoldNumber, GETVAL);
 }
 
+// 0, which no hold has, when another process has got the lock since: this one may be stopped for
+// long before it notices that the lock was given to it.
+short OwnHoldNumber(int semaphore) {
+    const int number = HoldNumber(semaphore);
+    const bool isOwn = semctl(semaphore, kHoldNumber, GETPID) == getpid();
+    return static_cast<short>(isOwn ? number : 0);
+}
+
 // Takes the lock away from the holder that had it all the time since the number was read; a lock
 // that has changed hands meanwhile is in use and stays as it is.
 void ForceRelease(int semaphore, int holdNumber) {
@@ -330,7 +341,9 @@ void ForceRelease(int semaphore, int holdNumber) {
         return;
     // Setting the value is the one way to void the old holder's undo record, which would otherwise
     // free the lock under a later holder when the old one ends.
-    Free(semaphore);
+    SemctlArgument argument{};
+    argument.value = 1;
+    semctl(semaphore, kLock, SETVAL, argument);
     sembuf end = Step(kTakeover, -1, SEM_UNDO);
     semop(semaphore, &end, 1);
 }
@@ -375,13 +388,15 @@ int Wait(int semaphore, const Name& name) {
         if (holdNumber == -1)
             return errno;
         const bool isOthers = name.access == SYS_SEM_ALL_USERS && !IsHeldByUser(semaphore);
-        const std::chrono::nanoseconds limit =
-            isOthers ? PatienceWithOthers(name.folded) : std::chrono::seconds(iTimeOutValue);
+        const bool isNew = holdNumber == 0; // and stays taken if its creator has died
+        const std::chrono::nanoseconds limit = isOthers ? PatienceWithOthers(name.folded)
+                                               : isNew  ? kCreation
+                                                        : std::chrono::seconds(iTimeOutValue);
         const auto start = Clock::now();
         error = WaitForLock(semaphore, limit);
         if (isOthers)
             g_waitedForOthers += (Clock::now() - start).count();
-        if (error != EAGAIN || limit == kMoment || forced > iSem_Max_Attempt)
+        if (error != EAGAIN || limit == kMoment || (forced > iSem_Max_Attempt && !isNew))
             break;
         ForceRelease(semaphore, holdNumber);
     }
@@ -435,7 +450,7 @@ int SYS_SemaphoreLock(int semaphore) {
         return -1;
     if (WaitForLock(semaphore, {}) != 0 && Wait(*hold) != 0)
         return -1;
-    hold->number = static_cast<short>(HoldNumber(hold->opened));
+    hold->number = OwnHoldNumber(hold->opened);
     hold->next = t_holds;
     t_holds = hold.release();
     return 0;

@@ -3,6 +3,8 @@
 #include "TestSupport.h"
 
 #include <gtest/gtest.h>
+#include <pthread.h>
+#include <sched.h>
 #include <signal.h>
 #include <sys/mman.h>
 #include <sys/sem.h>
@@ -152,6 +154,44 @@ TEST_F(SemaphoreTest, LateHolderLeavesTheNewOneAlone) {
     EXPECT_EQ(late, 0);
     EXPECT_EQ(Value(), 0);
     EXPECT_EQ(SYS_SemaphoreUnLock(m_semaphore), 0);
+}
+
+// Both processes share a processor that the waiter gets only when nobody else wants it: the system
+// gives it the lock, and it is stopped before it can notice.
+TEST_F(SemaphoreTest, WhoIsStoppedWhileHeGetsItLeavesTheNewHolderAlone) {
+    cpu_set_t all;
+    cpu_set_t one;
+    const sched_param none{};
+    ASSERT_EQ(sched_getaffinity(0, sizeof all, &all), 0);
+    CPU_ZERO(&one);
+    CPU_SET(sched_getcpu(), &one);
+    ASSERT_EQ(sched_setaffinity(0, sizeof one, &one), 0);
+    ASSERT_EQ(SYS_SemaphoreLock(m_semaphore), 0);
+    ChildProcess stopped([&](const ChildProcess::Parent& parent) {
+        sched_setscheduler(0, SCHED_IDLE, &none);
+        parent.Report('w');
+        const int taken = SYS_SemaphoreLock(m_semaphore);
+        const int released = SYS_SemaphoreUnLock(m_semaphore);
+        parent.Report('u');
+        parent.Wait();
+        return taken + released;
+    });
+    EXPECT_EQ(stopped.Next(), 'w');
+    std::this_thread::sleep_for(milliseconds(100));
+    SYS_SemaphoreUnLock(m_semaphore);
+    kill(stopped.Pid(), SIGSTOP);
+    sched_setaffinity(0, sizeof all, &all);
+
+    ASSERT_EQ(SYS_SemaphoreLock(m_semaphore), 0);
+    sched_setaffinity(stopped.Pid(), sizeof all, &all);
+    sched_setscheduler(stopped.Pid(), SCHED_OTHER, &none);
+    kill(stopped.Pid(), SIGCONT);
+    EXPECT_EQ(stopped.Next(), 'u');
+    EXPECT_EQ(Value(), 0);
+    EXPECT_EQ(SYS_SemaphoreUnLock(m_semaphore), 0);
+    stopped.Tell();
+    EXPECT_EQ(stopped.Join(), 0);
+    EXPECT_EQ(Value(), 1);
 }
 
 TEST_F(SemaphoreTest, WaitersThatTimeOutTogetherGetInOneByOne) {
@@ -306,6 +346,41 @@ TEST_F(SemaphoreTest, ProcessesThatCreateItTogetherShareOne) {
         m_semaphore = SYS_SemaphoreInit(m_name.c_str());
         ASSERT_EQ(shared.collisions, 0);
     }
+}
+
+TEST_F(SemaphoreTest, CreatorThatDiedHoldsNobodyUpForLong) {
+    const key_t key = KeyOf(m_semaphore);
+    semctl(m_semaphore, 0, IPC_RMID);
+    semget(key, 3, IPC_CREAT | 0600); // as far as he came
+    m_semaphore = Init("SemMaxAttempt : -1");
+    const auto start = Clock::now();
+    EXPECT_EQ(SYS_SemaphoreLock(m_semaphore), 0);
+    EXPECT_LT(Clock::now() - start, milliseconds(1900));
+    EXPECT_EQ(SYS_SemaphoreUnLock(m_semaphore), 0);
+}
+
+bool g_exitsInFork = false;
+
+// As a signal handler may. Registered first, it runs when the library is ready for the fork.
+[[gnu::constructor(101)]] void ExitInFork() {
+    pthread_atfork(
+        [] {
+            if (!g_exitsInFork)
+                return;
+            SYS_SemaphoreUnLock(-1); // exit handlers use locks
+            exit(0);
+        },
+        nullptr, nullptr);
+}
+
+TEST_F(SemaphoreTest, ProgramCanExitWhileItForks) {
+    ChildProcess program([](const ChildProcess::Parent&) {
+        alarm(5);
+        g_exitsInFork = true;
+        fork();
+        return 1;
+    });
+    EXPECT_EQ(program.Join(), 0);
 }
 
 // With other users, where the test may become them.
