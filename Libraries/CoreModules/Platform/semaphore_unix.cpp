@@ -198,10 +198,13 @@ PrivateLock::PrivateLock(key_t name) {
 }
 
 // Who has created a set can always use it, and give it to another user.
+bool IsPrivate(const semid_ds& set) {
+    return set.sem_perm.cuid == set.sem_perm.uid && (set.sem_perm.mode & 0777) == 0600;
+}
+
 bool PrivateLock::Is(const semid_ds& set) const {
     const std::uint32_t number = static_cast<std::uint32_t>(set.sem_perm.__key) - m_firstKey;
-    return set.sem_perm.cuid == m_user && set.sem_perm.uid == m_user &&
-           (set.sem_perm.mode & 0777) == 0600 && number < kKeyCount &&
+    return IsPrivate(set) && set.sem_perm.uid == m_user && number < kKeyCount &&
            set.sem_nsems == static_cast<unsigned long>(MemberCount(number));
 }
 
@@ -407,9 +410,14 @@ int Wait(int semaphore, const Name& name) {
 int Wait(Hold& hold, const Name& name) {
     // When a user logs out, the system may remove what that user's processes created. And a process
     // may become another user, who has a private lock of his own.
+    const bool isPrivate = name.access == SYS_SEM_PRIVATE;
     const auto isToBeOpened = [&](int error) {
-        return IsRemoved(error) || (error == EACCES && name.access == SYS_SEM_PRIVATE);
+        return IsRemoved(error) || (error == EACCES && isPrivate);
     };
+    // The identifier of a removed set may name a stranger's one day.
+    semid_ds set{};
+    if (isPrivate && Control(hold.opened, IPC_STAT, set) != -1 && !IsPrivate(set))
+        hold.opened = Open(name);
     int error = Wait(hold.opened, name);
     for (int attempt = 0; attempt < 10 && isToBeOpened(error); ++attempt)
         error = Wait(hold.opened = Open(name), name);
@@ -446,9 +454,7 @@ int SYS_SemaphoreInit(const char* name, SYS_SemaphoreAccess access) try {
 
 int SYS_SemaphoreLock(int semaphore) {
     std::unique_ptr<Hold> hold(new (std::nothrow) Hold{semaphore, semaphore, 0, getpid(), nullptr});
-    if (hold == nullptr)
-        return -1;
-    if (WaitForLock(semaphore, {}) != 0 && Wait(*hold) != 0)
+    if (hold == nullptr || Wait(*hold) != 0)
         return -1;
     hold->number = OwnHoldNumber(hold->opened);
     hold->next = t_holds;

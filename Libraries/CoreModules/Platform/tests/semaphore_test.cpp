@@ -14,6 +14,7 @@
 
 #include <atomic>
 #include <chrono>
+#include <fstream>
 #include <functional>
 #include <memory>
 #include <thread>
@@ -435,6 +436,21 @@ TEST_F(SemaphoreOfUsersTest, PrivateLocksAreOutOfReach) {
     EXPECT_EQ(Use(SYS_SEM_PRIVATE), lock);
     Run(kStranger, [=] { return semctl(lock, 0, GETVAL) == -1; });
     EXPECT_NE(SYS_SemaphoreInit(m_name.c_str()), lock);
+}
+
+// The system gives out an identifier again after some million others.
+TEST_F(SemaphoreOfUsersTest, IdentifierOfARemovedLockMayNameAStrangersSet) {
+    semctl(m_semaphore, 0, IPC_RMID);
+    if (!(std::ofstream("/proc/sys/kernel/sem_next_id") << m_semaphore << std::flush))
+        GTEST_SKIP() << "needs a system that lets root choose identifiers";
+    Run(kStranger, [this] {
+        return semget(IPC_PRIVATE, 3, 0666) == m_semaphore &&
+               semctl(m_semaphore, 0, SETVAL, 1) == 0;
+    });
+    EXPECT_EQ(SYS_SemaphoreLock(m_semaphore), 0);
+    EXPECT_EQ(Value(), 1) << "the stranger can free it";
+    EXPECT_EQ(SYS_SemaphoreUnLock(m_semaphore), 0);
+    semctl(SYS_SemaphoreInit(m_name.c_str()), 0, IPC_RMID);
 }
 
 TEST_F(SemaphoreOfUsersTest, LocksOfAllCostTimeOnce) {
