@@ -392,9 +392,10 @@ int Wait(int semaphore, const Name& name) {
             return errno;
         const bool isOthers = name.access == SYS_SEM_ALL_USERS && !IsHeldByUser(semaphore);
         const bool isNew = holdNumber == 0; // and stays taken if its creator has died
-        const std::chrono::nanoseconds limit = isOthers ? PatienceWithOthers(name.folded)
-                                               : isNew  ? kCreation
-                                                        : std::chrono::seconds(iTimeOutValue);
+        std::chrono::nanoseconds limit =
+            isOthers ? PatienceWithOthers(name.folded) : std::chrono::seconds(iTimeOutValue);
+        if (isNew)
+            limit = std::min<std::chrono::nanoseconds>(limit, kCreation);
         const auto start = Clock::now();
         error = WaitForLock(semaphore, limit);
         if (isOthers)

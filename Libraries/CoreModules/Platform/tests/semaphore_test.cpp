@@ -350,14 +350,19 @@ TEST_F(SemaphoreTest, ProcessesThatCreateItTogetherShareOne) {
 }
 
 TEST_F(SemaphoreTest, CreatorThatDiedHoldsNobodyUpForLong) {
-    const key_t key = KeyOf(m_semaphore);
-    semctl(m_semaphore, 0, IPC_RMID);
-    semget(key, 3, IPC_CREAT | 0600); // as far as he came
-    m_semaphore = Init("SemMaxAttempt : -1");
-    const auto start = Clock::now();
-    EXPECT_EQ(SYS_SemaphoreLock(m_semaphore), 0);
-    EXPECT_LT(Clock::now() - start, milliseconds(1900));
-    EXPECT_EQ(SYS_SemaphoreUnLock(m_semaphore), 0);
+    Init("SemMaxAttempt : -1");
+    for (const auto access : {SYS_SEM_PRIVATE, SYS_SEM_ALL_USERS}) {
+        const int complete = SYS_SemaphoreInit(m_name.c_str(), access);
+        const key_t key = KeyOf(complete);
+        semctl(complete, 0, IPC_RMID);
+        semget(key, 3, IPC_CREAT | (access == SYS_SEM_PRIVATE ? 0600 : 0666)); // as far as he came
+        const int semaphore = SYS_SemaphoreInit(m_name.c_str(), access);
+        const auto start = Clock::now();
+        EXPECT_EQ(SYS_SemaphoreLock(semaphore), 0);
+        EXPECT_LT(Clock::now() - start, milliseconds(1900));
+        EXPECT_EQ(SYS_SemaphoreUnLock(semaphore), 0);
+        semctl(semaphore, 0, IPC_RMID);
+    }
 }
 
 bool g_exitsInFork = false;
