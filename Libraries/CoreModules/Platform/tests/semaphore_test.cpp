@@ -178,7 +178,7 @@ TEST_F(SemaphoreTest, WhoIsStoppedWhileHeGetsItLeavesTheNewHolderAlone) {
         return taken + released;
     });
     EXPECT_EQ(stopped.Next(), 'w');
-    std::this_thread::sleep_for(milliseconds(100));
+    EXPECT_TRUE(test::Becomes([this] { return semctl(m_semaphore, 0, GETNCNT) == 1; }));
     SYS_SemaphoreUnLock(m_semaphore);
     kill(stopped.Pid(), SIGSTOP);
     sched_setaffinity(0, sizeof all, &all);
