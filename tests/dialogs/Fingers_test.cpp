@@ -132,7 +132,7 @@ TEST_F(FingerDialogs, AskForThePinWhenTheFingerIsBlocked) {
 }
 
 TEST_F(FingerDialogs, WaitForTheSensorWithoutEndingTheCaptureOfAnotherCard) {
-    Failure failure = Authenticate("w", Needs(kFinger));
+    Failure failure = Authenticate("ww", Needs(kFinger)); // the other may come first
     std::this_thread::sleep_for(300ms);
     IAS::Cancellation removal;
     Failure other = Start(
