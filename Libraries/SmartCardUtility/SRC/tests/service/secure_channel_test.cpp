@@ -123,6 +123,7 @@ TEST_F(SecureChannelTest, BringsWhatMustNotTravelInPlain) {
         {0, "0c460202", [&] { m_unit.GeneratePublicKeyPair(2, ByteVector("010001"), response); }},
         {1, "0c240081", [&] { m_unit.ChangeReferenceData(KestrelCard::kPin, pin, pin, response); }},
         {2, "0c200081", [&] { m_unit.Verify(KestrelCard::kPin, pin, response); }},
+        // Behind the PINs: before each of them the card is asked for this object.
         {0, "1cdb00ff", [&] { m_unit.PutData(0, kLongObject, response); }},
         {2, "0cb00000", [&] { m_unit.ReadBinary(0, 8, response); }},
     };
