@@ -40,6 +40,8 @@ if(VC_SANITIZE)
     # Optimising the checks makes compiling take three times as long.
     add_compile_options("$<$<NOT:$<CONFIG:Debug>>:-O0;-g1>")
     add_link_options(-fsanitize=address,undefined)
+    # The leak checker stumbles over thread-local data of libraries that were closed.
+    set(VC_TEST_ENVIRONMENT ASAN_OPTIONS=intercept_tls_get_addr=0)
 else()
     add_compile_definitions($<$<NOT:$<CONFIG:Debug>>:_FORTIFY_SOURCE=2>)
 endif()
@@ -63,8 +65,7 @@ function(vc_add_test name)
     if(VC_SANITIZE)
         # Else each process starts by adjusting millions of addresses.
         target_link_options(${name} PRIVATE -no-pie)
-        # The leak checker stumbles over thread-local data of libraries that were closed.
-        list(APPEND properties ENVIRONMENT ASAN_OPTIONS=intercept_tls_get_addr=0)
+        list(APPEND properties ENVIRONMENT ${VC_TEST_ENVIRONMENT})
     else()
         # Tests take longer to compile than to run. Debug builds keep all that a debugger shows.
         target_compile_options(${name} PRIVATE "$<$<NOT:$<CONFIG:Debug>>:-O1;-g1>")
