@@ -50,6 +50,17 @@ std::optional<CK_KEY_TYPE> KeyTypeMadeBy(const CK_MECHANISM* mechanism, bool isP
     return generation->keyType;
 }
 
+constexpr CK_OBJECT_HANDLE kNumberBits = 0xFFFF;
+
+CK_ULONG NextNumber() {
+    static CK_ULONG next = 0;
+    return next++ & kNumberBits;
+}
+
+CK_ULONG PlaceIn(CK_OBJECT_HANDLE handle) {
+    return ((handle - 0x10000) >> 16) & 0x7FFF;
+}
+
 // Takes changes of an object back unless they are kept.
 class Change {
 public:
@@ -71,7 +82,7 @@ private:
 } // namespace
 
 CObjectTable::CObjectTable(CK_SLOT_ID slot, void* module, CSharedMemory* shared)
-    : m_slot(slot), m_module(module), m_shared(shared) {}
+    : m_slot(slot), m_number(NextNumber()), m_module(module), m_shared(shared) {}
 
 CObjectTable::~CObjectTable() = default;
 
@@ -133,7 +144,7 @@ CObjectTable::Range CObjectTable::RangeFor(const Facts& facts) {
 }
 
 bool CObjectTable::IsPrivateData(CK_OBJECT_HANDLE handle) {
-    const CK_ULONG index = IndexOf(handle);
+    const CK_ULONG index = PlaceIn(handle);
     return index >= kPrivateObjects.first && index <= kPrivateObjects.last;
 }
 
@@ -283,13 +294,13 @@ CK_RV CObjectTable::CleanObject(CK_OBJECT_HANDLE* handle) {
 
 // ---- The current object ----
 
-CK_ULONG CObjectTable::IndexOf(CK_OBJECT_HANDLE handle) {
-    const CK_ULONG index = ((handle - 0x10000) >> 16) & 0x7FFF;
-    return index <= kLastIndex ? index : 0;
+CK_ULONG CObjectTable::IndexOf(CK_OBJECT_HANDLE handle) const {
+    const CK_ULONG index = PlaceIn(handle);
+    return index <= kLastIndex && (handle & kNumberBits) == m_number ? index : 0;
 }
 
 CK_OBJECT_HANDLE CObjectTable::HandleOf(CK_ULONG index) const {
-    return (index + 1) << 16 | (m_entries[index]->tokenObject == 0 ? kSessionObject : 0);
+    return (index + 1) << 16 | m_number | (m_entries[index]->tokenObject == 0 ? kSessionObject : 0);
 }
 
 CK_RV CObjectTable::SetCurrentObject(CK_OBJECT_HANDLE handle) {
@@ -404,6 +415,7 @@ void CObjectTable::CleanTable(CK_SESSION_HANDLE owner) {
 }
 
 void CObjectTable::CleanTable() {
+    m_number = NextNumber();
     for (std::unique_ptr<CTableEntry>& entry : m_entries)
         entry.reset();
     for (Former& former : m_former)

@@ -1,9 +1,10 @@
 // The PKCS#11 objects of one slot: either those of its token, as far as the token module has shown
 // them, or the session objects of its sessions.
 //
-// Every object has a handle, made of its place in the table. Operations on an object work on the
-// current one, which SetObjectHandle chooses. The table of a token notices what other processes
-// changed on it.
+// Every object has a handle, made of its place in the table and a number that the table has until
+// it forgets its objects: for a long time no other table, nor this one with another card, takes it.
+// Operations on an object work on the current one, which SetObjectHandle chooses. The table of a
+// token notices what other processes changed on it.
 //
 // A table is used by one PKCS#11 call at a time. Module errors are passed on. Running out of memory
 // throws and leaves the objects as they were.
@@ -133,7 +134,7 @@ private:
     static CK_RV ReadFacts(const CK_ATTRIBUTE* attributes, CK_ULONG count, Facts* facts);
     static CK_RV CheckTemplate(const CK_ATTRIBUTE* attributes, CK_ULONG count, Facts* facts);
     static Range RangeFor(const Facts& facts);
-    static CK_ULONG IndexOf(CK_OBJECT_HANDLE handle); // 0 for a handle that is none
+    CK_ULONG IndexOf(CK_OBJECT_HANDLE handle) const; // 0 for a handle that isn't of this table
     CK_OBJECT_HANDLE HandleOf(CK_ULONG index) const;
 
     CTableEntry* Current() const { return m_entries[m_current].get(); }
@@ -166,6 +167,7 @@ private:
     static constexpr Range kPublicObjects{1, 256}, kPrivateObjects{317, 571};
 
     CK_SLOT_ID m_slot;
+    CK_ULONG m_number;
     void* m_module;
     CSharedMemory* m_shared;
     bool m_isPrivateAllowed = false;

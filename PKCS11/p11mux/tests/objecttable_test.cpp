@@ -114,7 +114,7 @@ TEST_F(ObjectTableTest, PlacesObjectsByTheirKind) {
     const auto handleOf = [&](CObjectTable& table, Template::Entry first, Template::Entry second) {
         CK_OBJECT_HANDLE handle = 0;
         EXPECT_EQ(Insert(table, {first, second}, &handle), CKR_OK);
-        return handle;
+        return handle & 0xFFFF0000; // the rest is the table's number
     };
     const Template::Entry data{CKA_CLASS, Number(CKO_DATA)}, token{CKA_TOKEN, kTrue};
     EXPECT_EQ(handleOf(m_table, data, token), 0x00020000u);
