@@ -32,9 +32,9 @@ void WriteNewFile(const std::string& path, const std::string& content) {
         throw std::runtime_error("can't write " + path);
 }
 
+// A card may get its application's name, or lose it, when the module knows more about it.
 bool IsSame(const TestModule::Slot& a, const TestModule::Slot& b) {
-    return a.reader == b.reader && a.application == b.application && a.card == b.card &&
-           a.isRecognized == b.isRecognized;
+    return a.reader == b.reader && a.card == b.card && a.isRecognized == b.isRecognized;
 }
 
 } // namespace

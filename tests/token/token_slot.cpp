@@ -44,10 +44,11 @@ void TokenSlot::Update(const Control::Slot& plugged) {
         if (card && m_card)
             Notice(*card);
         m_card = card;
+        m_plugged = plugged;
         return;
     }
     CK_ULONG event = m_event;
-    if (plugged.reader != m_plugged.reader || plugged.application != m_plugged.application)
+    if (plugged.reader != m_plugged.reader)
         event |= CKF_EVENT_READER_PLUG;
     if (HasCard())
         event |= CKF_EVENT_CARD_REMOVAL;

@@ -5,7 +5,6 @@
 #include "p11mux/base/token_function.h"
 
 #include <algorithm>
-#include <cstring>
 #include <string_view>
 #include <utility>
 
@@ -27,18 +26,22 @@ void WriteText(CK_UTF8CHAR (&field)[length], std::string_view text) {
     std::fill(std::copy(text.begin(), text.end(), field), std::end(field), ' ');
 }
 
-template <typename Field>
-bool HasSameBytes(const Field& a, const Field& b) {
-    return std::memcmp(&a, &b, sizeof(Field)) == 0;
-}
+// How much speaks for it that both are the same slot of the application.
+enum Likeness {
+    kOtherReader = 0,
+    kReader = 1,
+    kId = 1, // readers may look alike; the module's id, which may change, tells them apart
+    kApplication = 2,
+    kModule = 4,
+    kSame = kReader + kId + kApplication + kModule,
+};
 
-// Whether it is the same reader or card application, with any card or none.
-bool IsSameSource(const ModuleSlot& a, const ModuleSlot& b) {
-    return a.module == b.module && HasSameBytes(a.info.slotDescription, b.info.slotDescription) &&
-           HasSameBytes(a.info.manufacturerID, b.info.manufacturerID) &&
-           HasSameBytes(a.info.hardwareVersion, b.info.hardwareVersion) &&
-           HasSameBytes(a.info.firmwareVersion, b.info.firmwareVersion) &&
-           ((a.info.flags ^ b.info.flags) & ~CK_FLAGS{CKF_TOKEN_PRESENT}) == 0;
+int LikenessOf(const ModuleSlot& a, const ModuleSlot& b) {
+    const bool isSameModule = a.module == b.module;
+    if (!(isSameModule ? HasSameDescription(a, b) : IsSameReader(a, b)))
+        return kOtherReader;
+    return kReader + (a.applicationName == b.applicationName ? kApplication : 0) +
+           (isSameModule ? kModule : 0) + (isSameModule && a.id == b.id ? kId : 0);
 }
 
 } // namespace
@@ -76,6 +79,7 @@ CK_RV Cryptoki::Finalize(CallLock& call, void* reserved) {
         LOGGED(TOKEN_FUNCTION(entry.source.module, TOK_Close)(entry.source.id));
     }
     m_slots.clear();
+    m_unplugged.clear();
     m_PendingSlotEvents.clear();
     m_isStatusKnown = false;
     return LOGGED(m_modules.FinalizeTokenDlls());
@@ -96,49 +100,79 @@ CK_RV Cryptoki::GetInfo(CK_INFO* info) {
 
 // ---- The list of slots ----
 
-void Cryptoki::MatchSlots(std::vector<ModuleSlot> found) {
-    std::map<CK_SLOT_ID, Entry> before;
-    before.swap(m_slots);
+CK_RV Cryptoki::UpdateSlots() {
+    std::vector<ModuleSlot> reported;
+    const CK_RV rv = ReadModuleSlots(m_modules.Handles(), &reported);
+    std::vector<ModuleSlot> found =
+        MergeSlots(std::move(reported), g_settings.mergeMode,
+                   [this](const ModuleSlot& slot) { return IsRecognized(slot); });
+    const bool hasToken = std::any_of(found.begin(), found.end(),
+                                      [](const ModuleSlot& slot) { return slot.HasToken(); });
+    if (rv != CKR_OK && !hasToken)
+        return LOGGED(CKR_HOST_MEMORY);
+    MatchSlots(std::move(found));
+    return CKR_OK;
+}
 
-    // Readers may look alike. The module's id, which may change, tells them apart when it can.
-    for (const bool isIdEqual : {true, false}) {
+// Several modules may know a card. It stays with the one through which the application uses it.
+bool Cryptoki::IsRecognized(const ModuleSlot& slot) const {
+    for (const auto& [id, entry] : m_slots) {
+        if (entry.slot != nullptr && entry.slot->HasSessions() && IsSameReader(entry.source, slot))
+            return entry.source.module == slot.module;
+    }
+    return IsRecognizedByModule(slot);
+}
+
+void Cryptoki::MatchSlots(std::vector<ModuleSlot> found) {
+    Entries before = std::exchange(m_slots, {});
+    before.merge(m_unplugged);
+    const int least = kReader + (g_settings.mergeMode == MergeMode::NoMerge ? kModule : 0);
+    for (int likeness = kSame; likeness >= least; --likeness) {
         for (auto next = before.begin(); next != before.end();) {
             const auto known = next++;
-            Entry& entry = known->second;
             const auto source = std::find_if(found.begin(), found.end(), [&](const ModuleSlot& s) {
-                return IsSameSource(s, entry.source) && (!isIdEqual || s.id == entry.source.id);
+                return LikenessOf(s, known->second.source) == likeness;
             });
             if (source == found.end())
                 continue;
-            if (entry.slot != nullptr && !isIdEqual)
-                entry.slot->SetSlotID(source->id);
-            entry.source = std::move(*source);
+            TakeSource(known->first, known->second, std::move(*source));
             found.erase(source);
             m_slots.insert(before.extract(known));
         }
     }
 
-    for (const auto& [id, entry] : before) {
+    for (auto& [id, entry] : before) {
         if (entry.slot != nullptr)
             RecordEvent(id);
+        entry.slot.reset();
+        entry.isPlugged = false;
     }
-    for (ModuleSlot& source : found) {
-        CK_SLOT_ID id = 1;
-        while (m_slots.count(id) != 0)
-            ++id;
-        m_slots[id].source = std::move(source);
-        RecordEvent(id);
-    }
+    m_unplugged = std::move(before);
+    AddSlots(std::move(found));
 }
 
-CK_RV Cryptoki::ReadSlots(std::vector<ModuleSlot>* found) const {
-    std::vector<ModuleSlot> reported;
-    const CK_RV rv = ReadModuleSlots(m_modules.Handles(), &reported);
-    *found = MergeSlots(reported, g_settings.mergeMode, IsRecognizedByModule);
-    const bool hasToken = std::any_of(found->begin(), found->end(),
-                                      [](const ModuleSlot& slot) { return slot.HasToken(); });
-    const bool isComplete = found->size() <= kMaxSlots && (rv == CKR_OK || hasToken);
-    return isComplete ? CKR_OK : LOGGED(CKR_HOST_MEMORY);
+void Cryptoki::TakeSource(CK_SLOT_ID id, Entry& entry, ModuleSlot source) {
+    const bool isOtherModule = source.module != entry.source.module;
+    if (isOtherModule)
+        entry.slot.reset();
+    if (isOtherModule || !entry.isPlugged)
+        RecordEvent(id);
+    if (entry.slot != nullptr && source.id != entry.source.id)
+        entry.slot->SetSlotID(source.id);
+    entry.isPlugged = true;
+    entry.source = std::move(source);
+}
+
+// Those for which there is no number are left out.
+void Cryptoki::AddSlots(std::vector<ModuleSlot> found) {
+    auto next = found.begin();
+    for (CK_SLOT_ID id = 1; id <= kMaxSlots && next != found.end(); ++id) {
+        if (m_slots.count(id) != 0)
+            continue;
+        m_unplugged.erase(id);
+        m_slots[id].source = std::move(*next++);
+        RecordEvent(id);
+    }
 }
 
 CK_RV Cryptoki::GetSlotList(CK_BBOOL tokenPresent, CK_SLOT_ID* slots, CK_ULONG* count) {
@@ -146,43 +180,37 @@ CK_RV Cryptoki::GetSlotList(CK_BBOOL tokenPresent, CK_SLOT_ID* slots, CK_ULONG* 
         return LOGGED(CKR_CRYPTOKI_NOT_INITIALIZED);
     if (count == nullptr)
         return LOGGED(CKR_ARGUMENTS_BAD);
-    // Readers without a card are read in any case: their slots and sessions outlast a list that
-    // leaves them out.
-    std::vector<ModuleSlot> found;
-    const CK_RV rv = ReadSlots(&found);
+    // The modules may number their slots anew whenever they are asked for them.
+    const CK_RV rv = UpdateSlots();
     if (rv != CKR_OK)
         return rv;
-
-    const auto isWanted = [&](const ModuleSlot& slot) { return !tokenPresent || slot.HasToken(); };
-    const CK_ULONG room = *count;
-    *count = std::count_if(found.begin(), found.end(), isWanted);
+    std::vector<CK_SLOT_ID> ids;
+    for (const auto& [id, entry] : m_slots) {
+        if (!tokenPresent || entry.source.HasToken())
+            ids.push_back(id);
+    }
+    const CK_ULONG room = std::exchange(*count, ids.size());
     if (slots == nullptr)
         return LOGGED(CKR_OK);
-    if (room < *count)
+    if (room < ids.size())
         return LOGGED(CKR_BUFFER_TOO_SMALL);
-
-    MatchSlots(std::move(found));
-    for (const auto& [id, entry] : m_slots) {
-        if (isWanted(entry.source))
-            *slots++ = id;
-    }
+    std::copy(ids.begin(), ids.end(), slots);
     return LOGGED(CKR_OK);
 }
 
 // ---- One slot ----
 
+// With the module that has the card now. Programs may never list the slots, or only at their start.
 CK_RV Cryptoki::FindEntry(CK_SLOT_ID id, Entry** entry) {
     if (!m_bInitialized)
         return LOGGED(CKR_CRYPTOKI_NOT_INITIALIZED);
-    // A program that has its slot from a setting may never ask for the list.
-    if (m_slots.empty()) {
-        std::vector<ModuleSlot> slots;
-        const CK_RV rv = ReadSlots(&slots);
+    auto found = m_slots.find(id);
+    if (found == m_slots.end() || !StillHasToken(found->second.source)) {
+        const CK_RV rv = UpdateSlots();
         if (rv != CKR_OK)
             return rv;
-        MatchSlots(std::move(slots));
+        found = m_slots.find(id);
     }
-    const auto found = m_slots.find(id);
     if (found == m_slots.end())
         return LOGGED(CKR_SLOT_ID_INVALID);
     *entry = &found->second;
@@ -190,26 +218,18 @@ CK_RV Cryptoki::FindEntry(CK_SLOT_ID id, Entry** entry) {
 }
 
 CK_RV Cryptoki::FindUsedSlot(CK_SLOT_ID id, CSlot** slot) {
-    Entry* entry = nullptr;
-    const CK_RV rv = FindEntry(id, &entry);
-    if (rv != CKR_OK)
-        return rv;
-    *slot = entry->slot.get();
+    if (!m_bInitialized)
+        return LOGGED(CKR_CRYPTOKI_NOT_INITIALIZED);
+    const auto found = m_slots.find(id);
+    *slot = found != m_slots.end() ? found->second.slot.get() : nullptr;
     return *slot != nullptr ? CKR_OK : LOGGED(CKR_SLOT_ID_INVALID);
 }
 
-CK_RV Cryptoki::CreateSlot(CK_SLOT_ID id, CSlot** slot) {
-    Entry* entry = nullptr;
-    const CK_RV rv = FindEntry(id, &entry);
-    if (rv != CKR_OK)
-        return rv;
-    const ModuleSlot& source = entry->source;
-    const bool isNew = entry->slot == nullptr;
-    if (isNew)
-        entry->slot = std::make_unique<CSlot>(source.id, source.module);
-    *slot = entry->slot.get();
-    if (!isNew)
+CK_RV Cryptoki::CreateSlot(Entry& entry) {
+    if (entry.slot != nullptr)
         return CKR_OK;
+    const ModuleSlot& source = entry.source;
+    entry.slot = std::make_unique<CSlot>(source.id, source.module);
     const CK_RV opened = LOGGED(TOKEN_FUNCTION(source.module, TOK_Open)(source.id));
     return IsAboutToken(opened) ? CKR_OK : opened;
 }
@@ -301,6 +321,31 @@ CK_RV Cryptoki::GetSessionInfo(CK_SESSION_HANDLE handle, CK_SESSION_INFO* info) 
     if (g_ulInternalError != 0)
         info->ulDeviceError = std::exchange(g_ulInternalError, 0);
     return CKR_OK;
+}
+
+template <typename... Parameters>
+CK_RV Cryptoki::CallWithPin(CK_RV (CSession::*operation)(Parameters...), CK_SESSION_HANDLE handle,
+                            Parameters... arguments) {
+    CSlot* slot = nullptr;
+    const CK_RV rv = FindSlotOfSession(handle, &slot);
+    if (rv != CKR_OK)
+        return rv;
+    slot->ForgetStatus();
+    return CallSession(operation, handle, arguments...);
+}
+
+CK_RV Cryptoki::Login(CK_SESSION_HANDLE handle, CK_USER_TYPE user, CK_UTF8CHAR* pin,
+                      CK_ULONG length) {
+    return CallWithPin(&CSession::Login, handle, user, pin, length);
+}
+
+CK_RV Cryptoki::InitPIN(CK_SESSION_HANDLE handle, CK_UTF8CHAR* pin, CK_ULONG length) {
+    return CallWithPin(&CSession::InitPIN, handle, pin, length);
+}
+
+CK_RV Cryptoki::SetPIN(CK_SESSION_HANDLE handle, CK_UTF8CHAR* oldPin, CK_ULONG oldLength,
+                       CK_UTF8CHAR* newPin, CK_ULONG newLength) {
+    return CallWithPin(&CSession::SetPIN, handle, oldPin, oldLength, newPin, newLength);
 }
 
 CK_RV Cryptoki::NotSupported(CK_SESSION_HANDLE handle) {

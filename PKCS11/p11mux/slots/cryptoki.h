@@ -36,6 +36,9 @@ public:
 
     // ---- Slots ----
 
+    // A slot number belongs to a reader, or to an application of the card in it, as long as the
+    // library knows the reader; without merging also to a module. Who keeps one sees each card that
+    // comes there, without listing the slots again.
     CK_RV GetSlotList(CK_BBOOL tokenPresent, CK_SLOT_ID* slots, CK_ULONG* count);
 
     // The CallLock is of the waiting kind unless CKF_DONT_BLOCK is set.
@@ -58,10 +61,17 @@ public:
     CK_RV CloseAllSessions(CK_SLOT_ID slot);
     CK_RV GetSessionInfo(CK_SESSION_HANDLE handle, CK_SESSION_INFO* info);
 
+    // The operations of CSession with a PIN, which must not reach another card than the session's.
+    // Whatever the settings say, the module is asked first what is there.
+    CK_RV Login(CK_SESSION_HANDLE handle, CK_USER_TYPE user, CK_UTF8CHAR* pin, CK_ULONG length);
+    CK_RV InitPIN(CK_SESSION_HANDLE handle, CK_UTF8CHAR* pin, CK_ULONG length);
+    CK_RV SetPIN(CK_SESSION_HANDLE handle, CK_UTF8CHAR* oldPin, CK_ULONG oldLength,
+                 CK_UTF8CHAR* newPin, CK_ULONG newLength);
+
     // The functions that the library doesn't offer, for a session that exists.
     CK_RV NotSupported(CK_SESSION_HANDLE handle);
 
-    // Any operation of CSession or CCryptoManager, for the session with that handle:
+    // Any other operation of CSession or CCryptoManager, for the session with that handle:
     //
     //     rv = cryptoki.CallSession(&CSession::Logout, handle);
     template <typename Owner, typename... Parameters, typename... Arguments>
@@ -81,24 +91,36 @@ private:
     struct Entry {
         ModuleSlot source;
         std::unique_ptr<CSlot> slot; // null until it is used
+        bool isPlugged = true;
     };
 
-    CK_RV ReadSlots(std::vector<ModuleSlot>* found) const;
+    using Entries = std::map<CK_SLOT_ID, Entry>;
+
+    CK_RV UpdateSlots();
+    bool IsRecognized(const ModuleSlot& slot) const;
     void MatchSlots(std::vector<ModuleSlot> found);
+    void TakeSource(CK_SLOT_ID id, Entry& entry, ModuleSlot source);
+    void AddSlots(std::vector<ModuleSlot> found);
 
     CK_RV FindEntry(CK_SLOT_ID id, Entry** entry);
     CK_RV FindUsedSlot(CK_SLOT_ID id, CSlot** slot);
     CK_RV FindSlotOfSession(CK_SESSION_HANDLE handle, CSlot** slot);
     CK_RV FindSession(CK_SESSION_HANDLE handle, CSession** session);
-    CK_RV CreateSlot(CK_SLOT_ID id, CSlot** slot);
+    static CK_RV CreateSlot(Entry& entry);
 
     template <typename... Parameters>
     CK_RV CallSlot(CK_RV (CSlot::*operation)(Parameters...), CK_SLOT_ID id,
                    Parameters... arguments) {
-        CSlot* slot = nullptr;
-        const CK_RV rv = CreateSlot(id, &slot);
-        return rv != CKR_OK ? rv : LOGGED((slot->*operation)(arguments...));
+        Entry* entry = nullptr;
+        CK_RV rv = FindEntry(id, &entry);
+        if (rv == CKR_OK)
+            rv = CreateSlot(*entry);
+        return rv != CKR_OK ? rv : LOGGED((entry->slot.get()->*operation)(arguments...));
     }
+
+    template <typename... Parameters>
+    CK_RV CallWithPin(CK_RV (CSession::*operation)(Parameters...), CK_SESSION_HANDLE handle,
+                      Parameters... arguments);
 
     void RecordEvent(CK_SLOT_ID id);
     CK_RV CheckDeviceStatus(bool isRecording);
@@ -109,8 +131,9 @@ private:
     void EndWaits(std::unique_lock<std::mutex>& state);
 
     TokenModules m_modules;
-    std::map<CK_SLOT_ID, Entry> m_slots; // that applications know
-    bool m_bInitialized = false;         // waits end when it isn't any more
+    Entries m_slots;             // that applications know
+    Entries m_unplugged;         // keep their numbers until somebody needs these
+    bool m_bInitialized = false; // waits end when it isn't any more
 
     std::vector<CK_SLOT_ID> m_PendingSlotEvents; // oldest first
     bool m_isStatusKnown = false;                // what happened before the first wait is no event

@@ -28,12 +28,17 @@ bool IsOtherToken(const DEVICE_STATUS& known, const DEVICE_STATUS& status) {
            (known.DeviceID != status.DeviceID || known.EventsCounter != status.EventsCounter);
 }
 
+// Makes the handles of sessions differ, also on other slots and after C_Finalize.
+CK_ULONG NextNumber() {
+    static CK_ULONG next = 0;
+    return next++ & 0xFFFF;
+}
+
 } // namespace
 
 CSlot::CSlot(CK_SLOT_ID moduleSlot, void* module) {
     m_state.slot = moduleSlot;
     m_state.module = module;
-    m_freePlaces.set();
 }
 
 CSlot::~CSlot() = default;
@@ -182,8 +187,9 @@ void CSlot::TakeStatus(DEVICE_STATUS status) {
           status.EventsCounter);
     const bool isPresent = status.bTokenPresent != 0;
     const bool wasPresent = m_status.bTokenPresent != 0;
-    const bool isReported = status.LastEvent != 0;
-    if (!isReported && (isPresent != wasPresent || IsOtherToken(m_status, status))) {
+    const bool isSameToken =
+        status.LastEvent == 0 && isPresent && status.DeviceID == m_status.DeviceID;
+    if (status.LastEvent == 0 && (isPresent != wasPresent || IsOtherToken(m_status, status))) {
         status.LastEvent = isPresent ? CKF_EVENT_CARD_INSERTION : CKF_EVENT_CARD_REMOVAL;
         status.bCacheRefreshed = CK_TRUE;
     }
@@ -194,18 +200,18 @@ void CSlot::TakeStatus(DEVICE_STATUS status) {
         LOGGED(TOKEN_FUNCTION(m_state.module, TOK_Logout)(m_state.slot));
     }
     if (status.LastEvent != 0)
-        TakeEvent(isReported);
+        TakeEvent(isSameToken);
     if (status.bCacheRefreshed && m_state.shared != nullptr)
         m_state.shared->RefreshTable();
 }
 
-void CSlot::TakeEvent(bool isReported) {
+void CSlot::TakeEvent(bool isSameToken) {
     constexpr CK_ULONG readerEvents = CKF_EVENT_READER_PLUG | CKF_EVENT_READER_UNPLUG;
     if (m_event == kNoEvent)
         m_event = (m_status.LastEvent & readerEvents) != 0 ? kReaderEvent : kCardEvent;
 
     // Sessions outlive a change that the module didn't find worth an event.
-    if (!isReported && m_status.bTokenPresent && m_state.sessionCount != 0) {
+    if (isSameToken && m_state.sessionCount != 0) {
         m_state.tokenObjects->CleanTable();
         m_mechanisms.clear();
         return;
@@ -273,8 +279,9 @@ void CSlot::ForgetToken() {
 CK_RV CSlot::OpenSession(CK_FLAGS flags, CK_SESSION_HANDLE* handle) {
     if (handle == nullptr)
         return LOGGED(CKR_ARGUMENTS_BAD);
-    const std::size_t place = m_freePlaces._Find_first();
-    if (place == kMaxSessions)
+    const auto place = std::find_if(m_places.begin(), m_places.end(),
+                                    [](const Place& each) { return each.handle == 0; });
+    if (place == m_places.end())
         return LOGGED(CKR_SESSION_COUNT);
     CK_RV rv = GetDeviceStatus(nullptr);
     if (rv != CKR_OK)
@@ -288,9 +295,9 @@ CK_RV CSlot::OpenSession(CK_FLAGS flags, CK_SESSION_HANDLE* handle) {
     if (rv != CKR_OK)
         return rv;
 
-    *handle = (place + 1) * 16;
-    m_sessions[place] = std::make_unique<CSession>(m_state, *handle, flags);
-    m_freePlaces.reset(place);
+    *handle = NextNumber() << 16 | static_cast<CK_ULONG>(place - m_places.begin() + 1) << 4;
+    place->session = std::make_unique<CSession>(m_state, *handle, flags);
+    place->handle = *handle;
     ++m_state.sessionCount;
     if (isReadOnly) {
         ++m_state.readOnlySessionCount;
@@ -300,36 +307,39 @@ CK_RV CSlot::OpenSession(CK_FLAGS flags, CK_SESSION_HANDLE* handle) {
 }
 
 CK_RV CSlot::CloseSession(CK_SESSION_HANDLE handle) {
-    std::size_t place = 0;
+    Place* place = nullptr;
     const CK_RV rv = FindPlace(handle, &place);
-    if (rv == CKR_OK && m_sessions[place] != nullptr)
-        EndSession(m_sessions[place]);
+    if (rv == CKR_OK && place->session != nullptr)
+        EndSession(place->session);
     // The application is done with a session that ended with its token, whatever the answer is.
-    if (place < kMaxSessions && m_sessions[place] == nullptr)
-        m_freePlaces.set(place);
+    if (place != nullptr && place->session == nullptr)
+        place->handle = 0;
     return LOGGED(rv);
 }
 
 CK_RV CSlot::CloseAllSessions() {
     EndSessions();
-    m_freePlaces.set();
+    for (Place& place : m_places)
+        place.handle = 0;
     return LOGGED(CKR_OK);
 }
 
 CK_RV CSlot::FindSession(CK_SESSION_HANDLE handle, CSession** session) {
-    std::size_t place = 0;
+    Place* place = nullptr;
     const CK_RV rv = FindPlace(handle, &place);
     if (rv != CKR_OK)
         return rv;
-    *session = m_sessions[place].get();
+    *session = place->session.get();
     return LOGGED(*session != nullptr ? CKR_OK : CKR_SESSION_HANDLE_INVALID);
 }
 
-// Places are found only while a token is there.
-CK_RV CSlot::FindPlace(CK_SESSION_HANDLE handle, std::size_t* place) {
-    *place = handle / 16 - 1;
-    const bool isTaken = *place < kMaxSessions && !m_freePlaces[*place];
-    if (!isTaken || GetDeviceStatus(nullptr) != CKR_OK)
+// Null for a handle without a place. CKR_OK only while a token is there.
+CK_RV CSlot::FindPlace(CK_SESSION_HANDLE handle, Place** place) {
+    constexpr CK_SESSION_HANDLE slotBits = 0xF;
+    const std::size_t index = (handle >> 4 & 0xFFF) - 1;
+    if (index < kMaxSessions && m_places[index].handle == (handle & ~slotBits))
+        *place = &m_places[index];
+    if (*place == nullptr || GetDeviceStatus(nullptr) != CKR_OK)
         return LOGGED(CKR_SESSION_HANDLE_INVALID);
     RenewSharedTable();
     return CKR_OK;
@@ -350,8 +360,8 @@ void CSlot::EndSession(std::unique_ptr<CSession>& session) {
 }
 
 void CSlot::EndSessions() {
-    for (std::unique_ptr<CSession>& session : m_sessions) {
-        if (session != nullptr)
-            EndSession(session);
+    for (Place& place : m_places) {
+        if (place.session != nullptr)
+            EndSession(place.session);
     }
 }

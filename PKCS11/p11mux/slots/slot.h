@@ -5,7 +5,6 @@
 #include "p11mux/objects/slot_state.h"
 
 #include <array>
-#include <bitset>
 #include <chrono>
 #include <cstddef>
 #include <cstdint>
@@ -21,7 +20,7 @@ enum DEVICE_EVENT : std::uint32_t { kNoEvent = 0, kReaderEvent = 1, kCardEvent =
 
 // The operations answer what the module answers and are called by one PKCS#11 call at a time.
 // Session handles are those of the application, or the same without the slot's number in the lowest
-// 4 bits.
+// 4 bits. For a long time no session of the process gets the handle of another one.
 class CSlot {
 public:
     static constexpr CK_ULONG kMaxSessions = 4095;
@@ -47,9 +46,12 @@ public:
     CK_RV GetMechanismInfo(CK_MECHANISM_TYPE type, CK_MECHANISM_INFO* info);
 
     // CKR_OK with a token, CKR_TOKEN_NOT_PRESENT without one. Sessions end when their token is
-    // gone, and with every event that the module reports. The event may be null; otherwise it is
-    // reported once.
+    // gone, also if it has come back or another one is there, and with every event that the module
+    // reports. The event may be null; otherwise it is reported once.
     CK_RV GetDeviceStatus(DEVICE_EVENT* event);
+
+    // Makes the next look at the device a real one, whatever DeviceStatusTimeoutMs says.
+    void ForgetStatus() { m_statusTime.reset(); }
 
     // ---- Sessions ----
 
@@ -57,25 +59,32 @@ public:
     CK_RV OpenSession(CK_FLAGS flags, CK_SESSION_HANDLE* handle);
     CK_RV CloseSession(CK_SESSION_HANDLE handle);
     CK_RV CloseAllSessions();
+    bool HasSessions() const { return m_state.sessionCount != 0; }
 
     // An open session whose token is there, else CKR_SESSION_HANDLE_INVALID. It is valid for the
     // current call.
     CK_RV FindSession(CK_SESSION_HANDLE handle, CSession** session);
 
 private:
+    // A session that ended with its token keeps its place until the application has closed it.
+    struct Place {
+        CK_SESSION_HANDLE handle = 0; // 0 for a free place
+        std::unique_ptr<CSession> session;
+    };
+
     CK_RV ReadTokenInfo(CK_TOKEN_INFO* info, std::string* extraName);
     CK_RV ReadMechanisms();
 
     CK_RV UpdateStatus();
     void TakeStatus(DEVICE_STATUS status);
-    void TakeEvent(bool isReported);
+    void TakeEvent(bool isSameToken);
 
     CK_RV AttachToken();
     CK_RV AttachSharedTable();
     void RenewSharedTable();
     void ForgetToken();
 
-    CK_RV FindPlace(CK_SESSION_HANDLE handle, std::size_t* place);
+    CK_RV FindPlace(CK_SESSION_HANDLE handle, Place** place);
     void EndSession(std::unique_ptr<CSession>& session);
     void EndSessions();
 
@@ -86,8 +95,5 @@ private:
     std::optional<std::chrono::steady_clock::time_point> m_statusTime;
     DEVICE_EVENT m_event = kNoEvent;
 
-    // A session that ended with its token keeps its place, so that no other one gets its handle
-    // before the application has closed it.
-    std::array<std::unique_ptr<CSession>, kMaxSessions> m_sessions;
-    std::bitset<kMaxSessions> m_freePlaces;
+    std::array<Place, kMaxSessions> m_places;
 };

@@ -30,18 +30,18 @@ void Cryptoki::RecordEvent(CK_SLOT_ID id) {
 }
 
 CK_RV Cryptoki::CheckDeviceStatus(bool isRecording) {
-    CK_SLOT_ID ids[kMaxSlots];
-    CK_ULONG count = kMaxSlots;
-    CK_RV result = GetSlotList(CK_FALSE, ids, &count);
+    CK_RV result = UpdateSlots();
     if (result != CKR_OK)
         return result;
-    for (CK_ULONG i = 0; i < count; ++i) {
+    for (auto& [id, entry] : m_slots) {
         DEVICE_EVENT event = kNoEvent;
-        const CK_RV rv = CallSlot(&CSlot::GetDeviceStatus, ids[i], &event);
+        CK_RV rv = CreateSlot(entry);
+        if (rv == CKR_OK)
+            rv = entry.slot->GetDeviceStatus(&event);
         if (result == CKR_OK && rv != CKR_TOKEN_NOT_PRESENT)
             result = rv;
         if (isRecording && event != kNoEvent)
-            RecordEvent(ids[i]);
+            RecordEvent(id);
     }
     return result;
 }

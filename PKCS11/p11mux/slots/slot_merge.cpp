@@ -4,15 +4,38 @@
 
 #include <algorithm>
 #include <cstring>
+#include <iterator>
+#include <map>
 #include <string_view>
+#include <utility>
 
 namespace {
 
-constexpr CK_ULONG kMaxModuleSlots = 15;
+std::string DescriptionOf(const ModuleSlot& slot) {
+    return {std::begin(slot.info.slotDescription), std::end(slot.info.slotDescription)};
+}
 
-bool IsSameReader(const ModuleSlot& a, const ModuleSlot& b) {
-    return std::memcmp(a.info.slotDescription, b.info.slotDescription,
-                       sizeof a.info.slotDescription) == 0;
+// The readers of a module that look the same, in the order in which it lists them.
+struct Lookalikes {
+    unsigned count = 0;
+    std::vector<unsigned> withApplications;
+    std::map<std::string, std::size_t> applications; // how often each name was there
+
+    unsigned ReaderOf(const std::string& applicationName) {
+        if (applicationName.empty())
+            return count++;
+        // A name that comes again is on the next card.
+        const std::size_t card = applications[applicationName]++;
+        if (card == withApplications.size())
+            withApplications.push_back(count++);
+        return withApplications[card];
+    }
+};
+
+void CountReaders(std::vector<ModuleSlot>* slots) {
+    std::map<std::pair<void*, std::string>, Lookalikes> readers;
+    for (ModuleSlot& slot : *slots)
+        slot.reader = readers[{slot.module, DescriptionOf(slot)}].ReaderOf(slot.applicationName);
 }
 
 // A module that tells a card's applications apart knows the card better than one that doesn't.
@@ -23,24 +46,41 @@ bool IsReplacedByApplications(const ModuleSlot& slot, const std::vector<ModuleSl
            });
 }
 
-// The best of what the modules report for the slot at `base`. A module may report several readers
-// that look the same, so each later one gives at most one slot, which is taken from then on.
+// The best of what the modules report for the slot at `base`, all of which is taken from then on.
 const ModuleSlot& SetMergedSlot(const std::vector<ModuleSlot>& slots, std::size_t base,
                                 std::vector<bool>* isTaken, const IsRecognized& isRecognized) {
     const ModuleSlot& first = slots[base];
     const ModuleSlot* best = &first;
-    const void* lastModule = first.module;
     for (std::size_t i = base + 1; i < slots.size(); ++i) {
         const ModuleSlot& slot = slots[i];
-        if ((*isTaken)[i] || slot.module == lastModule || !IsSameReader(slot, first) ||
-            slot.applicationName != first.applicationName)
+        if (!IsSameReader(slot, first) || slot.applicationName != first.applicationName)
             continue;
         (*isTaken)[i] = true;
-        lastModule = slot.module;
         if (best == &first && slot.HasToken() && (!first.HasToken() || isRecognized(slot)))
             best = &slot;
     }
     return *best;
+}
+
+} // namespace
+
+bool HasSameDescription(const ModuleSlot& a, const ModuleSlot& b) {
+    return DescriptionOf(a) == DescriptionOf(b);
+}
+
+bool IsSameReader(const ModuleSlot& a, const ModuleSlot& b) {
+    return a.reader == b.reader && HasSameDescription(a, b);
+}
+
+namespace {
+
+CK_RV ReadSlot(void* module, CK_SLOT_ID id, ModuleSlot* slot) {
+    *slot = {module, id, {}, {}};
+    char name[kApplicationNameSize] = {};
+    const CK_RV rv =
+        TOKEN_FUNCTION(module, TOK_GetSlotInfo)(id, &slot->info, reinterpret_cast<CK_BYTE*>(name));
+    slot->applicationName.assign(name, strnlen(name, sizeof name));
+    return rv;
 }
 
 } // namespace
@@ -52,21 +92,24 @@ CK_RV ReadModuleSlots(const std::vector<void*>& modules, std::vector<ModuleSlot>
             result = rv;
         return rv == CKR_OK;
     };
+    std::vector<CK_SLOT_ID> ids(1024); // more than any module has
     for (void* module : modules) {
-        CK_SLOT_ID ids[kMaxModuleSlots] = {};
-        CK_ULONG count = kMaxModuleSlots;
-        if (!isGood(TOKEN_FUNCTION(module, TOK_GetSlotList)(CK_FALSE, ids, &count)))
+        CK_ULONG count = ids.size();
+        if (!isGood(TOKEN_FUNCTION(module, TOK_GetSlotList)(CK_FALSE, ids.data(), &count)))
             continue;
-        const auto getSlotInfo = TOKEN_FUNCTION(module, TOK_GetSlotInfo);
-        for (CK_ULONG i = 0; i < std::min(count, kMaxModuleSlots); ++i) {
-            CK_SLOT_INFO info = {};
-            char name[kApplicationNameSize] = {};
-            if (isGood(getSlotInfo(ids[i], &info, reinterpret_cast<CK_BYTE*>(name))))
-                slots->push_back(
-                    {module, ids[i], info, std::string(name, strnlen(name, sizeof name))});
+        for (CK_ULONG i = 0; i < std::min(count, ids.size()); ++i) {
+            ModuleSlot slot;
+            if (isGood(ReadSlot(module, ids[i], &slot)))
+                slots->push_back(std::move(slot));
         }
     }
     return result;
+}
+
+bool StillHasToken(const ModuleSlot& slot) {
+    ModuleSlot now;
+    return ReadSlot(slot.module, slot.id, &now) == CKR_OK && now.HasToken() &&
+           HasSameDescription(now, slot);
 }
 
 bool IsRecognizedByModule(const ModuleSlot& slot) {
@@ -76,8 +119,9 @@ bool IsRecognizedByModule(const ModuleSlot& slot) {
     return g_ulInternalError == CKR_OK;
 }
 
-std::vector<ModuleSlot> MergeSlots(const std::vector<ModuleSlot>& slots, MergeMode mode,
+std::vector<ModuleSlot> MergeSlots(std::vector<ModuleSlot> slots, MergeMode mode,
                                    const IsRecognized& isRecognized) {
+    CountReaders(&slots);
     std::vector<ModuleSlot> merged;
     std::vector<bool> isTaken(slots.size());
     for (std::size_t i = 0; i < slots.size(); ++i) {
@@ -86,8 +130,6 @@ std::vector<ModuleSlot> MergeSlots(const std::vector<ModuleSlot>& slots, MergeMo
         merged.push_back(mode == MergeMode::NoMerge
                              ? slots[i]
                              : SetMergedSlot(slots, i, &isTaken, isRecognized));
-        if (mode == MergeMode::VirtualMerge)
-            AppendApplicationName(&merged.back().info, merged.back().applicationName);
     }
     return merged;
 }

@@ -12,13 +12,20 @@ struct ModuleSlot {
     CK_SLOT_ID id; // the module's
     CK_SLOT_INFO info;
     std::string applicationName; // empty for the reader itself
+    unsigned reader = 0;         // tells readers apart that look the same; MergeSlots counts them
 
     bool HasToken() const { return (info.flags & CKF_TOKEN_PRESENT) != 0; }
 };
 
+bool HasSameDescription(const ModuleSlot& a, const ModuleSlot& b);
+bool IsSameReader(const ModuleSlot& a, const ModuleSlot& b);
+
 // Reads what the modules report now, in their order, slots without a token included. A module or
 // slot that fails is left out. CKR_HOST_MEMORY when one of them says so, which may have a card.
 CK_RV ReadModuleSlots(const std::vector<void*>& modules, std::vector<ModuleSlot>* slots);
+
+// Whether the module has a token there now, in the same reader.
+bool StillHasToken(const ModuleSlot& slot);
 
 // Whether the slot's module can work with the card that is in it. Its answer becomes the
 // g_ulInternalError.
@@ -26,8 +33,7 @@ using IsRecognized = std::function<bool(const ModuleSlot&)>;
 bool IsRecognizedByModule(const ModuleSlot& slot);
 
 // Reduces the modules' slots to one for each reader or card application, as the mode wants it.
-// Their descriptions get the application's name where that tells them apart.
-std::vector<ModuleSlot> MergeSlots(const std::vector<ModuleSlot>& slots, MergeMode mode,
+std::vector<ModuleSlot> MergeSlots(std::vector<ModuleSlot> slots, MergeMode mode,
                                    const IsRecognized& isRecognized);
 
 // Adds " - " and the name to the description. An empty name changes nothing.

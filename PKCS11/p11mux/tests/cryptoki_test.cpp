@@ -7,8 +7,10 @@
 #include <gtest/gtest.h>
 
 #include <chrono>
+#include <functional>
 #include <future>
 #include <memory>
+#include <set>
 #include <string>
 #include <utility>
 #include <vector>
@@ -201,22 +203,120 @@ TEST_F(CryptokiTest, KeepsSessionsWhenOtherReadersChange) {
     EXPECT_EQ(Call(&Cryptoki::NotSupported, session), CKR_FUNCTION_NOT_SUPPORTED);
 }
 
-TEST_F(CryptokiTest, KeepsItsSlotsWhenThereAreTooMany) {
-    const test::TestModule second(m_root.Path(), "second");
-    std::vector<test::TestModule::Slot> readers = {{"Reader A", "", "1"}};
-    m_module.SetSlots(readers);
+TEST_F(CryptokiTest, LeavesOutOnlySlotsForWhichThereIsNoNumber) {
+    m_module.SetSlots({{"Reader", "", "1"}});
     ASSERT_EQ(Initialize(), CKR_OK);
-    EXPECT_EQ(List(), (Ids{1, 2}));
-    const CK_SESSION_HANDLE sessions[] = {Open(1), Open(2)};
-
-    while (readers.size() < Cryptoki::kMaxSlots)
+    const CK_SESSION_HANDLE session = Open(1);
+    std::vector<test::TestModule::Slot> readers = {{"Reader", "", "1"}};
+    while (readers.size() <= Cryptoki::kMaxSlots)
         readers.push_back({"Reader " + std::to_string(readers.size()), "", ""});
     m_module.SetSlots(readers);
-    Ids ids(readers.size() + 1);
-    CK_ULONG count = ids.size();
-    EXPECT_EQ(Call(&Cryptoki::GetSlotList, CK_FALSE, ids.data(), &count), CKR_HOST_MEMORY);
-    for (const CK_SESSION_HANDLE session : sessions)
+    EXPECT_EQ(List().size(), Cryptoki::kMaxSlots);
+    EXPECT_EQ(Call(&Cryptoki::NotSupported, session), CKR_FUNCTION_NOT_SUPPORTED);
+}
+
+TEST_F(CryptokiTest, ReadersThatComeBackGetTheirNumbers) {
+    m_module.SetSlots({{"Reader A", "", ""}, {"Reader B", "", ""}});
+    ASSERT_EQ(Initialize(), CKR_OK);
+    EXPECT_EQ(List(), (Ids{1, 2}));
+    EXPECT_EQ(NextEvent(), 0U);
+    m_module.SetSlots({});
+    EXPECT_EQ(List(), Ids());
+    m_module.SetSlots({{"Reader C", "", ""}, {"Reader B", "", ""}});
+    EXPECT_EQ(List(), (Ids{1, 2}));
+    EXPECT_EQ(DescriptionOf(2), "Reader B");
+    EXPECT_EQ((std::set{NextEvent(), NextEvent()}), (std::set<CK_SLOT_ID>{1, 2}));
+}
+
+// Programs such as browsers list the slots once, or ask just for their number.
+TEST_F(CryptokiTest, SlotFollowsTheCardToItsModule) {
+    test::TestModule other(m_root.Path(), "other");
+    const auto put = [&](const std::string& card, const std::string& othersCard) {
+        m_module.SetSlots({{"Reader A", "", ""}, {"Reader B", "", card}});
+        other.SetSlots({{"Reader B", "", othersCard}, {"Reader A", "", ""}});
+    };
+    put("", "");
+    ASSERT_EQ(Initialize(), CKR_OK);
+    ASSERT_EQ(List().size(), 2U);
+    const CK_SLOT_ID slot = DescriptionOf(1) == "Reader B" ? 1 : 2;
+    EXPECT_EQ(NextEvent(), 0U);
+
+    CK_SESSION_HANDLE before = 0;
+    for (const std::string card : {"1", "2", "1"}) {
+        SCOPED_TRACE(card);
+        put("", "");
+        put(card == "1" ? card : "", card == "2" ? card : "");
+        CK_TOKEN_INFO token;
+        ASSERT_EQ(Call(&Cryptoki::GetTokenInfo, slot, &token), CKR_OK);
+        EXPECT_EQ(token.serialNumber[0], card[0]);
+        const CK_SESSION_HANDLE session = Open(slot);
+        EXPECT_EQ(Call(&Cryptoki::NotSupported, before), CKR_SESSION_HANDLE_INVALID);
         EXPECT_EQ(Call(&Cryptoki::NotSupported, session), CKR_FUNCTION_NOT_SUPPORTED);
+        EXPECT_EQ(NextEvent(), slot);
+        before = session;
+    }
+}
+
+TEST_F(CryptokiTest, CardStaysWithTheModuleThroughWhichItIsUsed) {
+    test::TestModule other(m_root.Path(), "other");
+    const std::vector<test::TestModule::Slot> slots = {{"Reader", "", "1"}};
+    m_module.SetSlots(slots);
+    other.SetSlots(slots);
+    for (const auto& [busy, next] : {std::pair(&m_module, &other), std::pair(&other, &m_module)}) {
+        ASSERT_EQ(Initialize(), CKR_OK);
+        busy->Answer("TOK_GetTokenInfo", CKR_DEVICE_ERROR);
+        next->Answer("TOK_GetTokenInfo", CKR_OK);
+        List();
+        const CK_SESSION_HANDLE session = Open(1);
+        busy->Answer("TOK_GetTokenInfo", CKR_OK);
+        next->Answer("TOK_GetTokenInfo", CKR_DEVICE_ERROR);
+        List();
+        EXPECT_EQ(Call(&Cryptoki::NotSupported, session), CKR_FUNCTION_NOT_SUPPORTED);
+        Finalize();
+    }
+}
+
+// Also when all that the program has asked for since is the number of slots.
+TEST_F(CryptokiTest, SessionsStayWithTheirReaderAndCard) {
+    m_module.SetSlots({{"Reader A", "", "1"}, {"Reader B", "", "2"}});
+    ASSERT_EQ(Initialize(), CKR_OK);
+    CK_SESSION_HANDLE sessions[] = {Open(1), Open(2)};
+    const auto expectOpen = [&](bool isFirst, bool isSecond) {
+        CK_ULONG count = 0;
+        EXPECT_EQ(Call(&Cryptoki::GetSlotList, CK_TRUE, nullptr, &count), CKR_OK);
+        EXPECT_EQ(Call(&Cryptoki::NotSupported, sessions[0]) == CKR_FUNCTION_NOT_SUPPORTED,
+                  isFirst);
+        EXPECT_EQ(Call(&Cryptoki::NotSupported, sessions[1]) == CKR_FUNCTION_NOT_SUPPORTED,
+                  isSecond);
+    };
+    expectOpen(true, true);
+    // The module has found another application on the first card.
+    m_module.SetSlots(
+        {{"Reader A", "App 1", "1"}, {"Reader B", "", "2"}, {"Reader A", "App 2", "3"}});
+    expectOpen(true, true);
+    m_module.SetSlots({{"Reader C", "", "1"}, {"Reader B", "", "2"}});
+    expectOpen(false, true);
+    m_module.SetSlots({{"Reader A", "", "2"}, {"Reader B", "", "1"}});
+    expectOpen(false, false);
+}
+
+TEST_F(CryptokiTest, APinNeverTrustsWhatTheModuleSaidBefore) {
+    test::WriteFile(m_root / "p11mux/conf", "DeviceStatusTimeoutMs: 3600000\n");
+    m_module.SetSlots({{"Reader", "", "1"}});
+    ASSERT_EQ(Initialize(), CKR_OK);
+    CK_UTF8CHAR pin[] = "123456";
+    const std::function<CK_RV(CK_SESSION_HANDLE)> calls[] = {
+        [&](auto session) { return Call(&Cryptoki::Login, session, CKU_USER, pin, 6); },
+        [&](auto session) { return Call(&Cryptoki::SetPIN, session, pin, 6, pin, 6); },
+        [&](auto session) { return Call(&Cryptoki::InitPIN, session, pin, 6); },
+    };
+    int card = 1;
+    for (const auto& call : calls) {
+        const CK_SESSION_HANDLE session = Open(1);
+        EXPECT_NE(call(session), CKR_SESSION_HANDLE_INVALID);
+        m_module.SetSlots({{"Reader", "", std::to_string(++card)}});
+        EXPECT_EQ(call(session), CKR_SESSION_HANDLE_INVALID);
+    }
 }
 
 TEST_F(CryptokiTest, ReportsEachEventOnce) {

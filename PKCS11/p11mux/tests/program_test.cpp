@@ -314,7 +314,7 @@ TEST_F(ProgramTest, OffersSlotsAsTheMergeModeSays) {
     TestModule second(m_root.Path(), "second");
     const std::string card = TestModule::NewSerialNumber();
     m_module.SetSlots({{"Card reader", "Sign", card}, {"Card reader", "Auth", card, false}});
-    second.SetSlots({{"Card reader", "", card}, {"Card reader", "Auth", card}, {"Other", "", ""}});
+    second.SetSlots({{"Card reader", "Auth", card}, {"Other", "", ""}});
     const struct {
         const char* mode;
         std::vector<std::string> slots; // with a "+" when a session can be had

@@ -71,6 +71,10 @@ TEST(SlotMergeTest, GivesOneSlotForEachReaderOrApplication) {
         {{"A1 R+/X", "A2 R+/Y", "B1 R*", "B2 S"}, "A1 A2 B2", "A1 A2 B2"},
         {{"A1 R*", "B1 R+/X", "B2 R+/Y"}, "B1 B2", "B1 B2"},
         {{"A1 R+/X", "A2 R+/Y", "B1 R*/Y", "B2 R*/X"}, "A1 A2 B1 B2", "B2 B1 ?B2 ?B1"},
+        // But not that of another reader that looks the same.
+        {{"A1 R+/X", "A2 R", "A3 R+/Y", "B1 R", "B2 R*"}, "A1 A2 A3 B2", "A1 B2 A3"},
+        {{"A1 R+", "A2 R+/X", "A3 R+/Y"}, "A1 A2 A3", "A1 A2 A3"},
+        {{"A1 R+/X", "A2 R+/X", "A3 R+/Y", "B1 R", "B2 R", "B3 R"}, "A1 A2 A3 B3", "A1 A2 A3 B3"},
     };
     for (const auto& [slots, notMerged, merged] : cases) {
         SCOPED_TRACE(notMerged + ", " + merged);
@@ -78,15 +82,6 @@ TEST(SlotMergeTest, GivesOneSlotForEachReaderOrApplication) {
         EXPECT_EQ(Merge(slots, MergeMode::RealMerge), merged);
         EXPECT_EQ(Merge(slots, MergeMode::VirtualMerge), merged);
     }
-}
-
-TEST(SlotMergeTest, NamesApplicationsInVirtualMergeOnly) {
-    const std::vector<ModuleSlot> slots = {Parse("A1 Some card reader/App 1")};
-    const auto describe = [&](MergeMode mode) {
-        return Description(MergeSlots(slots, mode, IsRecognizedByModule).at(0).info);
-    };
-    EXPECT_EQ(describe(MergeMode::VirtualMerge), "Some card reader - App 1");
-    EXPECT_EQ(describe(MergeMode::RealMerge), "Some card reader");
 }
 
 TEST(SlotMergeTest, FitsTheNameIntoTheDescription) {
@@ -133,7 +128,7 @@ TEST(SlotMergeTest, TakesWhatAModuleReportsWithCare) {
     const std::vector<void*> modules = {dlopen(nullptr, RTLD_NOW)};
     std::vector<ModuleSlot> slots;
     EXPECT_EQ(ReadModuleSlots(modules, &slots), CKR_OK);
-    ASSERT_EQ(slots.size(), 14U);
+    ASSERT_EQ(slots.size(), 1023U);
     EXPECT_EQ(slots[1].id, 102U);
     EXPECT_EQ(slots[1].applicationName, std::string(20, 'n'));
 

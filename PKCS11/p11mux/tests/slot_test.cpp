@@ -32,6 +32,7 @@ protected:
         EXPECT_EQ(m_slot->OpenSession(flags, &handle), CKR_OK);
         return handle;
     }
+    static CK_SESSION_HANDLE PlaceOf(CK_SESSION_HANDLE handle) { return handle & 0xFFFF; }
     CSession* Find(CK_SESSION_HANDLE handle) {
         CSession* session = nullptr;
         return m_slot->FindSession(handle, &session) == CKR_OK ? session : nullptr;
@@ -75,27 +76,29 @@ protected:
 };
 
 TEST_F(SlotTest, FindsSessionsByTheirHandles) {
-    ASSERT_EQ(Open(), 0x10u);
-    ASSERT_EQ(Open(), 0x20u);
-    EXPECT_NE(Find(0x11), nullptr);
-    EXPECT_EQ(Find(0x1F), Find(0x10));
-    EXPECT_NE(Find(0x2F), Find(0x10));
+    const CK_SESSION_HANDLE first = Open(), second = Open();
+    EXPECT_EQ(PlaceOf(first), 0x10u);
+    EXPECT_EQ(PlaceOf(second), 0x20u);
+    EXPECT_NE(Find(first | 1), nullptr);
+    EXPECT_EQ(Find(first | 0xF), Find(first));
+    EXPECT_NE(Find(second | 0xF), Find(first));
 
     m_token.calls.clear();
-    for (const CK_SESSION_HANDLE handle : {0x0ul, 0xFul, 0x30ul, 0xFFFFul, 0x10010ul, ~0ul}) {
+    for (const CK_SESSION_HANDLE handle :
+         {0x0ul, 0xFul, first + 0x20, first ^ 0x10000, first | 1ul << 32, ~0ul}) {
         EXPECT_EQ(Find(handle), nullptr) << handle;
         EXPECT_EQ(m_slot->CloseSession(handle), CKR_SESSION_HANDLE_INVALID) << handle;
     }
     EXPECT_TRUE(m_token.calls.empty());
 
-    EXPECT_EQ(m_slot->CloseSession(0x11), CKR_OK);
-    EXPECT_EQ(Find(0x11), nullptr);
-    while (Open() != 0xFFF0) {
+    EXPECT_EQ(m_slot->CloseSession(first | 1), CKR_OK);
+    EXPECT_EQ(Find(first), nullptr);
+    while (PlaceOf(Open()) != 0xFFF0) {
     }
     CK_SESSION_HANDLE handle = 0;
     EXPECT_EQ(m_slot->OpenSession(kReadWrite, &handle), CKR_SESSION_COUNT);
     EXPECT_EQ(m_slot->CloseAllSessions(), CKR_OK);
-    EXPECT_EQ(Open(), 0x10u);
+    EXPECT_EQ(PlaceOf(Open()), 0x10u);
 }
 
 TEST_F(SlotTest, RefusesSessions) {
@@ -131,9 +134,10 @@ TEST_F(SlotTest, EndsTheLoginWithTheLastSession) {
     EXPECT_EQ(Shared(m_firstCard), (std::vector<int>{kUserLoggedIn, 0}));
     EXPECT_EQ(m_slot->CloseSession(first), CKR_OK);
     EXPECT_EQ(Shared(m_firstCard), (std::vector<int>{kNobodyLoggedIn, 0}));
-    EXPECT_EQ(StateOf(Open()), CKS_RW_PUBLIC_SESSION);
+    const CK_SESSION_HANDLE next = Open();
+    EXPECT_EQ(StateOf(next), CKS_RW_PUBLIC_SESSION);
     CK_ULONG size = 0;
-    EXPECT_EQ(Find(first)->GetObjectSize(object, &size), CKR_OBJECT_HANDLE_INVALID);
+    EXPECT_EQ(Find(next)->GetObjectSize(object, &size), CKR_OBJECT_HANDLE_INVALID);
     EXPECT_EQ(Calls("Logout"), 0);
 }
 
@@ -167,6 +171,7 @@ TEST_F(SlotTest, NoticesWhatHappensToTheToken) {
          false,
          kReaderEvent},
         {"unreported change", {0, 1, 0, 0, 5, 2}, true, false, kCardEvent},
+        {"unreported other card", {0, 1, 0, 0, 6, 1}, false, false, kCardEvent},
         {"no identity", {0, 1, 0, 0, 0, 2}, true, true, kNoEvent},
     };
     for (const Case& change : cases) {
@@ -221,22 +226,24 @@ TEST_F(SlotTest, KeepsThePlacesOfSessionsThatEndedWithTheirToken) {
     EXPECT_EQ(Find(old), nullptr);
     m_token.status.bTokenPresent = CK_TRUE;
     EXPECT_EQ(Find(old), nullptr);
-    EXPECT_EQ(Open(), 0x20u);
+    EXPECT_EQ(PlaceOf(Open()), 0x20u);
     EXPECT_EQ(m_slot->CloseSession(old), CKR_OK);
     EXPECT_EQ(m_slot->CloseSession(old), CKR_SESSION_HANDLE_INVALID);
-    EXPECT_EQ(Open(), old);
+    const CK_SESSION_HANDLE next = Open();
+    EXPECT_EQ(PlaceOf(next), PlaceOf(old));
+    EXPECT_EQ(Find(old), nullptr);
 
     // Without a token the answer is another one, but the place is free again.
     m_token.status.bTokenPresent = CK_FALSE;
-    EXPECT_EQ(m_slot->CloseSession(old), CKR_SESSION_HANDLE_INVALID);
+    EXPECT_EQ(m_slot->CloseSession(next), CKR_SESSION_HANDLE_INVALID);
     m_token.status.bTokenPresent = CK_TRUE;
-    EXPECT_EQ(Open(), old);
+    EXPECT_EQ(PlaceOf(Open()), PlaceOf(old));
 
     m_token.status.bTokenPresent = CK_FALSE;
-    EXPECT_EQ(Find(old), nullptr);
+    EXPECT_EQ(m_slot->GetDeviceStatus(nullptr), CKR_TOKEN_NOT_PRESENT);
     EXPECT_EQ(m_slot->CloseAllSessions(), CKR_OK);
     m_token.status.bTokenPresent = CK_TRUE;
-    EXPECT_EQ(Open(), old);
+    EXPECT_EQ(PlaceOf(Open()), PlaceOf(old));
 }
 
 TEST_F(SlotTest, ForgetsTheCardBefore) {
