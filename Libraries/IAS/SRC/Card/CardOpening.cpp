@@ -159,6 +159,8 @@ CardSession::SelectApplication(const std::vector<ByteVector>& aids) {
     for (int triesLeft = 3; triesLeft > 0; --triesLeft) {
         if (auto resumed = ResumeChannel(aids))
             return resumed;
+        if (m_isContactless)
+            EndForgottenChannel();
         try {
             if (m_isContactless || !m_selector->findSelectedAid(aids))
                 m_selector->selectAid(aids);
@@ -199,21 +201,18 @@ std::unique_ptr<ResumedChannel> CardSession::ResumeChannel(const std::vector<Byt
 // From now on the card's channel is the one of this installation, with the keys of whichever was
 // opened.
 void CardSession::PrepareChannel(bool isResumed) {
-    const bool isOpen = m_card.sm();
-    if (isResumed || (!isOpen && !m_isContactless)) {
+    if (isResumed || (!m_card.sm() && !m_isContactless)) {
         AdoptChannel();
+    } else if (CardSwitches::enforceContactlessSM() || LastUpdateNeedsChannel()) {
+        Authenticate();
     } else {
-        if (!isOpen)
-            EndForgottenChannel();
-        if (CardSwitches::enforceContactlessSM() || LastUpdateNeedsChannel())
-            Authenticate();
-        else
-            AdoptChannel();
+        AdoptChannel();
     }
     m_needsChannel = m_card.sm() && (m_isContactless || !m_deviceAuth.channel->interruptible());
 }
 
-// A card that still protects its answers for somebody stops that when a command isn't right.
+// A card that still has somebody's channel would let its application be selected without a
+// password, and then refuse to be read. It ends the channel when a command isn't right.
 void CardSession::EndForgottenChannel() {
     ByteVector answer(0);
     unsigned short sw = 0;

@@ -454,3 +454,33 @@ TEST_P(KnownTerminalTest, AuthenticatesOnceForAllProcesses) {
     ResetCard();
     EXPECT_TRUE(ReadsSecret(*card));
 }
+
+// A card keeps its channel when nobody is left who knows it.
+TEST_P(KnownTerminalTest, OpensWithTheChannelOfOthersOnTheCard) {
+    constexpr uid_t kNobody = 65534;
+    m_installation.AddUser(kNobody);
+    ChildProcess other(
+        [this](const auto& parent) {
+            std::unique_ptr<IAS::VlmCard> card;
+            for (int i = 0; i < 3; ++i) {
+                parent.Wait();
+                if (!card)
+                    card = Open(true, IsContactless());
+                parent.Report(ReadsSecret(*card) ? 'r' : 'f');
+            }
+            return m_user.timesAsked;
+        },
+        kNobody);
+    for (int i = 0; i < 2; ++i)
+        EXPECT_TRUE(ReadsSecret(*Open(true, IsContactless())));
+    const auto card = Open(true, IsContactless());
+    const int timesAsked = m_user.timesAsked;
+    for (int i = 0; i < 3; ++i) {
+        SCOPED_TRACE(i);
+        EXPECT_TRUE(ReadsSecret(*card));
+        other.Tell();
+        EXPECT_EQ(other.Next(), 'r');
+    }
+    EXPECT_EQ(other.Join(), IsContactless() ? 1 : 0);
+    EXPECT_EQ(m_user.timesAsked, timesAsked);
+}
