@@ -64,20 +64,30 @@ bool CEFInfo::TakeControlInformation(const ByteVectorBase& information) {
     return true;
 }
 
-// ---- Reading ----
+// ---- The card and its user ----
 
 CTokInterface::CardObject& CardFiles::Card() const {
     VC::Require(m_token.getSCU() != nullptr, VC::ExcCardRemoved);
     return *m_token.getSCU();
 }
 
+bool CardFiles::NeedsLogin() const {
+    return IsPinReference(m_token.GetPinID(CKU_USER)) && !m_token.getIsLoggedElement(CKU_USER);
+}
+
+CK_RV CardFiles::RefusalOf(const ResponseApdu& response) const {
+    return response.GetSw() == kNeedsPin && NeedsLogin() ? CKR_USER_NOT_LOGGED_IN
+                                                         : CKR_DEVICE_ERROR;
+}
+
+// ---- Reading ----
+
 CK_RV CardFiles::Select(CEFInfo& file) {
     ResponseApdu response;
     Card().SelectFileByPathFromRootReplyFCI(file.getShortPath(), response);
     if (!response.IsSuccess() || !file.TakeControlInformation(response.GetData()))
         return TOK_RESULT(CKR_DEVICE_ERROR);
-    const bool needsLogin = file.getIsPrivate() && IsPinReference(m_token.GetPinID(CKU_USER));
-    return needsLogin && !m_token.getIsLoggedElement(CKU_USER) ? CKR_USER_NOT_LOGGED_IN : CKR_OK;
+    return file.getIsPrivate() && NeedsLogin() ? CKR_USER_NOT_LOGGED_IN : CKR_OK;
 }
 
 CK_RV CardFiles::Read(const CEFInfo& file, int offset, int length, ByteVector& content) {
@@ -97,7 +107,7 @@ CK_RV CardFiles::Read(const CEFInfo& file, int offset, int length, ByteVector& c
             read(response);
     }
     if (!response.IsSuccess() || response.GetDataLength() != length)
-        return TOK_RESULT(CKR_DEVICE_ERROR);
+        return TOK_RESULT(file.getIsPrivate() ? RefusalOf(response) : CKR_DEVICE_ERROR);
     content += response.GetData();
     return CKR_OK;
 }
@@ -150,7 +160,7 @@ CK_RV CardFiles::UpdateEFPart(const CEFInfo& file, int offset, const ByteVectorB
     if (response.IsSuccess())
         return CKR_OK;
     TOK_ERROR("Card error", response.GetSw());
-    return TOK_RESULT(CKR_DEVICE_ERROR);
+    return TOK_RESULT(RefusalOf(response));
 }
 
 CK_RV CardFiles::ChangeEntries(CEFInfo& file, const std::function<CK_RV(EntryFile&)>& work,

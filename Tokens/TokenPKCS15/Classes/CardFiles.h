@@ -56,8 +56,9 @@ private:
 
 // Used within a transaction of the token. All take over what the card tells of the file. They
 // answer CKR_DEVICE_ERROR when there is no such file or a command is refused, and
-// CKR_USER_NOT_LOGGED_IN for a private file while the user isn't: the card may still know the PIN
-// that another program has sent. They may throw what the card unit throws.
+// CKR_USER_NOT_LOGGED_IN when that is for want of a login, or for a private file while the user
+// isn't logged in: the card may still know the PIN that another program has sent. They may throw
+// what the card unit throws.
 class CardFiles {
 public:
     static constexpr int kLongestWrite = SCU::s_BlockSize; // with one command
@@ -83,6 +84,9 @@ public:
     };
     bool MayWrite() const { return !m_pauses || *m_pauses == m_token.pauses(); }
 
+    // The answer for a command that the card has refused.
+    CK_RV RefusalOf(const SCU::ResponseApdu& response) const;
+
     // Throws when there is none any more.
     CTokInterface::CardObject& Card() const;
 
@@ -102,6 +106,7 @@ public:
                         const VC::ByteVector& headOfGap = VC::ByteVector(0));
 
 private:
+    bool NeedsLogin() const;
     CK_RV Read(const CEFInfo& file, int offset, int length, VC::ByteVector& content);
 
     CTokInterface& m_token;

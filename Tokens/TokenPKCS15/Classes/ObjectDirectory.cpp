@@ -214,12 +214,14 @@ const ObjectDirectory::ObjectList& ObjectDirectory::ReadAll(CK_OBJECT_CLASS obje
 }
 
 CK_RV ObjectDirectory::ForEachEntry(CK_OBJECT_CLASS objectClass, const Visit& work) {
+    // A login may also end in the midst of this.
+    const bool isForUser = m_token.getIsLoggedElement(CKU_USER);
     CK_RV rv = GetEFList();
     for (CEFInfo& file : Files(objectClass)) {
         ByteVector content(0);
         if (rv == CKR_OK)
             rv = m_files.ReadEntries(file, content);
-        if (rv == CKR_USER_NOT_LOGGED_IN)
+        if (rv == CKR_USER_NOT_LOGGED_IN && !isForUser)
             rv = CKR_OK; // its values are in private files, too
         const EntryFile entries(std::move(content), 0, nullptr);
         for (const EntryFile::Entry& each : entries.Entries()) {

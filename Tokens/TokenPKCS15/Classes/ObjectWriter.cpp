@@ -454,7 +454,7 @@ CK_RV ObjectWriter::SendKeyPart(const std::function<void(ResponseApdu&)>& comman
     command(response);
     if (response.GetSw() == kNeedsPin && m_pins.CheckPinValidation(true) && m_files.MayWrite())
         command(response);
-    return response.IsSuccess() ? CKR_OK : TOK_RESULT(CKR_DEVICE_ERROR);
+    return response.IsSuccess() ? CKR_OK : TOK_RESULT(m_files.RefusalOf(response));
 }
 
 // The card takes the modulus as a number with a sign.
@@ -493,5 +493,5 @@ CK_RV ObjectWriter::GenerateKeyPair(unsigned char reference, const ByteVector& e
     });
     if (rv != CKR_OK)
         TOK_ERROR("SCU::GeneratePublicKeyPair failed.", rv);
-    return rv == CKR_OK ? CKR_OK : CKR_FUNCTION_FAILED;
+    return rv == CKR_DEVICE_ERROR ? CKR_FUNCTION_FAILED : rv;
 }

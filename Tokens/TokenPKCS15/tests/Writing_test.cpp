@@ -329,6 +329,23 @@ TEST_F(WritingTest, LeavesWhatNobodyMayChange) {
     EXPECT_EQ(Lists(), before);
 }
 
+// At the end of a desktop session the system takes away what its user's programs share.
+TEST_F(WritingTest, AsksForTheLoginThatIsNoLongerKnown) {
+    const std::pair<const char*, std::function<CK_RV()>> cases[] = {
+        {"private data", [this] { return Create(DataTemplate("private", {1}, true)); }},
+        {"public data", [this] { return Create(DataTemplate("public", {1})); }},
+        {"key pair", [this] { return Generate("key"); }},
+    };
+    for (const auto& [name, write] : cases) {
+        SCOPED_TRACE(name);
+        for (const std::string& file : SharedMemoryFiles())
+            unlink(file.c_str());
+        EXPECT_EQ(write(), CKR_USER_NOT_LOGGED_IN);
+        m_session->LogIn(kPin);
+        EXPECT_EQ(write(), CKR_OK);
+    }
+}
+
 TEST_F(WritingTest, EmptiesTheCard) {
     EXPECT_EQ(m_library->C_Finalize(nullptr), CKR_OK);
     m_installation.Configure("DefaultUserPin: 4321\n");
