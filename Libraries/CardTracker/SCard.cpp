@@ -1,5 +1,6 @@
 #include "CardTracker/SCard.h"
 
+#include <sys/stat.h>
 #include <winscard.h>
 
 #include <chrono>
@@ -28,4 +29,12 @@ bool SCard::WaitForSCManager(unsigned long totalMs, unsigned long periodMs, unsi
 long SCard::ReleaseContext(long context) {
     constexpr long kInvalidHandle = 0x80070006;
     return context != 0 ? SCardReleaseContext(context) : kInvalidHandle;
+}
+
+std::int64_t SCard::StartOfService() {
+    constexpr std::int64_t kNanoseconds = 1'000'000'000;
+    struct stat file {};
+    if (stat("/run/pcscd/pcscd.pid", &file) != 0)
+        return 0;
+    return file.st_mtim.tv_sec * kNanoseconds + file.st_mtim.tv_nsec;
 }

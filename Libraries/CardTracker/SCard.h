@@ -1,5 +1,7 @@
-// Contexts of the PC/SC service for callers that wait for it.
+// The PC/SC service for callers that wait for it, and which one it is.
 #pragma once
+
+#include <cstdint>
 
 namespace SCard {
 
@@ -17,5 +19,9 @@ bool WaitForSCManager(unsigned long totalMs = kTotalMs, unsigned long periodMs =
 
 // The code of the service; 0x80070006 for no context.
 long ReleaseContext(long context);
+
+// When the service was started, in nanoseconds: it counts all cards anew then. 0 when it doesn't
+// tell this program.
+std::int64_t StartOfService();
 
 } // namespace SCard

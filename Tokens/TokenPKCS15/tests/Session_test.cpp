@@ -6,6 +6,7 @@
 #include "OthersConnection.h"
 #include "P15Program.h"
 
+#include <signal.h>
 #include <sys/stat.h>
 
 #include <atomic>
@@ -342,6 +343,43 @@ TEST_F(SessionTest, UsersDontNoticeWhatOthersDoToTheCard) {
         Sign(session);
         EXPECT_EQ(Label(), "Test card");
     }
+}
+
+// The service counts its cards anew, so the card looks the same as before.
+TEST_F(SessionTest, ALoginStaysWhenAnotherProgramNoticesLateThatTheServiceIsNew) {
+    ChildProcess late([this](const ChildProcess::Parent& parent) {
+        m_library.Start();
+        const Session session(m_library);
+        session.LogIn(kPin);
+        parent.Report('l');
+        parent.Wait();
+        EXPECT_TRUE(Becomes([this] { return !m_library.HasToken(); }));
+        parent.Report('n');
+        parent.Wait();
+        return HasFailure() ? 1 : 0;
+    });
+    EXPECT_EQ(late.Next(), 'l');
+    kill(late.Pid(), SIGSTOP);
+    Start();
+    m_service.Stop();
+    EXPECT_TRUE(Becomes([this] { return !m_library.HasToken(); }));
+    m_service.Start();
+    EXPECT_TRUE(Becomes([this] { return m_library.HasToken(); }));
+    const Session session(m_library);
+    session.LogIn(kPin);
+    kill(late.Pid(), SIGCONT);
+    late.Tell();
+    EXPECT_EQ(late.Next(), 'n');
+    {
+        const OthersConnection other(SCARD_SHARE_SHARED);
+        DWORD protocol = 0;
+        EXPECT_EQ(SCardReconnect(other.card, SCARD_SHARE_SHARED, SCARD_PROTOCOL_ANY,
+                                 SCARD_RESET_CARD, &protocol),
+                  0);
+    }
+    Sign(session);
+    late.Tell();
+    EXPECT_EQ(late.Join(), 0);
 }
 
 TEST_F(SessionTest, OpensACardWhenAnotherProgramGivesItBack) {

@@ -1,10 +1,10 @@
 #include "IAS/SRC/Applet/VlmTerminal.h"
 
+#include "CardTracker/SCard.h"
 #include "CoreLib/CardFrameworkException.h"
 #include "IAS/SRC/Commands/Transaction.h"
 
 #include <reader.h>
-#include <sys/stat.h>
 #include <winscard.h>
 
 #include <cstdint>
@@ -17,15 +17,6 @@ namespace {
 template <typename Number>
 void Append(VC::ByteVector& bytes, Number number) {
     bytes += VC::ByteVector(reinterpret_cast<const unsigned char*>(&number), sizeof number);
-}
-
-// 0 when the service doesn't tell this program.
-std::int64_t ServiceStart() {
-    constexpr std::int64_t kNanoseconds = 1'000'000'000;
-    struct stat file {};
-    if (stat("/run/pcscd/pcscd.pid", &file) != 0)
-        return 0;
-    return file.st_mtim.tv_sec * kNanoseconds + file.st_mtim.tv_nsec;
 }
 
 // Another number whenever a USB reader is plugged in; 0 for other readers.
@@ -99,7 +90,7 @@ bool VlmTerminal::IsStillInserted() const {
 // one token looks like the next.
 VC::ByteVector VlmTerminal::insertion() const {
     VC::ByteVector insertion(0);
-    Append(insertion, ServiceStart());
+    Append(insertion, SCard::StartOfService());
     Append(insertion, static_cast<std::uint64_t>(m_eventCount));
     Append(insertion, DeviceNumber(pcsc().GetCardHandle()));
     return insertion;

@@ -59,12 +59,13 @@ void CardBlocks::Free(SharedTable::Hold& table, int block) const {
 
 bool CardBlocks::Forget(SharedTable::Hold& table, const CardIdentity::Hash& inReader,
                         std::uint32_t upTo) const {
-    // The service's numbers have 16 bits and start again at 0.
+    // The service's numbers have 16 bits and start again at 0. Above them is its start: who has
+    // missed that tells nothing of the cards that came since.
     constexpr std::uint16_t kHalf = 0x8000;
     bool isAny = false;
     for (int block = 0; block < kCount * length; block += length) {
         const CardIdentity owner = OwnerOf(table, block);
-        if (owner.reader == inReader &&
+        if (owner.reader == inReader && owner.insertion >> 16 == upTo >> 16 &&
             static_cast<std::uint16_t>(upTo - owner.insertion) < kHalf) {
             Free(table, block);
             isAny = true;

@@ -17,7 +17,7 @@ struct CardIdentity {
 
     Hash reader{};
     Hash application{};
-    std::uint32_t insertion = 0; // as the PC/SC service counts what happens in a reader
+    std::uint32_t insertion = 0; // see InsertionOf
     Hash card{};                 // whatever the application
 
     bool IsEmpty() const { return reader == Hash{}; } // of no card

@@ -1,6 +1,7 @@
 #include "TokenPKCS15/TokenGeneric/Classes/P15CardTracker.h"
 
 #include "CardTracker/ReaderList.h"
+#include "CardTracker/SCard.h"
 #include "DialogBridge/Dialogs/PrompterWindow.h"
 #include "SmartCardUtility/SRC/CardUnit/SCUKestrelV2Internal.h"
 #include "SmartCardUtility/SRC/Readers/CardNames.h"
@@ -30,10 +31,13 @@ SCU::StringList SupportedCards() {
     return names;
 }
 
-PCSCStatus StatusOf(const std::string& reader, const SCARD_READERSTATE& state) {
+constexpr unsigned long kServicesHalf = 0xFFFFFFFF;
+
+PCSCStatus StatusOf(const std::string& reader, const SCARD_READERSTATE& state,
+                    unsigned long arrival) {
     PCSCStatus status;
     status.strReader = reader;
-    status.dwState = state.dwEventState & ~DWORD{SCARD_STATE_CHANGED};
+    status.dwState = (state.dwEventState & kServicesHalf & ~DWORD{SCARD_STATE_CHANGED}) | arrival;
     status.bufAtr.SetByteBuffer(state.rgbAtr,
                                 static_cast<long>(std::min<DWORD>(state.cbAtr, MAX_ATR_SIZE)));
     return status;
@@ -73,9 +77,21 @@ void CP15CardTracker::ListReaders() {
     const CReaderList readers = CurrentReaders();
     m_records.clear();
     for (std::size_t i = 0; i < readers.size(); ++i) {
-        if (!IsExcludedReader(readers[i]))
-            m_records.push_back({StatusOf(readers[i], readers.readerStates()[i]), false});
+        if (IsExcludedReader(readers[i]))
+            continue;
+        const unsigned long arrival = NewArrival();
+        m_records.push_back(
+            {StatusOf(readers[i], readers.readerStates()[i], arrival), arrival, false});
     }
+}
+
+// The service counts cards anew when it is started, and for each reader that is plugged in. Its
+// start is the same for all processes; the readers are counted by each in its own way.
+unsigned long CP15CardTracker::NewArrival() {
+    constexpr int kTick = 24; // some milliseconds, as a power of two: no service ends sooner
+    const unsigned long service = static_cast<std::uint16_t>(SCard::StartOfService() >> kTick);
+    const unsigned long reader = ++m_arrivals;
+    return reader << 48 | service << 32;
 }
 
 // ---- Questions ----
@@ -130,10 +146,14 @@ void CP15CardTracker::setReaderInUse(const std::string& reader, VC::OwnDialogs* 
 
 // ---- Events ----
 
-void CP15CardTracker::Update(const std::string& reader, const SCARD_READERSTATE& state) {
+// Gives the reader's arrival, 0 for one that isn't known.
+unsigned long CP15CardTracker::Update(const std::string& reader, const SCARD_READERSTATE& state) {
     const std::lock_guard hold(m_lock);
-    if (Record* const record = Find(reader))
-        record->status = StatusOf(reader, state);
+    Record* const record = Find(reader);
+    if (record == nullptr)
+        return 0;
+    record->status = StatusOf(reader, state, record->arrival);
+    return record->arrival;
 }
 
 void CP15CardTracker::onCardInsertion(const std::string& reader, SCARD_READERSTATE state) {
@@ -145,8 +165,9 @@ void CP15CardTracker::onCardUpdate(const std::string& reader, SCARD_READERSTATE 
 }
 
 void CP15CardTracker::onCardRemoval(const std::string& reader, SCARD_READERSTATE state) {
-    Update(reader, state);
-    const auto insertion = static_cast<std::uint32_t>(state.dwCurrentState) >> 16;
+    PCSCStatus before;
+    before.dwState = (state.dwCurrentState & kServicesHalf) | Update(reader, state);
+    const std::uint32_t insertion = InsertionOf(before);
     PinCache().ForgetCards(reader, insertion);
     ObjectTable().ForgetCards(reader, insertion);
     PCSCStatus gone;
@@ -163,10 +184,12 @@ void CP15CardTracker::onReaderInsertion(const std::string& reader, SCARD_READERS
     if (IsExcludedReader(reader))
         return;
     const std::lock_guard hold(m_lock);
-    if (Record* const known = Find(reader))
-        known->status = StatusOf(reader, state);
-    else
-        m_records.push_back({StatusOf(reader, state), true});
+    if (Record* const known = Find(reader)) {
+        known->status = StatusOf(reader, state, known->arrival);
+        return;
+    }
+    const unsigned long arrival = NewArrival();
+    m_records.push_back({StatusOf(reader, state, arrival), arrival, true});
 }
 
 void CP15CardTracker::onReaderRemoval(const std::string& reader) {

@@ -13,13 +13,15 @@ namespace VC {
 class OwnDialogs;
 }
 
-// How the PC/SC service counts what happens in a reader: another number for each card.
+// Another number for each card in a reader, which all processes have in common: how the PC/SC
+// service counts what happens there, below a number for the start of the service.
 inline std::uint32_t InsertionOf(const SCU::PCSCWrapper::PCSCStatus& status) {
-    return static_cast<std::uint32_t>(status.dwState) >> 16;
+    return static_cast<std::uint32_t>(status.dwState >> 16);
 }
 
 // Readers that the settings "ExcludedReaders" name aren't there. Any thread may ask. For a reader
-// that isn't known the questions throw SCU::PCSCException.
+// that isn't known the questions throw SCU::PCSCException. CardMoved tells two cards apart by their
+// states here also when the service or the reader has come anew between them.
 //
 // When a card goes, it ends what any process remembers of it, its PINs above all, and the dialog
 // that the call which uses the card may have open.
@@ -50,6 +52,7 @@ public:
 private:
     struct Record {
         PCSCStatus status;
+        unsigned long arrival;    // the upper half of its states
         bool hasJustCome = false; // since the start
     };
 
@@ -60,13 +63,15 @@ private:
     void onReaderRemoval(const std::string& reader) override;
 
     void ListReaders();
-    void Update(const std::string& reader, const SCARD_READERSTATE& state);
+    unsigned long NewArrival();
+    unsigned long Update(const std::string& reader, const SCARD_READERSTATE& state);
     Record* Find(const std::string& reader); // or null
     Record& Get(const std::string& reader);
 
     const SCU::StringList m_supportedCards;
     mutable std::mutex m_lock; // nobody waits for anything else while holding it
     std::vector<Record> m_records;
+    std::uint16_t m_arrivals = 0;
     std::mutex m_useLock; // kept while the dialogs are closed, which may take a second
     std::string m_readerInUse;
     VC::OwnDialogs* m_dialogs = nullptr;

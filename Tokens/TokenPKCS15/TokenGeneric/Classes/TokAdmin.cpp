@@ -94,10 +94,11 @@ CTokAdmin::Event::Event(CTokInterface& slot, const PCSCStatus& status, bool isBr
       hasGone(wasThere && (hasMoved || isBroken)),
       hasCome(HasUsableCard(status.dwState) && (!wasThere || hasMoved || isBroken)) {}
 
+// What all processes know of the card ends when it goes. This may be long after that, and others
+// have logged in again.
 void CTokAdmin::ProcessRemoval(Event& event) {
     CTokInterface& token = event.token;
     event.known = token.identity();
-    m_pinCache.DeleteAllPins(event.known);
     token.remembered() = {};
     if (event.hasMoved)
         token.endCardLock();

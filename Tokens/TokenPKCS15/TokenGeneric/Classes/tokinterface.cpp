@@ -1,5 +1,6 @@
 #include "TokenPKCS15/TokenGeneric/Classes/tokinterface.h"
 
+#include "CardTracker/CardState.h"
 #include "CoreLib/CardFrameworkException.h"
 #include "TokenPKCS15/TokenGeneric/Classes/P15CardTracker.h"
 #include "TokenPKCS15/TokenGeneric/HelperClasses/TokLog.h"
@@ -28,7 +29,7 @@ CTokInterface::~CTokInterface() {
 // ---- The card ----
 
 bool CTokInterface::setStatus(const PCSCStatus& status) {
-    if (InsertionOf(status) != InsertionOf(m_status) || status.strReader != m_status.strReader)
+    if (CardMoved(m_status.dwState, status.dwState) || status.strReader != m_status.strReader)
         m_identifiedCard.reset();
     m_status = status;
     return TOK_ANSWER(!status.strReader.empty());
