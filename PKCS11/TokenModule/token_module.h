@@ -19,13 +19,14 @@ constexpr CK_ULONG CKF_EVENT_READER_UNPLUG = 2;
 constexpr CK_ULONG CKF_EVENT_CARD_INSERTION = 4;
 constexpr CK_ULONG CKF_EVENT_CARD_REMOVAL = 8;
 
-// All zero before a module fills it in.
+// All zero before a module fills it in. DeviceID and EventsCounter stay the same as long as a card
+// is in the slot, whatever others do to it.
 struct DEVICE_STATUS {
     CK_ULONG LastEvent; // what happened since the last query, 0 for nothing
     CK_BBOOL bTokenPresent;
     CK_BBOOL bUserLogged;     // the card still takes a user for logged in
     CK_BBOOL bCacheRefreshed; // the card was read anew: objects may have changed
-    CK_ULONG DeviceID;        // tells one inserted card from the next, 0 when the module can't
+    CK_ULONG DeviceID;        // tells one inserted card from the next, 0 for none or unknown
     CK_ULONG EventsCounter;   // counts with DeviceID only
 };
 static_assert(sizeof(DEVICE_STATUS) == 32 && offsetof(DEVICE_STATUS, DeviceID) == 16);
@@ -69,6 +70,9 @@ CK_RV TOK_SetParam(CK_SLOT_ID slot, CK_ULONG id, CK_ULONG length, CK_BYTE* value
 // ---- PINs ----
 
 // A null PIN is asked for by the module itself.
+//
+// After TOK_GetDeviceStatus, TOK_Login, TOK_InitPIN and TOK_SetPIN are for the card that it told
+// of: CKR_DEVICE_REMOVED when another one has come, which doesn't get the PIN.
 CK_RV TOK_InitToken(CK_SLOT_ID slot, CK_UTF8CHAR* pin, CK_ULONG length, CK_UTF8CHAR* label);
 CK_RV TOK_Login(CK_SLOT_ID slot, CK_USER_TYPE user, CK_UTF8CHAR* pin, CK_ULONG length);
 CK_RV TOK_Logout(CK_SLOT_ID slot);

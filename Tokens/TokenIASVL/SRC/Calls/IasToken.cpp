@@ -79,6 +79,17 @@ CK_RV CIasToken::OnTokenAgain(CK_SLOT_ID id, Work work) {
     return OnToken(id, work, true);
 }
 
+// For PINs of users who have a session: there may be another card than that which the caller was
+// told of.
+template <typename Work>
+CK_RV CIasToken::OnToldToken(CK_SLOT_ID id, Work work) {
+    return OnToken(id, [&](CSlot& slot) {
+        const auto told = m_toldCards.find(id);
+        Check(told == m_toldCards.end() || told->second == slot.cardNumber(), CKR_DEVICE_REMOVED);
+        work(slot);
+    });
+}
+
 // ---- Slots and tokens ----
 
 CK_RV CIasToken::GetSlotList(CK_BBOOL tokenPresent, CK_SLOT_ID* slots, CK_ULONG* count) {
@@ -133,6 +144,9 @@ CK_RV CIasToken::GetDeviceStatus(CK_SLOT_ID slot, DEVICE_STATUS* status) {
         status->bCacheRefreshed = found.tokenPresent()
                                       ? found.cacheRefreshed()
                                       : status->LastEvent == CKF_EVENT_CARD_REMOVAL;
+        status->DeviceID = found.cardNumber();
+        if (status->DeviceID != 0)
+            m_toldCards[slot] = status->DeviceID;
     });
 }
 
@@ -183,7 +197,7 @@ CK_RV CIasToken::Login(CK_SLOT_ID slot, CK_USER_TYPE user, const CK_UTF8CHAR* pi
                        CK_ULONG length) {
     if (IsMissing(pin, length))
         return CKR_ARGUMENTS_BAD;
-    return OnToken(slot, [&](CSlot& found) { found.login(user, PinOf(pin, length)); });
+    return OnToldToken(slot, [&](CSlot& found) { found.login(user, PinOf(pin, length)); });
 }
 
 CK_RV CIasToken::Logout(CK_SLOT_ID slot) {
@@ -193,14 +207,14 @@ CK_RV CIasToken::Logout(CK_SLOT_ID slot) {
 CK_RV CIasToken::InitPIN(CK_SLOT_ID slot, const CK_UTF8CHAR* pin, CK_ULONG length) {
     if (IsMissing(pin, length))
         return CKR_ARGUMENTS_BAD;
-    return OnToken(slot, [&](CSlot& found) { found.initPIN(PinOf(pin, length)); });
+    return OnToldToken(slot, [&](CSlot& found) { found.initPIN(PinOf(pin, length)); });
 }
 
 CK_RV CIasToken::SetPIN(CK_SLOT_ID slot, CK_USER_TYPE user, const CK_UTF8CHAR* oldPin,
                         CK_ULONG oldLength, const CK_UTF8CHAR* newPin, CK_ULONG newLength) {
     if (IsMissing(oldPin, oldLength) || IsMissing(newPin, newLength))
         return CKR_ARGUMENTS_BAD;
-    return OnToken(slot, [&](CSlot& found) {
+    return OnToldToken(slot, [&](CSlot& found) {
         found.setPIN(user, PinOf(oldPin, oldLength), PinOf(newPin, newLength));
     });
 }

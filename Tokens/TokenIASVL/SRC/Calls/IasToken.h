@@ -7,6 +7,8 @@
 
 #include <unistd.h>
 
+#include <map>
+
 namespace TokenIAS {
 
 // The functions are those of TokenModule/token_module.h. None throws. The readers are looked for at
@@ -65,10 +67,13 @@ private:
     template <typename Work>
     CK_RV OnTokenAgain(CK_SLOT_ID id, Work work);
     template <typename Work>
+    CK_RV OnToldToken(CK_SLOT_ID id, Work work);
+    template <typename Work>
     CK_RV Operate(CK_SLOT_ID id, CK_FLAGS type, const CK_BYTE* out, Work work);
 
     const pid_t m_process = getpid();
     SlotRegistry m_slots;
+    std::map<CK_SLOT_ID, CK_ULONG> m_toldCards; // by GetDeviceStatus
 };
 
 } // namespace TokenIAS

@@ -10,6 +10,7 @@
 
 #include <reader.h>
 
+#include <atomic>
 #include <utility>
 
 namespace TokenIAS {
@@ -38,12 +39,18 @@ std::string VendorOf(const std::string& reader, const InsertedCard* inserted) {
     return end < kLongest ? reader.substr(0, end) : std::string();
 }
 
+CK_ULONG NewCardNumber() {
+    static std::atomic<CK_ULONG> last{0};
+    return ++last;
+}
+
 } // namespace
 
 // ---- The card ----
 
 InsertedCard::InsertedCard(std::unique_ptr<IAS::ICard> opened)
-    : card(std::move(opened)), securityHandler(std::make_unique<CSecurityHandler>(*card)) {
+    : card(std::move(opened)), securityHandler(std::make_unique<CSecurityHandler>(*card)),
+      number(NewCardNumber()) {
     card->registerSecurityHandler(securityHandler.get());
 }
 
@@ -186,6 +193,11 @@ bool CSlot::wasCardReset() const {
 
 CK_ULONG CSlot::lastEvent() {
     return std::exchange(m_private->lastEvent, 0);
+}
+
+CK_ULONG CSlot::cardNumber() const {
+    const std::shared_ptr<InsertedCard> inserted = m_private->Find();
+    return inserted != nullptr ? inserted->number : 0;
 }
 
 bool CSlot::cacheRefreshed() {

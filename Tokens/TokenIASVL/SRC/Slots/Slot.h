@@ -23,6 +23,7 @@ struct InsertedCard {
 
     const std::shared_ptr<IAS::ICard> card;
     const std::unique_ptr<CSecurityHandler> securityHandler; // registered with the card
+    const CK_ULONG number; // no other one of the process ever has it; not 0
 };
 
 // Owned by std::shared_ptr. Whoever calls it holds the lock `threadSync`, which the slots of one
@@ -74,7 +75,8 @@ public:
     CK_ULONG deviceError() const; // of the last call that failed on the card; 0 for none
     // Whether that was because another program ended while it used the card. It can be repeated.
     bool wasCardReset() const;
-    CK_ULONG lastEvent(); // a CKF_EVENT, once; then 0
+    CK_ULONG lastEvent();        // a CKF_EVENT, once; then 0
+    CK_ULONG cardNumber() const; // that of the InsertedCard; 0 without one
     // True once after the card's objects were changed by another program, or another card came.
     // findObject then begins anew.
     bool cacheRefreshed();

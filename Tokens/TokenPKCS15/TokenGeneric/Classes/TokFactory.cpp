@@ -1,5 +1,6 @@
 #include "TokenPKCS15/TokenGeneric/Classes/TokFactory.h"
 
+#include "CardTracker/CardState.h"
 #include "DialogBridge/Dialogs/PrompterWindow.h"
 #include "Platform/config_file.h"
 #include "SmartCardUtility/SRC/Readers/SCUFactory.h"
@@ -83,6 +84,7 @@ CK_RV CTokFactory::Initialize(CK_VERSION* version) {
 
 CK_RV CTokFactory::Finalize() {
     m_slots.clear();
+    m_toldStates.clear();
     SCU::SCUFactory::EnableAllReaders(); // whoever starts again has suspended nothing
     m_managers.reset();
     return TOK_RESULT(CKR_OK);
@@ -107,6 +109,18 @@ template <typename Work>
 CK_RV CTokFactory::OnWritableToken(CK_SLOT_ID slot, Work work) {
     return OnToken(slot, [&](CTokInterface& token) {
         return token.getIsWriteProtected() ? TOK_RESULT(CKR_TOKEN_WRITE_PROTECTED) : work(token);
+    });
+}
+
+// For PINs of users who have a session: there may be another card than that which the caller was
+// told of.
+template <typename Work>
+CK_RV CTokFactory::OnToldToken(CK_SLOT_ID slot, Work work) {
+    return OnToken(slot, [&](CTokInterface& token) {
+        const auto told = m_toldStates.find(slot);
+        const bool isOther =
+            told != m_toldStates.end() && CardMoved(told->second, token.getStatus().dwState);
+        return isOther ? TOK_RESULT(CKR_DEVICE_REMOVED) : work(token);
     });
 }
 
@@ -197,6 +211,7 @@ CK_RV CTokFactory::GetDeviceStatus(CK_SLOT_ID slot, DEVICE_STATUS* status) {
     FollowSlot(slot);
     return OnToken(slot, [&](CTokInterface& token) {
         m_managers->objects.checkApplicationUpToDate();
+        m_toldStates[slot] = token.getStatus().dwState;
         return getTokAdmin().GetDeviceStatus(token, *status);
     });
 }
@@ -283,7 +298,7 @@ CK_RV CTokFactory::InitToken(CK_SLOT_ID slot, const CK_BYTE* pin, CK_ULONG lengt
 CK_RV CTokFactory::InitPIN(CK_SLOT_ID slot, const CK_BYTE* pin, CK_ULONG length) {
     if (!IsView(pin, length))
         return TOK_RESULT(CKR_ARGUMENTS_BAD);
-    return OnToken(slot, [&](CTokInterface& token) {
+    return OnToldToken(slot, [&](CTokInterface& token) {
         return getTokAdmin().InitPIN(token, View(pin, length));
     });
 }
@@ -293,7 +308,7 @@ CK_RV CTokFactory::SetPIN(CK_SLOT_ID slot, CK_USER_TYPE user, const CK_BYTE* old
     if ((oldPin == nullptr) != (newPin == nullptr) || !IsView(oldPin, oldLength) ||
         !IsView(newPin, newLength))
         return TOK_RESULT(CKR_ARGUMENTS_BAD);
-    return OnToken(slot, [&](CTokInterface& token) {
+    return OnToldToken(slot, [&](CTokInterface& token) {
         return getTokAdmin().SetPIN(token, user, View(oldPin, oldLength), View(newPin, newLength));
     });
 }
@@ -301,7 +316,7 @@ CK_RV CTokFactory::SetPIN(CK_SLOT_ID slot, CK_USER_TYPE user, const CK_BYTE* old
 CK_RV CTokFactory::Login(CK_SLOT_ID slot, CK_USER_TYPE user, const CK_BYTE* pin, CK_ULONG length) {
     if (!IsView(pin, length))
         return TOK_RESULT(CKR_ARGUMENTS_BAD);
-    return OnToken(slot, [&](CTokInterface& token) {
+    return OnToldToken(slot, [&](CTokInterface& token) {
         return getTokAdmin().Login(token, user, View(pin, length));
     });
 }

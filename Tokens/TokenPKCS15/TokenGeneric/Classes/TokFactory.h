@@ -14,6 +14,7 @@
 #include <unistd.h>
 
 #include <chrono>
+#include <map>
 #include <memory>
 #include <optional>
 #include <vector>
@@ -114,6 +115,8 @@ private:
     CK_RV OnToken(CK_SLOT_ID slot, Work work);
     template <typename Work>
     CK_RV OnWritableToken(CK_SLOT_ID slot, Work work);
+    template <typename Work>
+    CK_RV OnToldToken(CK_SLOT_ID slot, Work work);
     void FollowSlot(CK_SLOT_ID slot);
     void ReadCardsAnew();
     CK_RV Suspend(CTokInterface& token);
@@ -141,6 +144,7 @@ private:
 
     const pid_t m_process = getpid();
     SlotMap m_slots;
+    std::map<CK_SLOT_ID, unsigned long> m_toldStates; // of the readers, at the last GetDeviceStatus
     std::optional<Managers> m_managers;
     SessionTable m_sessions;
     const std::chrono::milliseconds m_listLifetime;
