@@ -87,7 +87,8 @@ public:
     // Throws `missing` for an object that isn't there, or is the user's while he isn't logged in.
     // It holds until the end of the transaction.
     CObject& getObject(CK_OBJECT_HANDLE handle, CK_RV missing) const;
-    // The next one that wasn't handed out yet, 0 for none. Null pointers mean any.
+    // The next one that wasn't handed out yet, 0 for none. Null pointers mean any. Throws
+    // CKR_PIN_EXPIRED for the private ones of a user who must change his PIN.
     CK_OBJECT_HANDLE findObject(const CK_OBJECT_CLASS* objectClass, const CK_BBOOL* isPrivate);
     // As TOK_ReadObject does.
     void readObject(CK_OBJECT_HANDLE handle, CK_ATTRIBUTE* attributes, CK_ULONG* count,

@@ -119,7 +119,6 @@ CObject& CSlot::getObject(CK_OBJECT_HANDLE handle, CK_RV missing) const {
 
 CK_OBJECT_HANDLE CSlot::findObject(const CK_OBJECT_CLASS* objectClass, const CK_BBOOL* isPrivate) {
     return Private::Run(*this, [&]() -> CK_OBJECT_HANDLE {
-        Check(loginState() != UserMustChangePin, CKR_PIN_EXPIRED);
         for (const auto& [handle, object] : m_private->objects) {
             const bool isHidden = object->priv() && loginState() != UserLoggedIn;
             const bool isOther =
@@ -128,6 +127,8 @@ CK_OBJECT_HANDLE CSlot::findObject(const CK_OBJECT_CLASS* objectClass, const CK_
             if (!isHidden && !isOther && m_private->returnedHandles.insert(handle).second)
                 return handle;
         }
+        const bool isPublicSearch = isPrivate != nullptr && *isPrivate == CK_FALSE;
+        Check(loginState() != UserMustChangePin || isPublicSearch, CKR_PIN_EXPIRED);
         return 0;
     });
 }

@@ -383,6 +383,7 @@ TEST_F(IssuedUnchanged, ThePinOpensNothing) {
     EXPECT_EQ(Flags(), initialized | CKF_USER_PIN_TO_BE_CHANGED);
     session.LogIn(kPin);
     EXPECT_EQ(session.Find(CKO_PRIVATE_KEY, "RSA key"), 0U);
+    EXPECT_NE(session.Find(CKO_CERTIFICATE, "RSA key certificate"), 0U); // everybody's
     EXPECT_EQ(ChangePin(session, kPin, "2468"), CKR_OK);
     EXPECT_EQ(Flags(), initialized);
     EXPECT_EQ(TrySign(session, session.Find(CKO_PRIVATE_KEY, "RSA key")), CKR_OK);
