@@ -5,6 +5,7 @@
 
 #include <cstdint>
 #include <optional>
+#include <set>
 #include <vector>
 
 // A session keeps one for each table; CObjectTable::SetFindTemplate starts it anew. What other
@@ -18,4 +19,6 @@ class ObjectSearch {
     CK_ULONG m_index = 0;                   // first the objects that are there, by their index
     std::uint64_t m_newest = 0;             // then those that came later, in the order they came
     std::vector<CK_OBJECT_HANDLE> m_unread; // then those that the module couldn't read before
+    CK_ULONG m_changed = 0;     // one that the module has read anew meanwhile; 0 for none
+    std::set<CK_ULONG> m_found; // by their index
 };

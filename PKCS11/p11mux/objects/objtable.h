@@ -148,7 +148,7 @@ private:
     CK_RV ReadTokenObject(CK_OBJECT_HANDLE tokenObject, AttributeTemplate* attributes,
                           Facts* facts) const;
     CK_RV ReadTokenAttribute(CTableEntry& entry, CK_ATTRIBUTE_TYPE type) const;
-    CK_RV AddTokenObject(CK_OBJECT_HANDLE tokenObject);
+    CK_RV AddTokenObject(CK_OBJECT_HANDLE tokenObject, ObjectSearch& search);
 
     void ShareEntry(CTableEntry& entry) const;
     void ShareCurrent(CTableEntry& entry) const;

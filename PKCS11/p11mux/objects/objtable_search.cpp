@@ -5,6 +5,7 @@
 #include "p11mux/objects/table_entry.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace {
 
@@ -113,13 +114,16 @@ CK_RV CObjectTable::Reread(CTableEntry& entry) const {
     return CKR_OK;
 }
 
-CK_RV CObjectTable::AddTokenObject(CK_OBJECT_HANDLE tokenObject) {
+CK_RV CObjectTable::AddTokenObject(CK_OBJECT_HANDLE tokenObject, ObjectSearch& search) {
     // One that was made here, with what the card has added to it, or one that the module has read
     // anew. Its entry must stay: the module won't hand it out once more.
-    for (std::unique_ptr<CTableEntry>& entry : m_entries) {
+    for (CK_ULONG i = 1; i <= kLastIndex; ++i) {
+        CTableEntry* const entry = m_entries[i].get();
         if (entry != nullptr && entry->tokenObject == tokenObject) {
             ShareCurrent(*entry);
             entry->isOutdated = true;
+            if (search.m_found.count(i) == 0)
+                search.m_changed = i;
             return CKR_OK;
         }
     }
@@ -250,6 +254,8 @@ CK_RV CObjectTable::SetFindTemplate(const CK_ATTRIBUTE* attributes, CK_ULONG cou
 }
 
 CK_ULONG CObjectTable::NextIndex(ObjectSearch& search) const {
+    if (search.m_changed != 0)
+        return std::exchange(search.m_changed, 0);
     while (search.m_index < kLastIndex) {
         const CTableEntry* entry = m_entries[++search.m_index].get();
         if (entry != nullptr && entry->arrival <= search.m_newest)
@@ -325,6 +331,7 @@ CK_RV CObjectTable::RetrieveObject(ObjectSearch& search, CK_OBJECT_HANDLE* handl
             if (rv != CKR_OK)
                 continue;
             TRACE("Found. m_CurrentObjectIndex = %lu", index);
+            search.m_found.insert(index);
             *handle = HandleOf(index);
             return LOGGED(CKR_OK);
         }
@@ -334,7 +341,7 @@ CK_RV CObjectTable::RetrieveObject(ObjectSearch& search, CK_OBJECT_HANDLE* handl
         CK_RV rv = NextTokenObject(search, &tokenObject);
         if (rv != CKR_OK || tokenObject == 0)
             return LOGGED(rv);
-        rv = AddTokenObject(tokenObject);
+        rv = AddTokenObject(tokenObject, search);
         if (IsDeviceFailure(rv))
             return LOGGED(rv);
     }

@@ -441,6 +441,11 @@ TEST_F(ObjectTableTest, ARefreshDuringASearchLosesNothing) {
     m_shared->RefreshTable();
     EXPECT_EQ(Rest(m_table, search), Handles());
     EXPECT_EQ(Find(m_table, {}), found);
+
+    // When only the search makes it look at the card.
+    m_token.objects[1][CKA_LABEL] = "b";
+    m_token.handedOut.clear();
+    EXPECT_EQ(Find(m_table, {{CKA_LABEL, "b"}}), found);
 }
 
 TEST_F(ObjectTableTest, ComparesValuesThatWereNotReadYet) {
