@@ -90,6 +90,10 @@ void CCertificate::Read(CAttribute& attribute) const {
     }
 }
 
+CObject::Identity CCertificate::ReadIdentity() const {
+    return {m_certificate->value()};
+}
+
 void CCertificate::Stage(const CK_ATTRIBUTE& attribute) {
     switch (attribute.type) {
     case CKA_VALUE:

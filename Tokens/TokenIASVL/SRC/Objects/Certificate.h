@@ -20,6 +20,7 @@ public:
 protected:
     std::vector<CK_ATTRIBUTE_TYPE> OwnTypes() const override;
     void Read(CAttribute& attribute) const override;
+    Identity ReadIdentity() const override;
     void BeginStaging() override { m_start = m_end = std::nullopt; }
     void Stage(const CK_ATTRIBUTE& attribute) override;
     void FinishStaging() override;

@@ -1,5 +1,6 @@
 #include "TokenIASVL/SRC/Objects/DataObject.h"
 
+#include "CoreLib/ByteVectorUtils.h"
 #include "TokenIASVL/SRC/Errors/CkException.h"
 
 #include <utility>
@@ -30,6 +31,11 @@ void CDataObject::Read(CAttribute& attribute) const {
     default:
         throw CkException(CKR_ATTRIBUTE_TYPE_INVALID);
     }
+}
+
+CObject::Identity CDataObject::ReadIdentity() const {
+    return {VC::AsByteVector(m_data->label()), VC::AsByteVector(m_data->application()),
+            m_data->oid()};
 }
 
 void CDataObject::Stage(const CK_ATTRIBUTE& attribute) {

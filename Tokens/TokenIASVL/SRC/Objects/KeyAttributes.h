@@ -40,6 +40,15 @@ const KeyUsage<Key>* FindUsage(const KeyUsage<Key> (&usages)[count], CK_ATTRIBUT
     return nullptr;
 }
 
+// Of the public half, for CObject.
+template <typename Rsa, typename Ec, typename Key>
+CObject::Identity PublicNumbersOf(const Key& key) {
+    if (KindOf(key) == IAS::RsaKeyType)
+        return {As<const Rsa>(key).value().modulus};
+    const IAS::EcPublicKeyBlob publicKey = As<const Ec>(key).value();
+    return {publicKey.x, publicKey.y};
+}
+
 // False for an attribute that isn't common to both.
 bool ReadKeyAttribute(const IAS::ICardKey& key, CAttribute& attribute);
 bool StageKeyAttribute(IAS::ICardKey& key, const CK_ATTRIBUTE& attribute);

@@ -82,6 +82,13 @@ CK_OBJECT_HANDLE CObject::handle() const {
     return OnCard([&](ObjectSlot&) { return m_object->handle(); });
 }
 
+CObject::Identity CObject::identity() const {
+    Identity identity = OnCard([&](ObjectSlot&) { return ReadIdentity(); });
+    const bool isTold = std::any_of(identity.begin(), identity.end(),
+                                    [](const VC::ByteVector& part) { return !part.empty(); });
+    return isTold ? identity : Identity();
+}
+
 void CObject::changeAttributes(const CK_ATTRIBUTE* attributes, CK_ULONG count) {
     Writing([&] {
         OnCard([&](ObjectSlot&) {

@@ -29,8 +29,13 @@ public:
     bool asBool(CK_ATTRIBUTE_TYPE type) const { return getAttribute(type).asBool(); }
     VC::ByteVector asBytes(CK_ATTRIBUTE_TYPE type) const { return getAttribute(type).asBytes(); }
 
-    // The same in all processes.
+    // The card object's number for it: the same in all of the user's processes, and another one
+    // when somebody has written to the card who shares nothing with them.
     CK_OBJECT_HANDLE handle() const;
+    // What makes it this object and no other, wherever the card has it and whatever it is called: a
+    // key's public half, a certificate. Data go by their names. Empty when the card doesn't tell.
+    using Identity = std::vector<VC::ByteVector>;
+    Identity identity() const;
     bool priv() const { return m_flags.priv; }
     bool modifiable() const { return m_flags.modifiable; }
 
@@ -96,9 +101,10 @@ protected:
         }
     }
 
-    // For what isn't common to all classes. Read and Stage run as OnCard's `work` does.
+    // For what isn't common to all classes. Readings and Stage run as OnCard's `work` does.
     virtual std::vector<CK_ATTRIBUTE_TYPE> OwnTypes() const = 0;
     virtual void Read(CAttribute& attribute) const = 0; // sets the value for the type
+    virtual Identity ReadIdentity() const = 0;          // with empty parts for what isn't told
     virtual void Stage(const CK_ATTRIBUTE& attribute) = 0;
     // Checks all that was staged together, and stages what takes more than one attribute.
     virtual void FinishStaging() {}

@@ -123,6 +123,10 @@ void CPrivateKey::Read(CAttribute& attribute) const {
     }
 }
 
+CObject::Identity CPrivateKey::ReadIdentity() const {
+    return PublicNumbersOf<IAS::IPrivateRsaKey, IAS::IPrivateEcKey>(*m_key);
+}
+
 void CPrivateKey::Stage(const CK_ATTRIBUTE& attribute) {
     if (StageKeyAttribute(*m_key, attribute))
         return;

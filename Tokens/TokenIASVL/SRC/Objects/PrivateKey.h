@@ -40,6 +40,7 @@ public:
 protected:
     std::vector<CK_ATTRIBUTE_TYPE> OwnTypes() const override;
     void Read(CAttribute& attribute) const override;
+    Identity ReadIdentity() const override;
     void Stage(const CK_ATTRIBUTE& attribute) override;
 
 private:

@@ -91,6 +91,10 @@ void CPublicKey::Read(CAttribute& attribute) const {
     }
 }
 
+CObject::Identity CPublicKey::ReadIdentity() const {
+    return PublicNumbersOf<IAS::IPublicRsaKey, IAS::IPublicEcKey>(*m_key);
+}
+
 // ---- Changes ----
 
 bool PublicKeyValue::Take(const CK_ATTRIBUTE& attribute) {

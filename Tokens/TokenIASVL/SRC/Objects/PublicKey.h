@@ -34,6 +34,7 @@ public:
 protected:
     std::vector<CK_ATTRIBUTE_TYPE> OwnTypes() const override;
     void Read(CAttribute& attribute) const override;
+    Identity ReadIdentity() const override;
     void BeginStaging() override { m_value = {}; }
     void Stage(const CK_ATTRIBUTE& attribute) override;
     void FinishStaging() override;

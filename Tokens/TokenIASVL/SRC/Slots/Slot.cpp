@@ -140,7 +140,7 @@ void CSlot::onCardRemoval() {
     self.tokenState = NoToken;
     self.loginState = LoggedOut;
     self.clearObjects();
-    self.returnedHandles.clear();
+    self.programsKnow.clear();
     self.refreshMarker = 0;
     self.cryptoOperation.reset();
     self.keyGeneration.reset();
@@ -205,7 +205,6 @@ bool CSlot::cacheRefreshed() {
     if (m_private->refreshMarker == marker)
         return false;
     m_private->refreshMarker = marker;
-    m_private->returnedHandles.clear();
     return true;
 }
 

@@ -6,6 +6,7 @@
 
 #include <memory>
 #include <string>
+#include <vector>
 
 namespace TokenIAS {
 
@@ -78,7 +79,6 @@ public:
     CK_ULONG lastEvent();        // a CKF_EVENT, once; then 0
     CK_ULONG cardNumber() const; // that of the InsertedCard; 0 without one
     // True once after the card's objects were changed by another program, or another card came.
-    // findObject then begins anew.
     bool cacheRefreshed();
     CK_RV asCkError(const VC::CardFrameworkException& failure) const override;
 
@@ -135,6 +135,11 @@ private:
     std::shared_ptr<CObject> MakeObject(CK_OBJECT_CLASS objectClass, const CK_ATTRIBUTE* attributes,
                                         CK_ULONG count);
     void ReadAttribute(const CObject& object, CK_ATTRIBUTE& attribute) const;
+    template <typename Read>
+    bool PassOver(Read read) const;
+    void Remember(CK_OBJECT_HANDLE handle) const noexcept;
+    std::vector<VC::ByteVector> IdentityOf(const CObject& object) const;
+    void Recognise(CK_OBJECT_CLASS objectClass) const;
     void LogInAdministrator(const VC::ByteVector& pin);
     void MakeNew(const VC::ByteVector& administratorPin, const std::string& label);
     void InvalidatePin(const VC::ByteVector& administratorPin);

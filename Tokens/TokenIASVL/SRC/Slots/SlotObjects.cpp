@@ -8,6 +8,7 @@
 #include "TokenIASVL/SRC/Slots/SlotPrivate.h"
 
 #include <algorithm>
+#include <iterator>
 #include <utility>
 
 namespace TokenIAS {
@@ -76,6 +77,7 @@ bool IsSameKey(const CObject& object, const Template& given) {
 
 void CSlot::Private::clearObjects() {
     objects.clear();
+    returnedHandles.clear();
     publicLoaded = privateLoaded = false;
 }
 
@@ -104,13 +106,83 @@ void CSlot::Private::loadObjects(CSlot& slot, bool isPrivate) {
     for (const auto& key : Listed([&] { return Card().enumPrivateKeys(cia, access); }))
         found.push_back(std::make_shared<CPrivateKey>(self, key));
     for (std::shared_ptr<CObject>& object : found)
-        objects[object->handle()] = std::move(object);
+        objects[HandleOf(*object)] = std::move(object);
     isLoaded = true;
+}
+
+// ---- Their handles ----
+
+CK_OBJECT_HANDLE CSlot::Private::HandleOf(const CObject& object) const {
+    const CK_OBJECT_HANDLE number = object.handle();
+    const auto same = std::find_if(programsKnow.begin(), programsKnow.end(),
+                                   [&](const auto& each) { return each.second.number == number; });
+    return same != programsKnow.end() ? same->first : number;
+}
+
+// After a success, which a failure here doesn't undo: the handle then ends when others write to the
+// card.
+void CSlot::Remember(CK_OBJECT_HANDLE handle) const noexcept {
+    try {
+        const CObject& object = *m_private->objects.at(handle);
+        auto& known = m_private->programsKnow;
+        known[handle] = {object.handle(), object.objClass(), {}};
+        const CObject::Identity identity = IdentityOf(object);
+        // One that was the same has been deleted.
+        for (auto each = known.begin(); each != known.end();) {
+            const bool isGone = m_private->objects.count(each->first) == 0 &&
+                                each->second.identity == identity && !identity.empty();
+            each = isGone ? known.erase(each) : std::next(each);
+        }
+        known[handle].identity = identity;
+    } catch (...) {
+        m_private->deviceError = 0;
+        m_private->lastCkError = CKR_OK;
+    }
+}
+
+// Empty also when it can't be read.
+CObject::Identity CSlot::IdentityOf(const CObject& object) const {
+    CObject::Identity identity;
+    PassOver([&] { identity = object.identity(); });
+    return identity;
+}
+
+// When somebody has written to the card who shares nothing with this process, all objects come with
+// other numbers. Gives those of the class the handles that programs have for them.
+void CSlot::Recognise(CK_OBJECT_CLASS objectClass) const {
+    auto& objects = m_private->objects;
+    auto& known = m_private->programsKnow;
+    const auto isMissing = [&](const auto& each) {
+        return each.second.objectClass == objectClass && objects.count(each.first) == 0;
+    };
+    if (std::none_of(known.begin(), known.end(), isMissing))
+        return;
+    std::vector<CK_OBJECT_HANDLE> unknown;
+    for (const auto& [number, object] : objects) {
+        if (object->objClass() == objectClass && known.count(number) == 0)
+            unknown.push_back(number);
+    }
+    for (const CK_OBJECT_HANDLE number : unknown) {
+        const CObject::Identity identity = IdentityOf(*objects.at(number));
+        const auto isSame = [&](const auto& each) {
+            return isMissing(each) && !identity.empty() && each.second.identity == identity;
+        };
+        if (std::count_if(known.begin(), known.end(), isSame) != 1) // else it may be either
+            continue;
+        const auto same = std::find_if(known.begin(), known.end(), isSame);
+        same->second.number = number;
+        auto object = objects.extract(number);
+        object.key() = same->first;
+        objects.insert(std::move(object));
+    }
 }
 
 // ---- Finding them ----
 
 CObject& CSlot::getObject(CK_OBJECT_HANDLE handle, CK_RV missing) const {
+    const auto known = m_private->programsKnow.find(handle);
+    if (known != m_private->programsKnow.end())
+        Recognise(known->second.objectClass);
     const auto found = m_private->objects.find(handle);
     Check(found != m_private->objects.end(), missing);
     Check(!found->second->priv() || loginState() == UserLoggedIn, missing);
@@ -119,6 +191,11 @@ CObject& CSlot::getObject(CK_OBJECT_HANDLE handle, CK_RV missing) const {
 
 CK_OBJECT_HANDLE CSlot::findObject(const CK_OBJECT_CLASS* objectClass, const CK_BBOOL* isPrivate) {
     return Private::Run(*this, [&]() -> CK_OBJECT_HANDLE {
+        for (const CK_OBJECT_CLASS each :
+             {CKO_DATA, CKO_CERTIFICATE, CKO_PUBLIC_KEY, CKO_PRIVATE_KEY}) {
+            if (objectClass == nullptr || *objectClass == each)
+                Recognise(each);
+        }
         for (const auto& [handle, object] : m_private->objects) {
             const bool isHidden = object->priv() && loginState() != UserLoggedIn;
             const bool isOther =
@@ -154,19 +231,28 @@ void CSlot::readObject(CK_OBJECT_HANDLE handle, CK_ATTRIBUTE* attributes, CK_ULO
             attributes[i].ulValueLen = length.ulValueLen;
         }
         *count = listed;
+        Remember(handle);
     });
 }
 
-// What can't be read gets no length. That is no failure of the call, unless nothing can be read, or
-// all could be at the next attempt.
+// What can't be read gets no length.
 void CSlot::ReadAttribute(const CObject& object, CK_ATTRIBUTE& attribute) const {
+    if (!PassOver([&] { object.getAttribute(attribute.type).getAttribute(attribute); }))
+        attribute.ulValueLen = CK_UNAVAILABLE_INFORMATION;
+}
+
+// False for what can't be read. That is no failure of the call, unless nothing can be read, or all
+// could be at the next attempt.
+template <typename Read>
+bool CSlot::PassOver(Read read) const {
     try {
-        object.getAttribute(attribute.type).getAttribute(attribute);
+        read();
+        return true;
     } catch (const CkException& failure) {
         if (failure.rv() == CKR_DEVICE_REMOVED || wasCardReset())
             throw;
-        attribute.ulValueLen = CK_UNAVAILABLE_INFORMATION;
         m_private->lastCkError = CKR_OK;
+        return false;
     }
 }
 
@@ -184,6 +270,7 @@ void CSlot::changeObject(CK_OBJECT_HANDLE handle, const CK_ATTRIBUTE* attributes
         CObject& object = getObject(handle, CKR_OBJECT_HANDLE_INVALID);
         object.changeAttributes(attributes, count);
         m_private->hasChangedCard = true;
+        Remember(handle);
     });
 }
 
@@ -194,6 +281,7 @@ void CSlot::destroyObject(CK_OBJECT_HANDLE handle) {
         object.deleteTokenObject();
         m_private->hasChangedCard = true;
         m_private->objects.erase(handle);
+        m_private->programsKnow.erase(handle);
         m_private->returnedHandles.erase(handle);
     });
 }
@@ -215,6 +303,7 @@ CK_OBJECT_HANDLE CSlot::createObject(const CK_ATTRIBUTE* attributes, CK_ULONG co
         m_private->objects[handle] = std::move(object);
         m_private->hasChangedCard = true;
         m_private->returnedHandles.insert(handle); // the caller knows it
+        Remember(handle);
         return handle;
     });
 }
@@ -270,6 +359,7 @@ void CSlot::generateKeyPair(const CK_MECHANISM& mechanism, CK_OBJECT_HANDLE publ
         const CK_ATTRIBUTE value[] = {first.Pointer(), second.Pointer()};
         target.changeAttributes(value, std::size(value));
         m_private->hasChangedCard = true;
+        Remember(publicKey);
     });
 }
 

@@ -107,6 +107,16 @@ struct CSlot::Private {
     // Reads the card's objects of one kind, unless they are known.
     void loadObjects(CSlot& slot, bool isPrivate);
     void clearObjects();
+
+    // An object as it was when programs learnt its handle, or changed it.
+    struct Known {
+        CK_OBJECT_HANDLE number; // of the card object
+        CK_OBJECT_CLASS objectClass;
+        CObject::Identity identity;
+    };
+    // The handle that programs have for it; its number when they don't know it.
+    CK_OBJECT_HANDLE HandleOf(const CObject& object) const;
+
     // Throws unless objects may be written now.
     void CheckWritable() const;
 
@@ -126,15 +136,16 @@ struct CSlot::Private {
     // As it was told first: programs take a slot with another one for another slot.
     mutable std::optional<std::string> manufacturer;
 
-    // The objects as they were when the card's marker had that value.
+    // The objects as they were when the card's marker had that value, by their handles.
     std::map<CK_OBJECT_HANDLE, std::shared_ptr<CObject>> objects;
+    std::map<CK_OBJECT_HANDLE, Known> programsKnow; // also what isn't read now, or has gone
     bool publicLoaded = false;
     bool privateLoaded = false;
     unsigned objectMarker = 0;
     unsigned refreshMarker = 0;   // that programs were told of; 0 when there is something to tell
     bool hasChangedCard = false;  // in this transaction; a change that failed is looked at anew
     unsigned questionsBefore = 0; // when it began: how often the user had been asked
-    std::set<CK_OBJECT_HANDLE> returnedHandles;
+    std::set<CK_OBJECT_HANDLE> returnedHandles; // by findObject since they were read
 
     std::unique_ptr<CCryptoOperation> cryptoOperation;
     std::optional<KeyGenParameters> keyGeneration;

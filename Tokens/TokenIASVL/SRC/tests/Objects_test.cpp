@@ -8,9 +8,12 @@
 #include <openssl/core_names.h>
 #include <openssl/param_build.h>
 #include <openssl/x509.h>
+#include <sys/stat.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <cstring>
+#include <functional>
 #include <map>
 
 namespace {
@@ -697,6 +700,96 @@ TEST_F(ObjectsTest, ShowsPublicObjectsToWhoDeclinesToLogInAgain) {
     EXPECT_EQ(m_session->Find(CKO_PRIVATE_KEY, "RSA key"), 0U);
     m_session->LogIn("4321");
     EXPECT_NE(m_session->Find(CKO_PRIVATE_KEY, "RSA key"), 0U);
+}
+
+// Those of another user share nothing with this program.
+class ObjectsAndOtherUsersTest : public ObjectsTest {
+protected:
+    void SetUp() override {
+        if (geteuid() != 0)
+            GTEST_SKIP() << "only root can become another user";
+        chmod(m_settings.Path().c_str(), 0755);
+    }
+    void LetAnotherUser(const std::function<void()>& work) {
+        constexpr uid_t kNobody = 65534;
+        test::ChildProcess other(
+            [&](const test::ChildProcess::Parent&) {
+                Begin();
+                work();
+                return HasFailure() ? 1 : 0;
+            },
+            kNobody);
+        EXPECT_EQ(other.Join(), 0);
+    }
+    CK_OBJECT_HANDLE CreateData(const char* label) const {
+        return Created({{CKA_CLASS, CKO_DATA},
+                        {CKA_TOKEN, true},
+                        {CKA_PRIVATE, true},
+                        {CKA_LABEL, label},
+                        {CKA_VALUE, label}});
+    }
+    bool CanSign(CK_OBJECT_HANDLE key, const Key& publicKey) const {
+        const Bytes digest(32, 0x5A);
+        const CK_MECHANISM mechanism = {IsRsa(publicKey) ? CKM_RSA_PKCS : CKM_ECDSA, nullptr, 0};
+        return Verifies(publicKey, digest, m_session->Sign(mechanism, key, digest));
+    }
+};
+
+TEST_F(ObjectsAndOtherUsersTest, HandlesStayWithTheirObjects) {
+    const CK_OBJECT_HANDLE rsaKey = m_session->Find(CKO_PRIVATE_KEY, "RSA key");
+    const CK_OBJECT_HANDLE ecKey = m_session->Find(CKO_PRIVATE_KEY, "EC key");
+    const CK_OBJECT_HANDLE certificate = m_session->Find(CKO_CERTIFICATE, "EC key certificate");
+    const CK_OBJECT_HANDLE first = CreateData("first");
+    const CK_OBJECT_HANDLE second = CreateData("second");
+    const auto deleteFirst = [&] { Delete(m_session->Find(CKO_DATA, "first")); };
+    const auto renameKeys = [&] {
+        Change(m_session->Find(CKO_PRIVATE_KEY, "RSA key"), {{CKA_LABEL, "Renamed"}});
+        Change(m_session->Find(CKO_PRIVATE_KEY, "EC key"), {{CKA_ID, "renamed"}});
+    };
+    const auto replaceCertificate = [&] {
+        Delete(m_session->Find(CKO_CERTIFICATE, "RSA key certificate"));
+        Created(CertificateTemplate("New"));
+    };
+    LetAnotherUser(deleteFirst);
+    EXPECT_TRUE(CanSign(rsaKey, test::TestRsaKey()));
+    EXPECT_EQ(m_session->Read(second, CKA_VALUE), Attribute(CKA_VALUE, "second").value);
+    EXPECT_EQ(Change(first, {{CKA_LABEL, "x"}}), CKR_OBJECT_HANDLE_INVALID);
+    LetAnotherUser(renameKeys);
+    EXPECT_EQ(m_session->Find(CKO_PRIVATE_KEY, "Renamed"), rsaKey);
+    EXPECT_TRUE(CanSign(ecKey, test::TestEcKey()));
+
+    EXPECT_EQ(m_library->C_Logout(*m_session), CKR_OK);
+    LetAnotherUser(replaceCertificate);
+    EXPECT_EQ(m_session->Read(certificate, CKA_VALUE), m_card->File(Info::kEcCertificate));
+    m_session->LogIn(kPin);
+    EXPECT_TRUE(CanSign(rsaKey, test::TestRsaKey()));
+    EXPECT_EQ(m_session->Find(CKO_DATA, "second"), second);
+    EXPECT_EQ(Count({}), 10U);
+}
+
+// It is in the place of the old one, and called the same.
+TEST_F(ObjectsAndOtherUsersTest, ANewKeyDoesntGetTheHandleOfTheOldOne) {
+    const Attributes names = kOnCard + Attributes{{CKA_ID, "1"}, {CKA_LABEL, "key"}};
+    for (const CK_MECHANISM_TYPE type : {CKM_RSA_PKCS_KEY_PAIR_GEN, CKM_EC_KEY_PAIR_GEN}) {
+        const Attributes& size = type == CKM_EC_KEY_PAIR_GEN ? kCurve : kRsaSize;
+        Pair old;
+        ASSERT_EQ(Generate(type, names + size, names, &old), CKR_OK);
+        LetAnotherUser([&] {
+            Delete(m_session->Find(CKO_PRIVATE_KEY, "key"));
+            Delete(m_session->Find(CKO_PUBLIC_KEY, "key"));
+            EXPECT_EQ(Generate(type, names + size, names), CKR_OK);
+        });
+        CK_MECHANISM mechanism = {type == CKM_EC_KEY_PAIR_GEN ? CKM_ECDSA : CKM_RSA_PKCS, nullptr,
+                                  0};
+        EXPECT_EQ(m_library->C_SignInit(*m_session, &mechanism, old.privateKey),
+                  CKR_KEY_HANDLE_INVALID);
+        const Pair made = {m_session->Find(CKO_PUBLIC_KEY, "key"),
+                           m_session->Find(CKO_PRIVATE_KEY, "key")};
+        EXPECT_NE(made.privateKey, old.privateKey);
+        CheckPair(made);
+        Delete(made.privateKey);
+        Delete(made.publicKey);
+    }
 }
 
 class TwoApplicationsTest : public ObjectsTest {
