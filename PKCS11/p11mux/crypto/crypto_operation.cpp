@@ -203,6 +203,8 @@ CK_RV CryptoOperation::FindSize() {
             m_size = 132;
         break;
     }
+    if (rv == CKR_KEY_HANDLE_INVALID)
+        return rv;
     if (rv != CKR_OK || m_size == 0)
         return LOGGED(CKR_FUNCTION_FAILED);
 

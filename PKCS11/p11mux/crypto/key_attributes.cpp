@@ -15,6 +15,8 @@ CK_RV ReadAttribute(CObjectTable& table, CK_ATTRIBUTE_TYPE type, crypto::SecretV
         attribute.pValue = value->data();
         rv = table.GetObjectAttributes(&attribute, 1, CP11Object::kInternalRead);
     }
+    if (rv == CKR_OBJECT_HANDLE_INVALID)
+        return LOGGED(CKR_KEY_HANDLE_INVALID);
     return rv == CKR_OK ? CKR_OK : LOGGED(CKR_FUNCTION_FAILED);
 }
 

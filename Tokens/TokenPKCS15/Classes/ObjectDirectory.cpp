@@ -57,12 +57,12 @@ ByteVector AskCard(CTokInterface::CardObject& card, Ask ask) try {
     return ByteVector(0);
 }
 
-ByteVector AskModulus(CTokInterface::CardObject& card, unsigned char reference) {
+ByteVector ReadModulus(CTokInterface::CardObject& card, unsigned char reference) {
     return AskCard(card,
                    [&](ResponseApdu& response) { card.GetModulusPublicKey(reference, response); });
 }
 
-ByteVector AskExponent(CTokInterface::CardObject& card, unsigned char reference) {
+ByteVector ReadExponent(CTokInterface::CardObject& card, unsigned char reference) {
     constexpr unsigned short kExponent = 0x82;
     ByteVector request("B603830100 7F49028200", 0);
     request.Replace(4, reference);
@@ -159,6 +159,8 @@ void ObjectDirectory::ReadObjects(CK_OBJECT_CLASS objectClass, CEFInfo& file) {
     if (m_files.ReadEntries(file, content) != CKR_OK)
         return;
     CTokObjManager& manager = CTokFactory::getInstance().getTokObjectManager();
+    // Nobody could do so while the file was private.
+    manager.FollowObjects(m_token, {file.getPath().begin(), file.getPath().end()}, content);
     const EntryFile entries(std::move(content), 0, nullptr);
     for (const EntryFile::Entry& entry : entries.Entries()) {
         const ByteVectorBase encoding = entries.At(entry);
@@ -179,20 +181,6 @@ void ObjectDirectory::ReadObjects(CK_OBJECT_CLASS objectClass, CEFInfo& file) {
         else
             At(objectClass).objects.push_back(std::move(object));
     }
-    ForgetMissing(At(objectClass).objects, file, entries);
-}
-
-// Those that another user's program has deleted or moved: nobody could tell while the file was
-// private.
-void ObjectDirectory::ForgetMissing(ObjectList& objects, const CEFInfo& file,
-                                    const EntryFile& entries) {
-    const std::size_t before = objects.size();
-    objects.remove_if([&](const auto& object) {
-        return object->getCurrentFileRef().path == file.getPath() &&
-               FindEntry(entries, file, *object) == nullptr;
-    });
-    if (objects.size() != before)
-        m_token.setCacheRefreshed(true);
 }
 
 void ObjectDirectory::Place(CTokObject_PKCS15& object, const CEFInfo& file, int offset,
@@ -308,6 +296,31 @@ void ObjectDirectory::SynchroniseLocalCache(const std::vector<SObjRefEntry>& ent
     }
 }
 
+bool ObjectDirectory::FindChanged(const ByteVector& file, SObjRefEntry& entry) {
+    CTokObject_PKCS15* const object = Find(entry.handle);
+    if (object == nullptr)
+        return false;
+    const EntryFile entries(file, 0, nullptr);
+    int found = 0;
+    for (const EntryFile::Entry& each : entries.Entries()) {
+        const auto other = entries.IsCurrent(each)
+                               ? CTokObject_PKCS15::Read(entry.objectClass, *this, entries.At(each))
+                               : nullptr;
+        if (other == nullptr || !object->IsSame(*other))
+            continue;
+        ++found;
+        entry.offset = each.offset;
+        entry.length = each.length;
+        entry.checksum = other->getObjectChecksum();
+    }
+    return found == 1;
+}
+
+bool ObjectDirectory::IsReplaced(CK_OBJECT_HANDLE handle) {
+    auto* const key = dynamic_cast<CObjKeys_PKCS15*>(Find(handle));
+    return key != nullptr && key->IsReplaced();
+}
+
 // ---- Changes ----
 
 const EntryFile::Entry* ObjectDirectory::FindEntry(const EntryFile& entries, const CEFInfo& file,
@@ -396,16 +409,25 @@ std::optional<ByteVector> ObjectDirectory::FindSubject(const ByteVectorBase& id)
     return subject;
 }
 
+const ByteVector& ObjectDirectory::AskPublicNumber(PublicNumber number, unsigned char reference) {
+    ByteVector& known = m_publicKeys[reference].*number;
+    if (known.empty())
+        known = WithoutLeadingZeros(number == &RsaPublicKey::modulus
+                                        ? ReadModulus(m_files.Card(), reference)
+                                        : ReadExponent(m_files.Card(), reference));
+    return known;
+}
+
+ByteVector ObjectDirectory::AskModulus(unsigned char reference) {
+    return AskPublicNumber(&RsaPublicKey::modulus, reference);
+}
+
 // The card's own key counts: its certificate may be that of the key before, until there is a new
 // one.
 std::optional<ByteVector> ObjectDirectory::ReadPublicNumber(PublicNumber number,
                                                             unsigned char reference,
                                                             const ByteVectorBase& id) {
-    ByteVector& known = m_publicKeys[reference].*number;
-    if (known.empty())
-        known = WithoutLeadingZeros(number == &RsaPublicKey::modulus
-                                        ? AskModulus(m_files.Card(), reference)
-                                        : AskExponent(m_files.Card(), reference));
+    const ByteVector& known = AskPublicNumber(number, reference);
     if (!known.empty())
         return known;
     CObjCertificates_PKCS15* const certificate = FindCertificate(id);

@@ -41,6 +41,8 @@ public:
                      const CK_BBOOL* isPrivate);
     CTokObject_PKCS15* GetObjectFromHandle(CK_OBJECT_HANDLE handle);
     void SynchroniseLocalCache(const std::vector<SObjRefEntry>& entries);
+    bool FindChanged(const VC::ByteVector& file, SObjRefEntry& entry);
+    bool IsReplaced(CK_OBJECT_HANDLE handle);
     void Forget(); // everything but the application
 
     // All that the user may read, from all files.
@@ -72,7 +74,6 @@ private:
     Part& At(CK_OBJECT_CLASS objectClass) { return m_parts.at(objectClass); }
     bool ReadNext(CK_OBJECT_CLASS objectClass, bool withPrivate);
     void ReadObjects(CK_OBJECT_CLASS objectClass, CEFInfo& file);
-    void ForgetMissing(ObjectList& objects, const CEFInfo& file, const EntryFile& entries);
     void Place(CTokObject_PKCS15& object, const CEFInfo& file, int offset, int length) const;
     CTokObject_PKCS15* Find(CK_OBJECT_HANDLE handle);
     bool IsRead(const CTokObject_PKCS15& object);
@@ -81,9 +82,11 @@ private:
     // For the objects.
     std::optional<VC::ByteVector> ReadValue(const SFileReference& place) override;
     std::optional<VC::ByteVector> ReadElement(const SFileReference& place) override;
+    VC::ByteVector AskModulus(unsigned char reference) override;
     std::optional<VC::ByteVector> ReadPublicNumber(PublicNumber number, unsigned char reference,
                                                    const VC::ByteVectorBase& id) override;
     std::optional<VC::ByteVector> FindSubject(const VC::ByteVectorBase& id) override;
+    const VC::ByteVector& AskPublicNumber(PublicNumber number, unsigned char reference);
     CObjCertificates_PKCS15* FindCertificate(const VC::ByteVectorBase& id);
 
     CTokInterface& m_token;

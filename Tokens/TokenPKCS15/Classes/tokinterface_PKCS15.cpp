@@ -391,6 +391,8 @@ CK_RV CTokenInterface_PKCS15::RetrieveObjectAttributes(CTokObject& object,
         if (object.GetAttributeValue(type, value) == CKR_OK)
             attributes.emplace_back(type, value);
     }
+    if (object.getObjectClass() == CKO_PRIVATE_KEY)
+        static_cast<CObjKeys_PKCS15&>(object).LearnPair();
     return CKR_OK;
 }
 
@@ -446,6 +448,14 @@ void CTokenInterface_PKCS15::ClearLocalCache() {
 void CTokenInterface_PKCS15::SynchroniseLocalCache(const std::vector<SObjRefEntry>& entries) {
     m_directory.SynchroniseLocalCache(entries);
     m_room.Forget();
+}
+
+bool CTokenInterface_PKCS15::FindChanged(const ByteVector& file, SObjRefEntry& entry) {
+    return m_directory.FindChanged(file, entry);
+}
+
+bool CTokenInterface_PKCS15::IsReplaced(CK_OBJECT_HANDLE handle) {
+    return m_directory.IsReplaced(handle);
 }
 
 // ---- PINs ----

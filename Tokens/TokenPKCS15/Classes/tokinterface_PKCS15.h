@@ -79,6 +79,8 @@ public:
     bool TakeCardChange() override;
     void ClearLocalCache() override;
     void SynchroniseLocalCache(const std::vector<SObjRefEntry>& entries) override;
+    bool FindChanged(const VC::ByteVector& file, SObjRefEntry& entry) override;
+    bool IsReplaced(CK_OBJECT_HANDLE handle) override;
 
     // ---- PINs and fingers ----
 

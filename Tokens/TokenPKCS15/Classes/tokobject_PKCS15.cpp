@@ -207,6 +207,7 @@ CTokObject_PKCS15::Value CObjKeys_PKCS15::ReadOwn(CK_ATTRIBUTE_TYPE type) {
         return Number((key.accessFlags & KeyAccess::IsLocal) != 0 ? CKM_RSA_PKCS_KEY_PAIR_GEN
                                                                   : CK_UNAVAILABLE_INFORMATION);
     case CKA_MODULUS:
+        LearnPair();
         return m_card.ReadPublicNumber(&RsaPublicKey::modulus, getReference(), BytesOf(key.id));
     case CKA_PUBLIC_EXPONENT:
         return m_card.ReadPublicNumber(&RsaPublicKey::exponent, getReference(), BytesOf(key.id));
@@ -220,6 +221,15 @@ CTokObject_PKCS15::Value CObjKeys_PKCS15::ReadOwn(CK_ATTRIBUTE_TYPE type) {
     default:
         return std::nullopt;
     }
+}
+
+bool CObjKeys_PKCS15::IsReplaced() {
+    return !m_modulus.empty() && m_card.AskModulus(getReference()) != m_modulus;
+}
+
+bool CObjKeys_PKCS15::IsSame(CTokObject_PKCS15& other) {
+    const unsigned char reference = static_cast<CObjKeys_PKCS15&>(other).getReference();
+    return !m_modulus.empty() && m_card.AskModulus(reference) == m_modulus;
 }
 
 void CObjKeys_PKCS15::AddOwnTypes(std::vector<CK_ATTRIBUTE_TYPE>& types) const {
@@ -266,6 +276,12 @@ std::optional<RsaPublicKey> CObjCertificates_PKCS15::ReadPublicKey() {
         return std::nullopt;
     return RsaPublicKey{WithoutLeadingZeros(Bytes(key.GetModulus())),
                         WithoutLeadingZeros(Bytes(key.GetPublicExponent()))};
+}
+
+bool CObjCertificates_PKCS15::IsSame(CTokObject_PKCS15& other) {
+    ByteVector value(0);
+    return !m_value.empty() && other.GetAttributeValue(CKA_VALUE, value) == CKR_OK &&
+           value == m_value;
 }
 
 CTokObject_PKCS15::Value CObjCertificates_PKCS15::ReadOwn(CK_ATTRIBUTE_TYPE type) {
@@ -322,6 +338,14 @@ void CObjCertificates_PKCS15::AddOwnTypes(std::vector<CK_ATTRIBUTE_TYPE>& types)
 }
 
 // ---- Data ----
+
+bool CObjDatas_PKCS15::IsSame(CTokObject_PKCS15& other) {
+    const CK_ATTRIBUTE_TYPE names[] = {CKA_LABEL, CKA_APPLICATION, CKA_OBJECT_ID};
+    return std::all_of(std::begin(names), std::end(names), [&](CK_ATTRIBUTE_TYPE type) {
+        ByteVector own(0), its(0);
+        return GetAttributeValue(type, own) == other.GetAttributeValue(type, its) && own == its;
+    });
+}
 
 CTokObject_PKCS15::Value CObjDatas_PKCS15::ReadOwn(CK_ATTRIBUTE_TYPE type) {
     switch (type) {

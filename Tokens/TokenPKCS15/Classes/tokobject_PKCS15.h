@@ -27,6 +27,8 @@ public:
     virtual std::optional<VC::ByteVector> ReadValue(const SFileReference& place) = 0;
     // The same for a value that says itself where it ends. There may be other bytes behind it.
     virtual std::optional<VC::ByteVector> ReadElement(const SFileReference& place) = 0;
+    // As the card itself knows it now, of the pair with that reference; empty when it doesn't tell.
+    virtual VC::ByteVector AskModulus(unsigned char reference) = 0;
     // Of the public half of the pair with that reference, whose certificate has that identifier.
     virtual std::optional<VC::ByteVector> ReadPublicNumber(PublicNumber number,
                                                            unsigned char reference,
@@ -48,6 +50,10 @@ public:
     bool IsDescribedBy(const VC::ByteVectorBase& encoding) const;
     // Takes over the entry as the card has it now. False for one that isn't of such an object.
     bool TakeEntry(const VC::ByteVectorBase& encoding);
+
+    // Whether another entry, as the card has it now, is of this object: of the same certificate or
+    // pair of keys, or of data with the same names. False when this one's value isn't known.
+    virtual bool IsSame(CTokObject_PKCS15& other) = 0;
 
     CK_RV GetAttributeValue(CK_ATTRIBUTE_TYPE type, VC::ByteVector& value) override;
     // What a list of its attributes has. There are others that take the card's time: programs get
@@ -86,10 +92,17 @@ public:
     unsigned char getReference() const; // 0 for one that the card doesn't name
     // Whether the user must consent to each use.
     bool getUserConsent() const { return Entry().Common().userConsent != 0; }
+    // From now on the pair can be told from others.
+    void LearnPair() { m_modulus = m_card.AskModulus(getReference()); }
+    bool IsReplaced();
+    bool IsSame(CTokObject_PKCS15& other) override;
 
 protected:
     Value ReadOwn(CK_ATTRIBUTE_TYPE type) override;
     void AddOwnTypes(std::vector<CK_ATTRIBUTE_TYPE>& types) const override;
+
+private:
+    VC::ByteVector m_modulus{0}; // when the pair was learnt; empty before
 };
 
 class CObjCertificates_PKCS15 : public CTokObject_PKCS15 {
@@ -99,6 +112,7 @@ public:
 
     // Nothing when it can't be read, or has a key of another kind.
     std::optional<RsaPublicKey> ReadPublicKey();
+    bool IsSame(CTokObject_PKCS15& other) override;
 
 protected:
     Value ReadOwn(CK_ATTRIBUTE_TYPE type) override;
@@ -116,6 +130,8 @@ class CObjDatas_PKCS15 : public CTokObject_PKCS15 {
 public:
     CObjDatas_PKCS15(CardValues& card, std::unique_ptr<DirectoryEntry> entry)
         : CTokObject_PKCS15(card, std::move(entry)) {}
+
+    bool IsSame(CTokObject_PKCS15& other) override;
 
 protected:
     Value ReadOwn(CK_ATTRIBUTE_TYPE type) override;

@@ -182,6 +182,86 @@ TEST_F(SharedRoomTest, StaysRightWithAnotherUser) {
     ShareWith(kNobody);
 }
 
+class OtherUsersTest : public WritingTest {
+protected:
+    void SetUp() override {
+        if (geteuid() != 0)
+            GTEST_SKIP() << "only root can become another user";
+        m_installation.AddUser(kNobody);
+    }
+    void LetAnotherUser(const std::function<void()>& work) {
+        ChildProcess other(
+            [&](const ChildProcess::Parent&) {
+                Begin();
+                work();
+                return HasFailure() ? 1 : 0;
+            },
+            kNobody);
+        EXPECT_EQ(other.Join(), 0);
+    }
+    bool CanSign(CK_OBJECT_HANDLE key) const {
+        const Bytes message(20, 'm');
+        return IsRsaSignature(TestRsaKey(), nullptr, message,
+                              m_session->Sign({CKM_RSA_PKCS, nullptr, 0}, key, message));
+    }
+
+private:
+    static constexpr uid_t kNobody = 65534;
+};
+
+TEST_F(OtherUsersTest, HandlesStayWithTheirObjects) {
+    std::map<std::string, CK_OBJECT_HANDLE> objects;
+    for (const char* const label : {"One", "Two", "Three"})
+        EXPECT_EQ(Create(CertificateTemplate(label), &objects[label]), CKR_OK);
+    for (const char* const label : {"first", "second", "third"})
+        EXPECT_EQ(Create(DataTemplate(label, Bytes{'1'}, true), &objects[label]), CKR_OK);
+    const CK_OBJECT_HANDLE key = m_session->Find(CKO_PRIVATE_KEY, "Signing key");
+    for (const char* const label : {"One", "Two", "Three"})
+        m_session->Read(objects[label], CKA_VALUE);
+    LetAnotherUser([&] {
+        EXPECT_EQ(Delete(CKO_CERTIFICATE, "One"), CKR_OK);
+        for (const CK_OBJECT_CLASS each : {CKO_CERTIFICATE, CKO_PRIVATE_KEY}) {
+            const char* const label = each == CKO_CERTIFICATE ? "Two" : "Signing key";
+            EXPECT_EQ(Change(m_session->Find(each, label), {{CKA_LABEL, "Much longer"}}), CKR_OK);
+        }
+    });
+    EXPECT_TRUE(CanSign(key));
+    EXPECT_EQ(m_session->Find(CKO_PRIVATE_KEY, "Much longer"), key);
+    EXPECT_EQ(m_session->Read(objects["Three"], CKA_VALUE), Der("Three"));
+    EXPECT_EQ(m_session->Find(CKO_CERTIFICATE, "Much longer"), objects["Two"]);
+    EXPECT_EQ(Change(objects["One"], {{CKA_LABEL, "x"}}), CKR_OBJECT_HANDLE_INVALID);
+
+    EXPECT_EQ(m_library->C_Logout(*m_session), CKR_OK);
+    LetAnotherUser([&] {
+        EXPECT_EQ(Delete(CKO_DATA, "first"), CKR_OK);
+        EXPECT_EQ(Change(m_session->Find(CKO_DATA, "second"), {{CKA_VALUE, "new"}}), CKR_OK);
+    });
+    EXPECT_EQ(m_session->Find(CKO_CERTIFICATE, "Three"), objects["Three"]);
+    m_session->LogIn(kPin);
+    EXPECT_EQ(m_session->Read(objects["third"], CKA_VALUE), Bytes{'1'});
+    EXPECT_EQ(m_session->Read(objects["second"], CKA_VALUE), (Bytes{'n', 'e', 'w'}));
+    EXPECT_EQ(Change(objects["first"], {{CKA_LABEL, "x"}}), CKR_OBJECT_HANDLE_INVALID);
+    EXPECT_TRUE(CanSign(key));
+}
+
+// It is in the place of the old one, and described by the same bytes.
+TEST_F(OtherUsersTest, ANewKeyDoesntGetTheHandleOfTheOldOne) {
+    EXPECT_EQ(Generate("Key"), CKR_OK);
+    const CK_OBJECT_HANDLE old = m_session->Find(CKO_PRIVATE_KEY, "Key");
+    const Bytes list = m_card->File(Info::kPrivateKeys);
+    LetAnotherUser([&] {
+        EXPECT_EQ(Delete(CKO_PRIVATE_KEY, "Key"), CKR_OK);
+        EXPECT_EQ(Delete(CKO_PUBLIC_KEY, "Key"), CKR_OK);
+        EXPECT_EQ(Generate("Key"), CKR_OK);
+    });
+    EXPECT_EQ(m_card->File(Info::kPrivateKeys), list);
+    CK_MECHANISM mechanism = {CKM_RSA_PKCS, nullptr, 0};
+    EXPECT_EQ(m_library->C_SignInit(*m_session, &mechanism, old), CKR_KEY_HANDLE_INVALID);
+    const CK_OBJECT_HANDLE made = m_session->Find(CKO_PRIVATE_KEY, "Key");
+    EXPECT_NE(made, old);
+    EXPECT_EQ(m_session->Sign(mechanism, made, Bytes(20, 'm')).size(), 256u);
+}
+
 TEST_F(WritingTest, ImportsPairsInAnyOrder) {
     const Key key = LoadKey("other-rsa.pem");
     const Bytes message(20, 'm');

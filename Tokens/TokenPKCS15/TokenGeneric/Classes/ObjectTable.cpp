@@ -131,11 +131,15 @@ std::vector<SObjRefEntry> ObjectTable::All(const CardIdentity& card) {
 }
 
 bool ObjectTable::Update(const CardIdentity& card, const CTokObject& object) {
+    return HasPlace(object) && Update(card, Describe(object));
+}
+
+bool ObjectTable::Update(const CardIdentity& card, const SObjRefEntry& entry) {
     Hold table = m_table.Take();
-    const int offset = FindHandle(table, card, object.getObjectHandle());
-    if (offset < 0 || !HasPlace(object))
+    const int offset = FindHandle(table, card, entry.handle);
+    if (offset < 0)
         return false;
-    table.Write(offset, Describe(object));
+    table.Write(offset, entry);
     return true;
 }
 
@@ -170,6 +174,8 @@ void UpdateObject(const SObjRefEntry& entry, CTokObject& object) {
     object.setIsModifiable(entry.isModifiable == 1);
     object.setIsPrivate(entry.isPrivate == 1);
     object.setIsWriteProtected(entry.isWriteProtected == 1);
+    if (object.getObjectChecksum() != entry.checksum)
+        object.setHasBeenReturned(false); // searches may want it now
     object.setCurrentFileRef({VC::ByteVector(entry.path, static_cast<long>(length), 0),
                               static_cast<std::int32_t>(entry.offset),
                               static_cast<std::int32_t>(entry.length)});

@@ -29,6 +29,7 @@ public:
 
     // By the object's handle; false when the table doesn't have it.
     bool Update(const CardIdentity& card, const CTokObject& object);
+    bool Update(const CardIdentity& card, const SObjRefEntry& entry);
     bool Remove(const CardIdentity& card, CK_OBJECT_HANDLE handle);
     void RemoveAll(const CardIdentity& card);
     // For the cards that were in the reader up to that insertion.

@@ -10,6 +10,7 @@
 #include <climits>
 #include <cstring>
 #include <utility>
+#include <vector>
 
 namespace {
 
@@ -63,13 +64,39 @@ std::string PathOf(const SObjRefEntry& entry) {
     return {entry.path, entry.path + length};
 }
 
-// Whether the file still has the object where it was read.
-bool IsThere(const SObjRefEntry& entry, const VC::ByteVector& file) {
-    if (entry.offset < 0 || entry.length < 0 || entry.offset > file.size() - entry.length)
+// The objects that one file describes.
+using Described = std::vector<SObjRefEntry>;
+
+bool IsAt(std::int64_t offset, const SObjRefEntry& entry, const VC::ByteVector& file) {
+    if (offset < 0 || entry.length < 0 || offset > file.size() - entry.length)
         return false;
     ObjectChecksum checksum;
-    SYS_SHA1(file.begin() + entry.offset, static_cast<std::size_t>(entry.length), checksum.data());
+    SYS_SHA1(file.begin() + offset, static_cast<std::size_t>(entry.length), checksum.data());
     return checksum == entry.checksum;
+}
+
+// Whether the file still has the object where it was read.
+bool IsThere(const SObjRefEntry& entry, const VC::ByteVector& file) {
+    return IsAt(entry.offset, entry, file);
+}
+
+bool IsTaken(std::int64_t offset, const Described& objects, const VC::ByteVector& file) {
+    return std::any_of(objects.begin(), objects.end(), [&](const SObjRefEntry& entry) {
+        return entry.offset == offset && IsThere(entry, file);
+    });
+}
+
+// Puts the new place into the entry of an object that was only moved. False for all others.
+bool FindMoved(SObjRefEntry& entry, const Described& objects, const VC::ByteVector& file) {
+    constexpr unsigned char kSequence = 0x30;
+    for (int offset = 0; offset < file.size() && !IsThere(entry, file); ++offset) {
+        if (file[offset] == kSequence && IsAt(offset, entry, file) &&
+            !IsTaken(offset, objects, file)) {
+            entry.offset = offset;
+            return true;
+        }
+    }
+    return false;
 }
 
 } // namespace
@@ -128,16 +155,39 @@ CK_RV CTokObjManager::CheckFile(CTokInterface& token, const std::string& path) {
                                file);
     if (rv != CKR_OK)
         return rv;
-    bool isChanged = false;
-    for (const SObjRefEntry& entry : m_table.All(token.identity())) {
-        if (PathOf(entry) == path && !IsThere(entry, file))
-            isChanged |= m_table.Remove(token.identity(), entry.handle);
-    }
-    if (isChanged) {
-        ReadAnew(token);
-        m_table.Publish();
-    }
+    FollowObjects(token, path, file);
     return CKR_OK;
+}
+
+void CTokObjManager::FollowObjects(CTokInterface& token, const std::string& path,
+                                   const VC::ByteVector& file) {
+    const CardIdentity& card = token.identity();
+    Described objects;
+    for (const SObjRefEntry& entry : m_table.All(card)) {
+        if (PathOf(entry) == path)
+            objects.push_back(entry);
+    }
+    bool isChanged = false;
+    for (SObjRefEntry& entry : objects) {
+        if (FindMoved(entry, objects, file))
+            isChanged |= m_table.Update(card, entry);
+    }
+    for (SObjRefEntry& entry : objects) {
+        SObjRefEntry found = entry;
+        if (IsThere(entry, file) && !token.IsReplaced(entry.handle))
+            continue;
+        if (!IsThere(entry, file) && token.FindChanged(file, found) &&
+            !IsTaken(found.offset, objects, file))
+            isChanged |= m_table.Update(card, entry = found);
+        else
+            isChanged |= m_table.Remove(card, entry.handle);
+    }
+    if (!isChanged)
+        return;
+    m_listed = {};
+    token.SynchroniseLocalCache(m_table.All(token.identity()));
+    token.setCacheRefreshed(true);
+    m_table.Publish();
 }
 
 // ---- Finding ----

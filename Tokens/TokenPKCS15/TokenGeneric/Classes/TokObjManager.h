@@ -36,9 +36,11 @@ public:
 
     // Lets the tokens take over what other processes have changed, if there is anything.
     void checkApplicationUpToDate();
-    // The same within a transaction of the token, before its objects are used. Those that programs
-    // of other users have deleted or moved are forgotten then.
+    // The same within a transaction of the token, before its objects are used, and for what
+    // programs of other users have done.
     void TakeChanges(CTokInterface& token);
+    // For the content of a file that describes objects: handles go where their objects are now.
+    void FollowObjects(CTokInterface& token, const std::string& path, const VC::ByteVector& file);
 
 private:
     // An object whose attributes were listed or measured. Their values are asked for next.

@@ -240,6 +240,13 @@ public:
     // Whether anybody has written to the card since the last call, as far as the card tells: also
     // programs of other users, who tell nothing.
     virtual bool TakeCardChange() { return false; }
+    // For an object whose description in that file somebody has changed: puts the new one's place,
+    // length and checksum into the entry. False when it isn't there, or can't be told from others.
+    virtual bool FindChanged(const VC::ByteVector& /*file*/, SObjRefEntry& /*entry*/) {
+        return false;
+    }
+    // Whether the card has another object under the same description than this process has seen.
+    virtual bool IsReplaced(CK_OBJECT_HANDLE /*handle*/) { return false; }
     // Forgets the objects and who is logged in; the card is read anew.
     virtual void ClearLocalCache() = 0;
     // Takes over what other processes did: forgets the objects that aren't in the list, and puts

@@ -328,7 +328,7 @@ TEST_F(ObjectsTest, ProcessesSeeEachOthersChanges) {
     EXPECT_EQ(other.Join(), 0);
 }
 
-TEST_F(ObjectsOfOthersTest, NothingIsWrittenWhereTheyHaveMovedObjects) {
+TEST_F(ObjectsOfOthersTest, HandlesGoWhereTheyHaveMovedObjects) {
     ChildProcess other(
         [](const ChildProcess::Parent& parent) {
             parent.Wait();
@@ -348,17 +348,14 @@ TEST_F(ObjectsOfOthersTest, NothingIsWrittenWhereTheyHaveMovedObjects) {
     auto objects = module.Find();
     other.Tell();
     ASSERT_EQ(other.Next(), 'd');
-    const Bytes before = m_card->File(kObjects);
-    EXPECT_EQ(module.Write(objects["other"], "mine"), CKR_OBJECT_HANDLE_INVALID);
-    EXPECT_EQ(m_card->File(kObjects), before);
-
+    EXPECT_EQ(module.Write(objects["note"], "mine"), CKR_OK);
+    EXPECT_EQ(LabelOnCard(1), "mine");
+    EXPECT_EQ(module.Write(objects["signing"], "mine"), CKR_OBJECT_HANDLE_INVALID);
     EXPECT_TRUE(module.Status().bCacheRefreshed);
-    objects = module.Find();
-    EXPECT_EQ(objects.size(), 2U);
     other.Tell();
     ASSERT_EQ(other.Next(), 'd');
-    EXPECT_EQ(module.Destroy(objects["note"]), CKR_OBJECT_HANDLE_INVALID);
-    EXPECT_EQ(LabelOnCard(0), "note");
+    EXPECT_EQ(module.Destroy(objects["other"]), CKR_OBJECT_HANDLE_INVALID);
+    EXPECT_EQ(LabelOnCard(0), "mine");
     CK_OBJECT_HANDLE made = 0;
     EXPECT_EQ(module.Write(made, "made"), CKR_OK);
     EXPECT_EQ(LabelOnCard(1), "made");
@@ -390,12 +387,12 @@ TEST_F(ObjectsOfOthersTest, WhatTheyHaveMovedIsThereOnce) {
         other->Tell();
         ASSERT_EQ(other->Join(), 0);
     }
-    EXPECT_EQ(module.Find().size(), 3U);
-    CK_ATTRIBUTE attributes[51] = {};
-    for (const char* label : {"signing", "note"}) {
-        CK_ULONG count = 0;
-        EXPECT_EQ(module.Read(before[label], attributes, count), CKR_OBJECT_HANDLE_INVALID);
-    }
+    const auto found = module.Find();
+    EXPECT_EQ(found.size(), 1U);
+    EXPECT_EQ(found.count("made"), 1U);
+    EXPECT_EQ(module.Label(before["note"]), "note");
+    EXPECT_EQ(module.Label(before["signing"]),
+              "failed: " + std::to_string(CKR_OBJECT_HANDLE_INVALID));
 }
 
 TEST_F(ObjectsTest, SeesWhatAFailedWriteHasLeft) {
