@@ -4,6 +4,7 @@
 #include "DialogBridge/Protocol/PinProtocol.h"
 #include "IAS/SRC/Objects/VlmPin.h"
 #include "IAS/SRC/UserAuthentication/UserAuthentication.h"
+#include "SmartCardUtility/SRC/SharedState/CardUse.h"
 
 #include <chrono>
 #include <functional>
@@ -149,6 +150,63 @@ TEST_F(AuthenticationDialogs, AskOnceForAllSignatures) {
     EXPECT_EQ(failure.get(), "");
     sign();
     EXPECT_EQ(m_authentication->reported.size(), 1U);
+}
+
+TEST_F(AuthenticationDialogs, LeaveTheCardToOthersMeanwhile) {
+    AskingHandler handler(*m_authentication);
+    m_opened->registerSecurityHandler(&handler);
+    const auto keysOf = [](const IAS::VlmCard& card) {
+        return card.enumPrivateKeys(0, IAS::ACCESS_PRIVATE);
+    };
+    const auto sign = [&] {
+        const IAS::CTransaction transaction(*m_opened);
+        m_opened->logout();
+        keysOf(*m_opened).front()->signature(IAS::RsaPkcsSign, nullptr, ByteVector(1, 32));
+    };
+    const auto withOther = [this](const std::function<void(IAS::VlmCard&)>& work) {
+        const std::unique_ptr<IAS::VlmCard> other = Open();
+        const IAS::CTransaction transaction(*other);
+        work(*other);
+    };
+    const struct {
+        const char* name;
+        std::function<void()> work;
+        std::string failure = "";
+    } cases[] = {
+        {"look at it", [&] { withOther([&](auto& card) { keysOf(card); }); }},
+        {"log in and out",
+         [&] {
+             withOther([](auto& card) {
+                 card.getAuth(0, kUserPin)->verify(ByteVector("31323334"));
+                 card.logout();
+             });
+         }},
+        {"reset it", [] { IAS::CScuTerminal(test::PcscService::kReader).reset(); }},
+        {"change it", [&] { withOther([](auto& card) { card.label(0, "new"); }); }},
+        {"change the PIN",
+         [&] {
+             withOther([](auto& card) {
+                 card.getAuth(0, kUserPin)->change(ByteVector("31323334"), ByteVector("31323334"));
+             });
+         }},
+        {"delete the key", [&] { withOther([&](auto& card) { keysOf(card).front()->destroy(); }); },
+         VC::ExcFail},
+    };
+    for (const auto& each : cases) {
+        SCOPED_TRACE(each.name);
+        Failure failure = Start(sign);
+        m_desktop.WaitForWindow(kWindow);
+        EXPECT_NO_THROW(each.work());
+        Answer("1 2 3 4 Return", kWindow);
+        EXPECT_EQ(failure.get(), each.failure);
+    }
+    Failure failure = Authenticate();
+    m_desktop.WaitForWindow(kWindow);
+    constexpr uid_t kAnotherUser = 65534;
+    SCU::CardUse(test::PcscService::kReader, kAnotherUser).Take();
+    m_card->AddFile(test::CardInformation::kLastUpdate, test::FromHex("180331323300"));
+    Answer("1 2 3 4 Return", kWindow);
+    EXPECT_EQ(failure.get(), "");
 }
 
 TEST_F(AuthenticationDialogs, DontAskForABlockedPin) {

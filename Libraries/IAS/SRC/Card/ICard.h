@@ -6,6 +6,7 @@
 #include "IAS/SRC/Commands/TransactedObject.h"
 #include "IAS/SRC/SharedState/CardCache.h"
 
+#include <functional>
 #include <memory>
 #include <string>
 #include <utility>
@@ -38,6 +39,11 @@ public:
     virtual ~ICard() = default;
 
     virtual CCard& ciaCard() = 0; // for commands of one's own
+    // Lets other programs have the card during `wait`, which waits for the user, in the midst of a
+    // transaction. Another one begins then: what others have changed is taken over, and commands
+    // that were protected are so again. Throws what `wait` throws, and what keeps the card from
+    // being had again: what the user has entered was for that one.
+    virtual void leaveDuring(const std::function<void()>& wait) = 0;
     virtual std::shared_ptr<CCardCache> cardCache() const = 0;
 
     // Who is asked when a condition must hold; not owned. With null no condition is checked here,

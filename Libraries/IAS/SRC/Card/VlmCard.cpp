@@ -7,6 +7,7 @@
 #include "IAS/SRC/Commands/Failures.h"
 
 #include <algorithm>
+#include <exception>
 #include <tuple>
 
 namespace IAS {
@@ -75,6 +76,34 @@ CIasTerminal& VlmCard::terminal() const {
 
 CCard& VlmCard::ciaCard() {
     return m_private->session.card();
+}
+
+// Some overlook that the user couldn't be asked, and send further commands.
+void VlmCard::leaveDuring(const std::function<void()>& wait) {
+    VlmTerminal& terminal = m_private->session.terminal();
+    if (!terminal.transactionActive())
+        return wait();
+    const bool wasProtected = ciaCard().sm();
+    Succeeds([this] { onEndTransaction(); });
+    terminal.endTransaction();
+    std::exception_ptr failure;
+    try {
+        wait();
+    } catch (...) {
+        failure = std::current_exception();
+    }
+    try {
+        terminal.beginTransaction();
+        incrementTransactionCount();
+        onBeginTransaction();
+        if (wasProtected && !ciaCard().sm())
+            secureMessaging(true);
+    } catch (...) {
+        if (!failure)
+            throw;
+    }
+    if (failure)
+        std::rethrow_exception(failure);
 }
 
 std::shared_ptr<CCardCache> VlmCard::cardCache() const {

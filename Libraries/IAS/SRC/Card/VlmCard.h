@@ -54,6 +54,7 @@ public:
     CIasTerminal& terminal() const override;
 
     CCard& ciaCard() override;
+    void leaveDuring(const std::function<void()>& wait) override;
     std::shared_ptr<CCardCache> cardCache() const override;
     void registerSecurityHandler(ISecurityHandler* handler) override;
     void establishSC(int cia, const CCioSecurityCondition& condition, bool force) override;

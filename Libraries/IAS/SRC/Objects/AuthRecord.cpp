@@ -2,11 +2,27 @@
 
 #include "SmartCardUtility/SRC/Runtime/Log.h"
 
+#include <cstring>
+
 namespace IAS {
 
+// While the user is asked another user's program may change the card, which ends all handles.
+const CCioAuthentication* AuthRecord::Find() const {
+    try {
+        return m_card.getAuthentication(m_handle);
+    } catch (const VC::CardFrameworkException& failure) {
+        if (m_authId.empty() || std::strcmp(failure.GetDebugMessage(), VC::ExcFail) != 0)
+            throw;
+    }
+    m_handle = m_card.authenticationFromId(cia(), m_authId);
+    return m_card.getAuthentication(m_handle);
+}
+
 const CCioAuthentication& AuthRecord::Current() const {
-    const CCioAuthentication* const record = m_card.getAuthentication(m_handle);
+    const CCioAuthentication* const record = Find();
     VC::Require(record != nullptr, VC::ExcObjectNotFound);
+    if (m_authId.empty())
+        m_authId = record->authId();
     return *record;
 }
 

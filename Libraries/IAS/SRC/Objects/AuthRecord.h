@@ -46,8 +46,11 @@ public:
     bool Write(const CCioAuthentication& changed) const;
 
 private:
+    const CCioAuthentication* Find() const;
+
     VlmCard& m_card;
-    const ObjectHandle m_handle;
+    mutable ObjectHandle m_handle;
+    mutable VC::ByteVector m_authId{0}; // once the record was read
 };
 
 // Interface is IPin or its like; Record is AuthRecord or derives from it. IAuth tells what the

@@ -137,8 +137,23 @@ ByteVector SignAnew(const KeyInUse& key, const ToSign& toSign) {
 
 // ---- Conditions ----
 
+// While the user is asked others may put another key in the place of this one.
+void CheckPlace(const KeyInUse& key, unsigned transactionBefore) {
+    if (key.card.transactionCount() != transactionBefore && key.checkPlace)
+        key.checkPlace();
+}
+
 void Establish(const KeyInUse& key) {
+    const unsigned transaction = key.card.transactionCount();
     key.card.establishSC(key.cia, key.condition, key.asksEachTime);
+    CheckPlace(key, transaction);
+}
+
+bool EstablishAssumed(const KeyInUse& key) {
+    const unsigned transaction = key.card.transactionCount();
+    const bool wasAssumed = key.card.establishAssumed(key.cia, key.condition);
+    CheckPlace(key, transaction);
+    return wasAssumed;
 }
 
 void RequireSize(const KeyInUse& key) {
@@ -153,7 +168,7 @@ ByteVector SignWhenAllowed(const KeyInUse& key, const ToSign& toSign) {
     const bool takesSignaturePin = key.protection == kSignatureRole;
     const SignaturePinUse pinUse(key.card, takesSignaturePin);
     if (!key.asksEachTime && !takesSignaturePin) {
-        const bool wasAssumed = key.card.establishAssumed(key.cia, key.condition);
+        const bool wasAssumed = EstablishAssumed(key);
         try {
             if (const std::optional<ByteVector> signature = SignAgain(key, toSign))
                 return *signature;

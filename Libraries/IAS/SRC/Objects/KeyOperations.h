@@ -33,6 +33,8 @@ struct KeyInUse {
     // nothing of a user who has just signed; it throws what keeps the key from being read.
     LastSignature* last = nullptr;
     std::function<std::unique_ptr<const PublicHalf>()> readPublicHalf = {};
+    // Throws when the reference isn't the key's any more. Called after others could have the card.
+    std::function<void()> checkPlace = {};
 };
 
 // IPrivateKey tells what these do and throw. They hold for both types of keys.

@@ -248,6 +248,11 @@ KeyInUse VlmPrivateKey::InUse() {
             [this] {
                 Require(IsPublicHalfOpen(), VC::ExcNoAccess);
                 return ReadPublicHalf();
+            },
+            [this, reference = Record().keyReference(), id = Record().iD()] {
+                const CCioPrivateKey& record = Record();
+                Require(record.keyReference() == reference && record.iD() == id,
+                        VC::ExcObjectNotFound);
             }};
 }
 

@@ -82,8 +82,9 @@ void VerifyFinger(UserContext& context, const std::shared_ptr<BioUnit>& sensor, 
                   bool report) {
     constexpr unsigned kLegacyLength = 64;
     constexpr unsigned kLength = 82;
-    const VC::ByteVector sample = SampleIn(CaptureWithRetry(
-        context.cancellation, sensor, bio.isLegacyBio() ? kLegacyLength : kLength));
+    const unsigned length = bio.isLegacyBio() ? kLegacyLength : kLength;
+    const VC::ByteVector sample = SampleIn(AskWithoutCard(
+        bio.card(), [&] { return CaptureWithRetry(context.cancellation, sensor, length); }));
     Remember(FingerOf(bio));
     try {
         bio.verify(sample);

@@ -19,8 +19,10 @@ void VerifyFromWindow(UserContext& context, IPin& pin, bool report) {
         context.usesSignPin ? PinText::SignAuthentication : PinText::Authentication;
     const VC::EntryTexts texts = {TextOf(title), message, TextOf(PinText::Ok),
                                   TextOf(PinText::Cancel)};
-    const VC::ByteVector value = EnteredPin(ShowToUser(
-        context.cancellation, [&] { return VC::AskForSecret(kPin, texts, false, kLongestPin); }));
+    const VC::ByteVector value = EnteredPin(AskWithoutCard(pin.card(), [&] {
+        return ShowToUser(context.cancellation,
+                          [&] { return VC::AskForSecret(kPin, texts, false, kLongestPin); });
+    }));
     pin.verify(value);
     if (report)
         context.report(pin, CUserAuthentication::PresentedData, value);

@@ -15,9 +15,12 @@ VC::ByteVector Ask(Cancellation& cancellation, PinText title, std::wstring_view 
                    const IPin& bounds, const VC::ByteVector& layout) {
     const VC::EntryTexts texts = {TextOf(title), message, TextOf(PinText::EnterPin),
                                   TextOf(PinText::Close)};
-    return EnteredPin(ShowToUser(cancellation, [&] {
-        return VC::AskOnPinPad(texts, bounds.minPinLength(), bounds.maxPinLength(),
-                               VC::AsString(layout), kLongestPin);
+    const int shortest = bounds.minPinLength();
+    const int longest = bounds.maxPinLength();
+    return EnteredPin(AskWithoutCard(bounds.card(), [&] {
+        return ShowToUser(cancellation, [&] {
+            return VC::AskOnPinPad(texts, shortest, longest, VC::AsString(layout), kLongestPin);
+        });
     }));
 }
 

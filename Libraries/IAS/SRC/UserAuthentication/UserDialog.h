@@ -3,7 +3,11 @@
 
 #include "DialogBridge/Dialogs/PinDialog.h"
 #include "DialogBridge/Protocol/PinProtocol.h"
+#include "IAS/SRC/Card/ICard.h"
 #include "IAS/SRC/UserAuthentication/Cancellation.h"
+
+#include <optional>
+#include <utility>
 
 namespace IAS {
 
@@ -20,6 +24,15 @@ auto ShowToUser(Cancellation& cancellation, const Show& show) {
     }();
     cancellation.Check();
     return result;
+}
+
+// What `ask` answers, which waits for the user of that card. Other programs can use it meanwhile,
+// and may change it: see ICard::leaveDuring.
+template <typename Ask>
+auto AskWithoutCard(ICard& card, const Ask& ask) {
+    std::optional<decltype(ask())> answer;
+    card.leaveDuring([&] { answer = ask(); });
+    return *std::move(answer);
 }
 
 // Shows a message box that has an answer. Throws as ShowToUser does.
