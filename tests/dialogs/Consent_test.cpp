@@ -1,7 +1,6 @@
 // Signatures with a key that wants the user's consent for each of them.
 #include "OpenSsl.h"
 #include "ProgramDialogs.h"
-#include "TokenModule/token_module.h"
 #include "TokenPKCS15/tests/P15Program.h"
 
 #include <future>
@@ -13,39 +12,23 @@ constexpr char kError[] = "Smart Card Error";
 const test::Bytes kText = {'t', 'e', 'x', 't'};
 
 // Another program, which signs with the other key whenever it is told to, and deletes the key that
-// wants consent after `signatures` of them. Without the PKCS#11 library: that lets one call wait
-// for another one's dialog.
+// wants consent after `signatures` of them.
 int WorkBeside(const test::ChildProcess::Parent& parent, int signatures) {
-    const test::LoadedLibrary module(P15_TOKEN_LIBRARY);
-#define TOK(name) module.Find<decltype(TOK_##name)>("TOK_" #name)
-    CK_VERSION version = {};
-    CK_BYTE pin[] = {'1', '2', '3', '4'};
-    CK_OBJECT_CLASS objectClass = CKO_PRIVATE_KEY;
-    CK_OBJECT_HANDLE key = 0;
-    CK_OBJECT_HANDLE consentKey = 0;
-    CK_MECHANISM mechanism = {CKM_RSA_PKCS, nullptr, 0};
-    CK_SLOT_ID slots[16];
-    CK_ULONG count = std::size(slots);
-    const bool isReady = TOK(Initialize)(&version) == CKR_OK &&
-                         TOK(GetSlotList)(CK_TRUE, slots, &count) == CKR_OK &&
-                         TOK(Login)(slots[0], CKU_USER, pin, sizeof pin) == CKR_OK &&
-                         TOK(FindObject)(slots[0], &key, &objectClass, nullptr) == CKR_OK &&
-                         TOK(FindObject)(slots[0], &consentKey, &objectClass, nullptr) == CKR_OK;
-    parent.Report(isReady ? 'l' : 'f');
-    for (;;) {
+    const test::Library library;
+    library.Start();
+    const test::Session session(library, library.Slots().front());
+    session.LogIn("1234");
+    const CK_OBJECT_HANDLE key = session.Find(CKO_PRIVATE_KEY, "Signing key");
+    const CK_OBJECT_HANDLE consentKey = session.Find(CKO_PRIVATE_KEY, "Consent key");
+    parent.Report('l');
+    for (; signatures > 0; --signatures) {
         parent.Wait();
-        if (signatures-- == 0) {
-            parent.Report(TOK(DestroyObject)(slots[0], consentKey) == CKR_OK ? 'd' : 'f');
-            continue;
-        }
-        test::Bytes data = kText, signature(256);
-        CK_ULONG length = signature.size();
-        const bool isSigned =
-            TOK(SignInit)(slots[0], &mechanism, key, nullptr, 0) == CKR_OK &&
-            TOK(Sign)(slots[0], data.data(), data.size(), signature.data(), &length) == CKR_OK;
-        parent.Report(isSigned ? 's' : 'f');
+        parent.Report(session.Sign({CKM_RSA_PKCS, nullptr, 0}, key, kText).empty() ? 'f' : 's');
     }
-#undef TOK
+    parent.Wait();
+    parent.Report(library->C_DestroyObject(session, consentKey) == CKR_OK ? 'd' : 'f');
+    parent.Wait();
+    return 0;
 }
 
 class Consent : public ProgramDialogs<test::P15ProgramTest> {

@@ -28,6 +28,19 @@ protected:
         return m_library->C_Login(*m_session, user, nullptr, 0);
     }
 
+    // Another program, which starts when it is told to.
+    const test::ChildProcess m_other{[](const test::ChildProcess::Parent& parent) {
+        parent.Wait();
+        const test::Library library;
+        library.Start();
+        const test::Session session(library, library.Slots().front());
+        session.LogIn("1234");
+        const CK_OBJECT_HANDLE key = session.Find(CKO_PRIVATE_KEY, "EC key");
+        const test::Bytes hash(32, 1);
+        parent.Report(session.Sign({CKM_ECDSA, nullptr, 0}, key, hash).empty() ? 'f' : 's');
+        parent.Wait();
+        return 0;
+    }};
     std::optional<test::Session> m_session;
 };
 
@@ -68,6 +81,16 @@ TEST_F(LoginDialogs, AskTheAdministratorAndThenTheUser) {
         CKR_OK);
     EXPECT_EQ(m_library->C_Logout(*m_session), CKR_OK);
     EXPECT_EQ(Answer([this] { return LogIn(CKU_USER); }, {"2 4 6 8 Return"}, kEntry), CKR_OK);
+}
+
+TEST_F(LoginDialogs, LetOtherProgramsStartAndSignMeanwhile) {
+    std::future<CK_RV> result = std::async(std::launch::async, [this] { return LogIn(CKU_USER); });
+    m_desktop.WaitForWindow(kEntry);
+    m_other.Tell();
+    EXPECT_EQ(m_other.Next(), 's');
+    m_desktop.Press("1 2 3 4 Return");
+    EXPECT_EQ(result.get(), CKR_OK);
+    EXPECT_NE(m_session->Find(CKO_PRIVATE_KEY, "RSA key"), 0U);
 }
 
 TEST_F(LoginDialogs, EndWhenTheCardIsPulled) {

@@ -17,6 +17,8 @@ class ProgramDialogs : public Base {
 protected:
     template <typename Card>
     explicit ProgramDialogs(std::shared_ptr<Card> card) : Base(std::move(card)) {
+        // Other programs that had to wait for a dialog would wait for good.
+        test::WriteFile(this->m_settings / "sem.cnf", "TimeOutDelay : 100000\n");
         InstallPrompter();
     }
 

@@ -3,6 +3,7 @@
 #include "CryptoTools/SecretBytes.h"
 #include "CryptoTools/crypto_openssl.h"
 #include "DialogBridge/Process/ChildProgram.h"
+#include "DialogBridge/Process/UserWait.h"
 #include "DialogBridge/Protocol/SecureSocket.h"
 
 #include <pthread.h>
@@ -227,6 +228,7 @@ bool PopUp(const BIODLG_DATA& data, const Callbacks& callbacks, int& handle, boo
 bool BioDlgPopUp(BIODLG_DATA* data, BioPinCallback onPin, BioUnitCallback onUnit,
                  BioFingerCallback onFinger, BioUnusedCallback, BioExitCallback onExit,
                  void* context, int* handle, bool showUnitChoice, bool showCancel) try {
+    VC::AnnounceUserWait();
     return VC::PopUp(*data, {onPin, onUnit, onFinger, onExit, context}, *handle, showUnitChoice,
                      showCancel);
 } catch (const std::exception&) {

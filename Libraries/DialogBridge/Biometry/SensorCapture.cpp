@@ -1,6 +1,7 @@
 #include "DialogBridge/Biometry/SensorCapture.h"
 
 #include "CoreLib/CardFrameworkException.h"
+#include "DialogBridge/Process/UserWait.h"
 #include "Platform/thread.h"
 
 #include <openssl/crypto.h>
@@ -187,6 +188,7 @@ SensorCapture::~SensorCapture() {
 }
 
 void SensorCapture::Start() {
+    AnnounceUserWait();
     m_job->Start();
 }
 

@@ -1,5 +1,6 @@
 #include "DialogBridge/Dialogs/PrompterWindow.h"
 
+#include "DialogBridge/Process/UserWait.h"
 #include "DialogBridge/Protocol/PinProtocol.h"
 
 #include <pthread.h>
@@ -118,6 +119,7 @@ Descriptor ConnectToProgram(ChildProgram& program, pid_t pid, const char* path,
 }
 
 PrompterWindow::PrompterWindow() : m_group(t_innermost), m_cancels(g_screen.cancels) {
+    AnnounceUserWait();
     while (!m_hasTurn && !IsCancelled())
         m_hasTurn = g_screen.turn.try_lock_for(kPause);
 }

@@ -12,6 +12,8 @@ std::mutex g_callMutex;
 std::mutex g_stateMutex;
 int g_semaphore = -1; // guarded by g_callMutex
 
+thread_local CSemaphoreLocker* t_machine = nullptr; // of this thread's call, or null
+
 std::atomic<int> g_waits{0};
 thread_local bool t_isWaiting = false;
 
@@ -28,12 +30,16 @@ int MachineLock() {
 CallLock::Turn::Turn(const char* function) : call(g_callMutex), machine(MachineLock(), function) {}
 
 CallLock::CallLock(const char* function, Kind kind) {
-    if (kind == kOrdinary)
+    if (kind == kOrdinary) {
         m_turn.emplace(function);
+        t_machine = &m_turn->machine;
+    }
     m_state = HoldState();
 }
 
-CallLock::~CallLock() = default;
+CallLock::~CallLock() {
+    t_machine = nullptr;
+}
 
 void CallLock::BeginWait() {
     m_wait.hasBegun = t_isWaiting = true;
@@ -53,6 +59,11 @@ bool IsWaiting() {
 
 bool AreOthersWaiting() {
     return g_waits > (t_isWaiting ? 1 : 0);
+}
+
+void LetOtherProcessesCall() {
+    if (t_machine != nullptr)
+        t_machine->killSemaphore(__func__);
 }
 
 std::unique_lock<std::mutex> HoldState() {

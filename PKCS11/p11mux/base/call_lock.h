@@ -47,6 +47,10 @@ private:
 bool IsWaiting();
 bool AreOthersWaiting();
 
+// From now until its end this thread's call runs as one that takes very long: no other process
+// waits for it.
+void LetOtherProcessesCall();
+
 // The innermost lock without the others. Never take a CallLock with it. The second gives an empty
 // one when somebody has it, and may be called in the midst of any call.
 std::unique_lock<std::mutex> HoldState();

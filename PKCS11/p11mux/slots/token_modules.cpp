@@ -1,6 +1,7 @@
 #include "p11mux/slots/token_modules.h"
 
 #include "Platform/config_file.h"
+#include "p11mux/base/call_lock.h"
 
 #include <algorithm>
 #include <cstdint>
@@ -58,6 +59,13 @@ CK_RV InitializeToken(void* module) {
     return Fail(kModuleVersionUnknown);
 }
 
+// Modules that never ask the user lack the function.
+void SetUserWaitListener(void* module, void (*listener)()) {
+    void* const function = FindTokenFunction(module, "TOK_SetUserWaitListener");
+    if (function != nullptr)
+        reinterpret_cast<decltype(&TOK_SetUserWaitListener)>(function)(listener);
+}
+
 // For the cache: what waiting calls use, which may be the first to do so.
 void FindFunctionsOfWaits(void* module) {
     for (const char* name : {"TOK_GetSlotList", "TOK_GetSlotInfo", "TOK_GetTokenInfo", "TOK_Open",
@@ -105,6 +113,7 @@ bool TokenModules::LoadAndInitializeToken(const std::string& path) {
     // Two sections may name one library, which is one module all the same.
     const bool isNew = std::find(m_handles.begin(), m_handles.end(), module) == m_handles.end();
     if (isNew && InitializeToken(module) == CKR_OK) {
+        SetUserWaitListener(module, LetOtherProcessesCall);
         m_handles.push_back(module);
         return true;
     }
@@ -121,6 +130,7 @@ bool TokenModules::Unload(void* module) {
 CK_RV TokenModules::FinalizeTokenDlls() {
     CK_RV result = CKR_OK;
     for (void* module : m_handles) {
+        SetUserWaitListener(module, nullptr);
         const CK_RV rv = LOGGED(TOKEN_FUNCTION(module, TOK_Finalize)(nullptr));
         if (result == CKR_OK)
             result = rv;

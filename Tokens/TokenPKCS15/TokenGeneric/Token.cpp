@@ -1,4 +1,5 @@
 // The exported functions, each with its trace around the factory's function of the same name.
+#include "DialogBridge/Process/UserWait.h"
 #include "TokenModule/token_module.h"
 #include "TokenPKCS15/TokenGeneric/CallTrace.h"
 #include "TokenPKCS15/TokenGeneric/TokText.h"
@@ -120,6 +121,11 @@ CK_RV TOK_Finalize(void*) {
         if (IsLogging())
             WriteEntry("TOK_Finalize", [](TraceLines&) {});
     });
+}
+
+CK_RV TOK_SetUserWaitListener(void (*listener)()) {
+    VC::SetUserWaitListener(listener);
+    return CKR_OK;
 }
 
 CK_RV TOK_GetSlotList(CK_BBOOL tokenPresent, CK_SLOT_ID* slots, CK_ULONG* count) {

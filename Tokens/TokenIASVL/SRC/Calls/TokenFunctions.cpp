@@ -2,6 +2,7 @@
 #include "DialogBridge/Biometry/BioDialog.h"
 #include "DialogBridge/Dialogs/DialogFunctions.h"
 #include "DialogBridge/Dialogs/LoggingConsent.h"
+#include "DialogBridge/Process/UserWait.h"
 #include "Platform/thread.h"
 #include "SmartCardUtility/SRC/SharedState/ContextStore.h"
 #include "TokenIASVL/SRC/Calls/CallTrace.h"
@@ -154,6 +155,11 @@ CK_RV TOK_Initialize(CK_VERSION* pVersion) {
 
 CK_RV TOK_Finalize(void*) {
     return TokenIAS::Traced("TOK_Finalize", 0, NoArguments, Finalize, Nothing);
+}
+
+CK_RV TOK_SetUserWaitListener(void (*listener)()) {
+    VC::SetUserWaitListener(listener);
+    return CKR_OK;
 }
 
 CK_RV TOK_Open(CK_SLOT_ID slotID) {

@@ -4,6 +4,7 @@
 #include "CardTracker/ReaderList.h"
 #include "DialogBridge/Dialogs/DialogFunctions.h"
 #include "DialogBridge/Dialogs/LoggingConsent.h"
+#include "DialogBridge/Process/UserWait.h"
 #include "TokenIASVL/SRC/Errors/CkException.h"
 #include "TokenIASVL/SRC/Slots/Sensors.h"
 #include "TokenModule/token_module.h"
@@ -123,6 +124,8 @@ void SlotRegistry::AwaitToken() {
                            [&](const auto& each) { return each.second.stage == stage; });
     };
     m_changed.wait(lock, [&] {
+        if (isAny(Stage::AskingUser))
+            VC::AnnounceUserWait();
         return !isAny(Stage::Opening) && (isAny(Stage::Open) || !isAny(Stage::AskingUser));
     });
 }
