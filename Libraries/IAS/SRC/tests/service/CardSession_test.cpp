@@ -424,9 +424,12 @@ protected:
         return card;
     }
 
-    static bool ReadsSecret(IAS::VlmCard& card) {
+    // Others may have the card before it is read.
+    static bool ReadsSecret(IAS::VlmCard& card, const std::function<void()>& others = nullptr) {
         const CTransaction transaction(card);
         card.secureMessaging(true);
+        if (others)
+            card.leaveDuring(others);
         const IAS::CCiaPath path(ByteVector(IasCard::kApplication), ByteVector(kChannelFile));
         return card.getSharedFile(path, false)->read() == ByteVector("0102030405");
     }
@@ -483,4 +486,12 @@ TEST_P(KnownTerminalTest, OpensWithTheChannelOfOthersOnTheCard) {
     }
     EXPECT_EQ(other.Join(), IsContactless() ? 1 : 0);
     EXPECT_EQ(m_user.timesAsked, timesAsked);
+}
+
+TEST_P(KnownTerminalTest, GoesOnInItsChannelAfterOthersHadTheCard) {
+    const auto card = Open(true, IsContactless());
+    EXPECT_TRUE(ReadsSecret(*card, [] {}));
+    EXPECT_TRUE(
+        ReadsSecret(*card, [&] { EXPECT_TRUE(ReadsSecret(*Open(true, IsContactless()))); }));
+    EXPECT_TRUE(ReadsSecret(*card, ResetCard));
 }
