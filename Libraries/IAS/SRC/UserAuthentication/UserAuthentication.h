@@ -14,7 +14,9 @@ class BioUnit;
 namespace IAS {
 
 // One for each card that is inserted; the card object must outlive it. Used by one thread at a
-// time, within card transactions. Only `cancel` may come from another thread, at any time.
+// time, within card transactions. Only `cancel` may come from another thread, at any time. Others
+// can use the card while the user is asked (see ICard::leaveDuring), unless he enters a PIN on the
+// reader's own keys.
 //
 // Failures are those of the card and of the ways to authenticate, and VC::CardFrameworkExceptions:
 // "The operation was cancelled by the user.", "Card removed." and "Session has ended." after a
