@@ -189,8 +189,14 @@ TEST_F(AuthenticationDialogs, LeaveTheCardToOthersMeanwhile) {
                  card.getAuth(0, kUserPin)->change(ByteVector("31323334"), ByteVector("31323334"));
              });
          }},
+        {"change it as another user",
+         [&] {
+             constexpr uid_t kAnotherUser = 65534;
+             SCU::CardUse(test::PcscService::kReader, kAnotherUser).Take();
+             m_card->AddFile(test::CardInformation::kLastUpdate, test::FromHex("180331323300"));
+         }},
         {"delete the key", [&] { withOther([&](auto& card) { keysOf(card).front()->destroy(); }); },
-         VC::ExcFail},
+         VC::ExcObjectNotFound},
     };
     for (const auto& each : cases) {
         SCOPED_TRACE(each.name);
@@ -200,13 +206,6 @@ TEST_F(AuthenticationDialogs, LeaveTheCardToOthersMeanwhile) {
         Answer("1 2 3 4 Return", kWindow);
         EXPECT_EQ(failure.get(), each.failure);
     }
-    Failure failure = Authenticate();
-    m_desktop.WaitForWindow(kWindow);
-    constexpr uid_t kAnotherUser = 65534;
-    SCU::CardUse(test::PcscService::kReader, kAnotherUser).Take();
-    m_card->AddFile(test::CardInformation::kLastUpdate, test::FromHex("180331323300"));
-    Answer("1 2 3 4 Return", kWindow);
-    EXPECT_EQ(failure.get(), "");
 }
 
 TEST_F(AuthenticationDialogs, DontAskForABlockedPin) {

@@ -249,10 +249,8 @@ KeyInUse VlmPrivateKey::InUse() {
                 Require(IsPublicHalfOpen(), VC::ExcNoAccess);
                 return ReadPublicHalf();
             },
-            [this, reference = Record().keyReference(), id = Record().iD()] {
-                const CCioPrivateKey& record = Record();
-                Require(record.keyReference() == reference && record.iD() == id,
-                        VC::ExcObjectNotFound);
+            [this, reference = CommandReference(Record()), id = Record().iD()] {
+                Require(IsInRecords(reference, &id), VC::ExcObjectNotFound);
             }};
 }
 
@@ -329,13 +327,14 @@ bool VlmPrivateKey::Fits(const CCioPrivateKey& record, const NewKeyPair& pair,
            HaveAll(place.algReference(), record.algReference());
 }
 
-// Whether a private key on the card has that reference.
-bool VlmPrivateKey::IsInRecords(int keyReference) const {
+// Whether a private key on the card has that reference, and that identifier if there is one.
+bool VlmPrivateKey::IsInRecords(int keyReference, const ByteVector* id) const {
     const VlmCard& card = m_record.card();
     for (const AccessClass access : {ACCESS_PUBLIC, ACCESS_PRIVATE}) {
         for (const auto& key : card.enumPrivateKeys(cia(), access)) {
             const CCioPrivateKey* const record = card.getPrivateKey(key->objHandle());
-            if (record != nullptr && CardReference(record->keyReference()) == keyReference)
+            if (record != nullptr && CardReference(record->keyReference()) == keyReference &&
+                (id == nullptr || record->iD() == *id))
                 return true;
         }
     }

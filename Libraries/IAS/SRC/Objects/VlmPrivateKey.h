@@ -87,7 +87,7 @@ private:
     bool Fits(const CCioPrivateKey& record, const NewKeyPair& pair,
               const CCioPrivateKey& place) const;
     void Create(CCioPrivateKey& record, const NewKeyPair& pair);
-    bool IsInRecords(int keyReference) const;
+    bool IsInRecords(int keyReference, const VC::ByteVector* id = nullptr) const;
 
     // What must hold before the card uses the key, and whose authentication that is.
     CCioSecurityCondition m_use;
