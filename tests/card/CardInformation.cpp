@@ -19,7 +19,6 @@ namespace {
 constexpr std::size_t kFileSize = 1024;
 constexpr std::size_t kListSize = 2048; // of keys, certificates or data: others are to be added
 constexpr const char* kLastChange = "20240229120000Z";
-const Bytes kCardNumber = FromHex("0102030405060708");
 
 // ---- DER: an empty member is one that is left out ----
 
@@ -457,7 +456,8 @@ Bytes Application(const char* applicationName, const char* label, const Bytes& f
                   Joined({name, Text(label, 0x50), Encode(0x51, folder), Encode(0x73, places)}));
 }
 
-Bytes CardInfo(const char* label, const Bytes& environments, bool isReadOnly = false) {
+Bytes CardInfo(const Bytes& serialNumber, const char* label, const Bytes& environments,
+               bool isReadOnly = false) {
     constexpr unsigned kReadOnly = 0;
     constexpr unsigned kNeedsLogin = 1;
     const Bytes noParameters = {0x05, 0x00};
@@ -469,7 +469,7 @@ Bytes CardInfo(const char* label, const Bytes& environments, bool isReadOnly = f
                          Identifier(algorithm.identifier), Number(algorithm.cardAlgorithm)}));
     return Sequence({
         Number(1),
-        Octets(kCardNumber),
+        Octets(serialNumber),
         Text("Test maker"),
         Text(label, 0x80),
         isReadOnly ? Bits({kReadOnly, kNeedsLogin}) : Bits({kNeedsLogin}),
@@ -521,11 +521,12 @@ void CardInformation::PutOn(IasCard& card) const {
         card.AddFile(path, content);
         card.ProtectFromChanges(path, IasCard::kPin);
     };
-    add(kSerialNumber, kCardNumber);
+    add(kSerialNumber, serialNumber);
     add(kApplications, Filled(applications, kFileSize));
     add(kObjectDirectory, Filled(ObjectDirectory(hasSharedFile), kFileSize));
-    add(kCardInfo, Filled(CardInfo("Test card", Environments(hasSignaturePin ? 4 : 3), isReadOnly),
-                          kFileSize));
+    const Bytes environments = Environments(hasSignaturePin ? 4 : 3);
+    add(kCardInfo,
+        Filled(CardInfo(serialNumber, "Test card", environments, isReadOnly), kFileSize));
     add(kKeyContainers, Filled(KeyContainers(allPairs), kListSize));
     add(kPrivateKeys, Filled(PrivateKeys(allPairs), kListSize));
     add(kPublicKeys, Filled(PublicKeys(pairs), kListSize));
@@ -615,7 +616,7 @@ void CardInformation::PutSecondOn(IasCard& card) const {
                                   Encode(0xa4, PathOf(kCertificates)),
                                   Encode(0xa8, PathOf(kAuthentication)),
                               }));
-    addList(kCardInfo, CardInfo("Second card", Environments(2)));
+    addList(kCardInfo, CardInfo(serialNumber, "Second card", Environments(2)));
     addList(kKeyContainers, KeyContainers(pairs));
     addList(kPrivateKeys, PrivateKeys(pairs));
     addList(kPublicKeys, PublicKeys(pairs));

@@ -99,11 +99,13 @@ void P15Information::PutOn(KestrelCard& card) const {
     for (int i = 0; i < applications; ++i)
         list += "61(4f(" + KestrelCard::Applet() + Hex(static_cast<std::size_t>(i), 1) +
                 ") 50('Test') 51(3f005015))";
+    card.SetSerialNumber(serialNumber);
     addList(kApplications, list);
     addList(kObjectDirectory, "a0(" + Path(kPrivateKeys) + ") a1(" + Path(kPublicKeys) + ") a4(" +
                                   Path(kCertificates) + ") a7(" + Path(kPublicData) + ") a7(" +
                                   Path(kPrivateData) + ") a8(" + Path(kAuthentication) + ")");
-    const Bytes info = Der("30(02(00) 04(0102030405060708) 0c('Test maker') 80('Test card')"
+    const Bytes info = Der("30(02(00) 04(" + ToHex(serialNumber) +
+                           ") 0c('Test maker') 80('Test card')"
                            "03(0560) 30(30(02(01))) a5('20240229120000Z') 13('en'))");
     add(kCardInfo, info, cardInfoSize != 0 ? cardInfoSize : info.size());
 

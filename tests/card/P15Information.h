@@ -12,6 +12,8 @@ namespace test {
 // The objects are the keys and the PINs of KestrelCard::Issued, and others that go with them. All
 // can read the public ones; what is private needs the PIN. Changes come through the channel.
 struct P15Information {
+    // No two cards have the same; 8 bytes.
+    Bytes serialNumber = {1, 2, 3, 4, 5, 6, 7, 8};
     // A further RSA key, "Consent key", that wants the user's consent for each signature.
     bool hasConsentKey = false;
     static constexpr std::uint8_t kConsentKey = 3;

@@ -1,20 +1,13 @@
 // An IAS card in one reader and a PKCS #15 card in the other, for a program that loads both
 // modules.
-#include "CardInformation.h"
-#include "IasInstallation.h"
-#include "P15Information.h"
-#include "P15Installation.h"
-#include "PcscService.h"
-#include "p11mux/tests/Program.h"
+#include "ModulesProgram.h"
 
 #include <sys/sem.h>
 #include <sys/syscall.h>
 #include <unistd.h>
 
-#include <algorithm>
 #include <cerrno>
 #include <filesystem>
-#include <optional>
 
 using namespace test;
 
@@ -28,39 +21,12 @@ extern "C" __attribute__((visibility("default"))) int semget(key_t key, int coun
 
 namespace {
 
-// One of the two cards, with the labels of its key and certificate.
-struct Card {
-    std::shared_ptr<CardType> type;
-    const char* reader;
-    std::string applet;
-    const char* key;
-    const char* certificate;
-    std::optional<InsertedCard> inserted = std::nullopt;
-
-    void Insert() { inserted.emplace(type, reader); }
-    bool WasAskedFor(const std::string& name) const {
-        const std::vector<std::string> log = inserted->Log();
-        return std::any_of(log.begin(), log.end(), [&](const std::string& line) {
-            return line.find(name) < line.find(" -> ");
-        });
-    }
-};
-
 // What Kestrel cards are tried with before all else.
 constexpr const char* kCorvane = "a0000001444d554c544f53";
 
-class ModulesTest : public testing::TestWithParam<const char*> {
+class ModulesTest : public ModulesProgram, public testing::WithParamInterface<const char*> {
 protected:
-    ModulesTest() {
-        const auto ias = IasCard::Issued();
-        CardInformation().PutOn(*ias);
-        m_ias.type = ias;
-        const auto p15 = KestrelCard::Issued();
-        P15Information().PutOn(*p15);
-        m_p15.type = p15;
-        WriteFile(m_settings / "p11mux/conf", "MergeMode: " + std::string(GetParam()) + "\n");
-    }
-    ~ModulesTest() override { m_library->C_Finalize(nullptr); }
+    ModulesTest() { Configure("MergeMode: " + std::string(GetParam()) + "\n"); }
 
     // Those through which the program finds the card's certificate.
     std::vector<CK_SLOT_ID> SlotsOf(const Card& card) const {
@@ -91,15 +57,6 @@ protected:
         const CK_OBJECT_HANDLE key = session.Find(CKO_PRIVATE_KEY, card.key);
         EXPECT_EQ(session.Sign({CKM_RSA_PKCS, nullptr, 0}, key, {'m', 'e'}).size(), 256U);
     }
-
-    const TempDir m_settings;
-    const IasInstallation m_iasInstallation{m_settings.Path(), IAS_TOKEN_LIBRARY};
-    const P15Installation m_p15Installation{m_settings.Path(), P15_TOKEN_LIBRARY};
-    const PcscService m_service;
-    Card m_ias{nullptr, PcscService::kReader, IasCard::Applet(), "RSA key", "RSA key certificate"};
-    Card m_p15{nullptr, PcscService::kSecondReader, KestrelCard::Applet(), "Signing key",
-               "Signing certificate"};
-    Library m_library; // not started yet
 };
 
 INSTANTIATE_TEST_SUITE_P(, ModulesTest, testing::Values("NoMerge", "VirtualMerge", "RealMerge"),

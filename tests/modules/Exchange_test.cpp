@@ -1,0 +1,224 @@
+// Cards that come, go and change places while a program is open. Each has a PIN of its own.
+#include "ModulesProgram.h"
+
+#include <functional>
+#include <iterator>
+
+using namespace test;
+
+namespace {
+
+// The session or the object was one of a card that has gone.
+bool IsGone(CK_RV rv) {
+    return rv == CKR_SESSION_HANDLE_INVALID || rv == CKR_DEVICE_REMOVED;
+}
+
+class ExchangeTest : public ModulesProgram, public testing::WithParamInterface<const char*> {
+protected:
+    static constexpr const char* kReader = PcscService::kReader;
+    static constexpr const char* kSecondReader = PcscService::kSecondReader;
+    static constexpr const char* kPluggedReader = PcscService::kPluggedReader;
+
+    void Start(const std::string& settings = "") {
+        Configure("MergeMode: " + std::string(GetParam()) + "\n" + settings);
+        m_library.Start();
+    }
+    // Pulls the cards, too.
+    void End() {
+        EXPECT_EQ(m_library->C_Finalize(nullptr), CKR_OK);
+        for (Card* const card : {&m_ias, &m_p15, &m_otherIas, &m_otherP15})
+            card->Pull();
+    }
+
+    // Each way that a card can be followed by another one.
+    void ForEachPair(const std::function<void(Card&, Card&)>& play) {
+        for (Card* const first : {&m_ias, &m_p15})
+            for (Card* const next : {&m_otherIas, &m_otherP15}) {
+                SCOPED_TRACE(std::string(first->key) + ", then " + next->key);
+                play(*first, *next);
+                End();
+            }
+    }
+
+    // The slot among these through which the program sees the card, 0 when there is none.
+    CK_SLOT_ID Find(const Card& card, const std::vector<CK_SLOT_ID>& slots) const {
+        const auto found = std::find_if(slots.begin(), slots.end(), [&](CK_SLOT_ID slot) {
+            CK_TOKEN_INFO info = {};
+            return m_library.HasToken(slot) && m_library->C_GetTokenInfo(slot, &info) == CKR_OK &&
+                   std::string(std::begin(info.serialNumber), std::end(info.serialNumber)) ==
+                       ToHex(card.serialNumber);
+        });
+        return found != slots.end() ? *found : 0;
+    }
+    // Lists the slots until the card is there.
+    CK_SLOT_ID SlotOf(const Card& card) const {
+        CK_SLOT_ID slot = 0;
+        EXPECT_TRUE(Becomes([&] { return (slot = Find(card, m_library.Slots())) != 0; }))
+            << card.key;
+        return slot;
+    }
+    // How many cards it sees when it only asks for their number.
+    CK_ULONG CountCards() const {
+        CK_ULONG count = 0;
+        EXPECT_EQ(m_library->C_GetSlotList(CK_TRUE, nullptr, &count), CKR_OK);
+        return count;
+    }
+
+    CK_RV LogIn(CK_SESSION_HANDLE session, std::string pin) const {
+        return m_library->C_Login(session, CKU_USER, reinterpret_cast<CK_BYTE*>(pin.data()),
+                                  pin.size());
+    }
+    CK_RV Sign(CK_SESSION_HANDLE session, CK_OBJECT_HANDLE key) const {
+        CK_MECHANISM mechanism = {CKM_RSA_PKCS, nullptr, 0};
+        CK_BYTE signature[256] = {};
+        CK_ULONG length = sizeof signature;
+        const CK_RV rv = m_library->C_SignInit(session, &mechanism, key);
+        return rv != CKR_OK ? rv : m_library->C_Sign(session, signature, 3, signature, &length);
+    }
+    // As a program does whose user is asked for the PIN of that card.
+    void Use(const Card& card, CK_SLOT_ID slot) const {
+        const Session session(m_library, slot);
+        session.LogIn(card.pin);
+        EXPECT_EQ(Sign(session, session.Find(CKO_PRIVATE_KEY, card.key)), CKR_OK);
+        EXPECT_EQ(m_library->C_CloseSession(session), CKR_OK);
+    }
+
+    // Whether it got a PIN that isn't its own.
+    static bool HasWrongPin(const Card& card) {
+        const std::vector<std::string> log = card.inserted->Log();
+        return std::any_of(log.begin(), log.end(), [&](const std::string& line) {
+            constexpr std::size_t kQuestion = 10; // digits of one that asks for the tries left
+            const std::size_t answer = line.find(" -> 63c");
+            return line.find("0020") == 0 && answer != std::string::npos && answer > kQuestion;
+        });
+    }
+
+    Card m_otherIas = Card::Ias(3, "3333");
+    Card m_otherP15 = Card::P15(4, "4444");
+};
+
+INSTANTIATE_TEST_SUITE_P(, ExchangeTest, testing::Values("NoMerge", "VirtualMerge", "RealMerge"),
+                         [](const auto& mode) { return std::string(mode.param); });
+
+} // namespace
+
+// ---- PINs ----
+
+TEST_P(ExchangeTest, NoPinReachesAnotherCard) {
+    // The program may look at its slots meanwhile, and has a session all the time.
+    const auto look = [&](CK_SLOT_ID slot, CK_ULONG cards) {
+        EXPECT_TRUE(Becomes([&] { return CountCards() == cards; }));
+        CK_TOKEN_INFO info = {};
+        m_library->C_GetTokenInfo(slot, &info);
+    };
+    const auto changeReaders = [&](Card& first, Card& next, const auto& see) {
+        first.Pull();
+        see(1);
+        next.Pull();
+        see(0);
+        next.Insert(first.reader);
+        see(1);
+        first.Insert(kSecondReader);
+        see(2);
+    };
+    const auto changeWhileUnplugged = [&](Card& first, Card& next, const auto& see) {
+        m_service.UnplugReader();
+        see(1);
+        next.Pull();
+        first.Pull();
+        next.Insert(kPluggedReader);
+        first.Insert(kSecondReader);
+        m_service.PlugReader();
+        see(2);
+    };
+    const struct {
+        const char* name;
+        const char* settings;
+        bool isUnplugged;
+        bool looks;
+    } cases[] = {
+        {"pulled", "", false, false},
+        {"pulled while the program looks", "DeviceStatusTimeoutMs: 2000\n", false, true},
+        {"unplugged", "DeviceStatusTimeoutMs: 2000\n", true, false},
+        {"unplugged while the program looks", "", true, true},
+    };
+    m_service.PlugReader();
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        ForEachPair([&](Card& first, Card& next) {
+            first.Insert(kPluggedReader);
+            next.Insert(kSecondReader);
+            Start(c.settings);
+            const CK_SLOT_ID slot = SlotOf(first);
+            const Session session(m_library, slot);
+            const auto lookIf = [&](CK_ULONG cards) {
+                if (c.looks)
+                    look(slot, cards);
+            };
+            if (c.isUnplugged)
+                changeWhileUnplugged(first, next, lookIf);
+            else
+                changeReaders(first, next, lookIf);
+            EXPECT_NE(LogIn(session, first.pin), CKR_OK);
+            EXPECT_FALSE(HasWrongPin(first));
+            EXPECT_FALSE(HasWrongPin(next));
+            for (const Card* const card : {&first, &next})
+                Use(*card, SlotOf(*card));
+        });
+    }
+}
+
+// ---- Handles ----
+
+TEST_P(ExchangeTest, HandlesEndWithTheirCard) {
+    for (const char* const reader : {kReader, kPluggedReader}) {
+        SCOPED_TRACE(reader);
+        ForEachPair([&](Card& first, Card& next) {
+            m_service.PlugReader();
+            first.Insert(reader);
+            Start();
+            const Session before(m_library, SlotOf(first));
+            before.LogIn(first.pin);
+            const CK_OBJECT_HANDLE key = before.Find(CKO_PRIVATE_KEY, first.key);
+            EXPECT_EQ(Sign(before, key), CKR_OK);
+
+            first.Pull();
+            if (reader == kPluggedReader)
+                m_service.UnplugReader();
+            next.Insert(reader);
+            m_service.PlugReader();
+            const Session session(m_library, SlotOf(next));
+            session.LogIn(next.pin);
+            const CK_OBJECT_HANDLE nextKey = session.Find(CKO_PRIVATE_KEY, next.key);
+            EXPECT_EQ(Sign(session, key), CKR_KEY_HANDLE_INVALID);
+            EXPECT_TRUE(IsGone(Sign(before, nextKey)));
+            m_library->C_CloseSession(before);
+            EXPECT_EQ(Sign(session, nextKey), CKR_OK);
+        });
+    }
+}
+
+// ---- Cards that a program hasn't seen yet ----
+
+TEST_P(ExchangeTest, OpenProgramsFindTheNextCard) {
+    for (Card* const first : {static_cast<Card*>(nullptr), &m_ias, &m_p15})
+        for (Card* const next : {&m_otherIas, &m_otherP15}) {
+            SCOPED_TRACE((first != nullptr ? first->key : "None") + std::string(", then ") +
+                         next->key);
+            if (first != nullptr)
+                first->Insert(kReader);
+            Start();
+            const std::vector<CK_SLOT_ID> slots = m_library.Slots(); // once for all
+            for (Card* const card : {first, next}) {
+                if (card == nullptr)
+                    continue;
+                if (card == next)
+                    card->Insert(kReader);
+                CK_SLOT_ID slot = 0;
+                ASSERT_TRUE(Becomes([&] { return (slot = Find(*card, slots)) != 0; }));
+                Use(*card, slot);
+                card->Pull();
+            }
+            End();
+        }
+}
