@@ -10,6 +10,7 @@
 
 #include <algorithm>
 #include <cstdint>
+#include <iterator>
 #include <memory>
 #include <optional>
 #include <string>
@@ -81,12 +82,47 @@ protected:
     void Configure(const std::string& lines) { WriteFile(m_settings / "p11mux/conf", lines); }
     ~ModulesProgram() override { m_library->C_Finalize(nullptr); }
 
+    // The slot among these through which the program sees the card, 0 when there is none.
+    CK_SLOT_ID Find(const Card& card, const std::vector<CK_SLOT_ID>& slots) const {
+        const auto found = std::find_if(slots.begin(), slots.end(), [&](CK_SLOT_ID slot) {
+            CK_TOKEN_INFO info = {};
+            return m_library.HasToken(slot) && m_library->C_GetTokenInfo(slot, &info) == CKR_OK &&
+                   std::string(std::begin(info.serialNumber), std::end(info.serialNumber)) ==
+                       ToHex(card.serialNumber);
+        });
+        return found != slots.end() ? *found : 0;
+    }
+    // Lists the slots until the card is there.
+    CK_SLOT_ID SlotOf(const Card& card) const {
+        CK_SLOT_ID slot = 0;
+        EXPECT_TRUE(Becomes([&] { return (slot = Find(card, m_library.Slots())) != 0; }))
+            << card.key;
+        return slot;
+    }
+
+    CK_RV LogIn(CK_SESSION_HANDLE session, std::string pin) const {
+        return m_library->C_Login(session, CKU_USER, reinterpret_cast<CK_BYTE*>(pin.data()),
+                                  pin.size());
+    }
+    CK_RV Sign(CK_SESSION_HANDLE session, CK_OBJECT_HANDLE key) const {
+        CK_MECHANISM mechanism = {CKM_RSA_PKCS, nullptr, 0};
+        CK_BYTE signature[256] = {};
+        CK_ULONG length = sizeof signature;
+        const CK_RV rv = m_library->C_SignInit(session, &mechanism, key);
+        return rv != CKR_OK ? rv : m_library->C_Sign(session, signature, 3, signature, &length);
+    }
+    // As a program does whose user is asked for the PIN of that card.
+    void Use(const Card& card, CK_SLOT_ID slot) const {
+        const Session session(m_library, slot);
+        session.LogIn(card.pin);
+        EXPECT_EQ(Sign(session, session.Find(CKO_PRIVATE_KEY, card.key)), CKR_OK);
+        EXPECT_EQ(m_library->C_CloseSession(session), CKR_OK);
+    }
+
     const TempDir m_settings;
     const IasInstallation m_iasInstallation{m_settings.Path(), IAS_TOKEN_LIBRARY};
     const P15Installation m_p15Installation{m_settings.Path(), P15_TOKEN_LIBRARY};
     PcscService m_service;
-    Card m_ias = Card::Ias();
-    Card m_p15 = Card::P15();
     Library m_library;
 };
 

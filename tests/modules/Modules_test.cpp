@@ -57,6 +57,9 @@ protected:
         const CK_OBJECT_HANDLE key = session.Find(CKO_PRIVATE_KEY, card.key);
         EXPECT_EQ(session.Sign({CKM_RSA_PKCS, nullptr, 0}, key, {'m', 'e'}).size(), 256U);
     }
+
+    Card m_ias = Card::Ias();
+    Card m_p15 = Card::P15();
 };
 
 INSTANTIATE_TEST_SUITE_P(, ModulesTest, testing::Values("NoMerge", "VirtualMerge", "RealMerge"),

@@ -2,6 +2,7 @@
 // token says of itself.
 #include "CardInformation.h"
 #include "Der.h"
+#include "Halt.h"
 #include "IasCard.h"
 #include "OthersConnection.h"
 #include "P15Program.h"
@@ -9,7 +10,6 @@
 #include <signal.h>
 #include <sys/stat.h>
 
-#include <atomic>
 #include <chrono>
 #include <filesystem>
 #include <functional>
@@ -89,28 +89,6 @@ protected:
 
 private:
     std::uint8_t m_cards = 0;
-};
-
-// Lets the card's signatures wait until the test goes on.
-class Halt : public Handshake {
-public:
-    void Reset() override {}
-    std::optional<FileCard::Answer> Execute(const FileCard::Command& command) override {
-        constexpr std::uint8_t kSecurityOperation = 0x2A;
-        if (command.ins == kSecurityOperation) {
-            m_isReached = true;
-            Becomes([this] { return m_isOver.load(); });
-        }
-        return std::nullopt;
-    }
-    void Await() const {
-        EXPECT_TRUE(Becomes([this] { return m_isReached.load(); }));
-    }
-    void End() { m_isOver = true; }
-
-private:
-    std::atomic<bool> m_isReached{false};
-    std::atomic<bool> m_isOver{false};
 };
 
 P15Information With(const std::function<void(P15Information&)>& change) {
