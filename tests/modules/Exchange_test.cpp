@@ -1,5 +1,6 @@
 // Cards that come, go and change places while a program is open. Each has a PIN of its own.
 #include "ModulesProgram.h"
+#include "NssKey.h"
 
 #include <functional>
 
@@ -186,4 +187,27 @@ TEST_P(ExchangeTest, OpenProgramsFindTheNextCard) {
             }
             End();
         }
+}
+
+// It has the slots that there were at its start.
+TEST_P(ExchangeTest, BrowsersUseEachCardAndKeepNoKey) {
+    Configure("MergeMode: " + std::string(GetParam()) + "\n");
+    ASSERT_TRUE(StartNssWith(P11MUX_LIBRARY));
+    std::vector<NssKey> kept;
+    for (Card* const card : {&m_p15, &m_otherP15, &m_ias, &m_otherIas}) {
+        SCOPED_TRACE(card->key);
+        card->Insert(kReader);
+        const auto find = [&] {
+            return NssKey("Test card:" + std::string(card->certificate), card->pin);
+        };
+        ASSERT_TRUE(Becomes([&] { return find().Sign() == std::string("signed"); }));
+        for (const NssKey& other : kept)
+            EXPECT_STRNE(other.Sign(), "signed");
+        kept.push_back(find());
+        EXPECT_STREQ(kept.back().Sign(), "signed");
+        EXPECT_FALSE(HasWrongPin(*card));
+        card->Pull();
+    }
+    kept.clear();
+    EndNss();
 }
