@@ -14,13 +14,13 @@ namespace test {
 // of an object can be deleted. There are three security environments: for the PIN, for the
 // unblocking PIN, and for either. The records themselves stand in CardInformation.cpp.
 struct CardInformation {
-    // No two cards have the same; 8 bytes.
-    Bytes serialNumber = {1, 2, 3, 4, 5, 6, 7, 8};
     // What a file has behind its last record.
     std::uint8_t filler = 0x00;
     // The lists of certificates and of data containers lie in one file, kCertificates. The object
     // directory tells the window of each.
     bool hasSharedFile = false;
+    // No two cards have the same; 8 bytes.
+    Bytes serialNumber = {1, 2, 3, 4, 5, 6, 7, 8};
     // The PIN that can be had for a session; 0 for none. See also SymmetricAuthentication.
     std::uint8_t sessionPin = 0;
     // The user's PIN is filled up to 8 bytes with ff.
