@@ -283,6 +283,7 @@ CK_RV CSlot::OpenSession(CK_FLAGS flags, CK_SESSION_HANDLE* handle) {
                                     [](const Place& each) { return each.handle == 0; });
     if (place == m_places.end())
         return LOGGED(CKR_SESSION_COUNT);
+    ForgetStatus(); // the session is for the card that is there now
     CK_RV rv = GetDeviceStatus(nullptr);
     if (rv != CKR_OK)
         return rv;

@@ -300,7 +300,7 @@ TEST_F(CryptokiTest, SessionsStayWithTheirReaderAndCard) {
     expectOpen(false, false);
 }
 
-TEST_F(CryptokiTest, APinNeverTrustsWhatTheModuleSaidBefore) {
+TEST_F(CryptokiTest, SessionsAndPinsAreForTheCardThatIsThereNow) {
     test::WriteFile(m_root / "p11mux/conf", "DeviceStatusTimeoutMs: 3600000\n");
     m_module.SetSlots({{"Reader", "", "1"}});
     ASSERT_EQ(Initialize(), CKR_OK);
@@ -316,6 +316,9 @@ TEST_F(CryptokiTest, APinNeverTrustsWhatTheModuleSaidBefore) {
         EXPECT_NE(call(session), CKR_SESSION_HANDLE_INVALID);
         m_module.SetSlots({{"Reader", "", std::to_string(++card)}});
         EXPECT_EQ(call(session), CKR_SESSION_HANDLE_INVALID);
+        m_module.SetSlots({{"Reader", "", ""}});
+        EXPECT_EQ(call(session), CKR_SESSION_HANDLE_INVALID);
+        m_module.SetSlots({{"Reader", "", std::to_string(card)}});
     }
 }
 
