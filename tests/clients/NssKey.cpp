@@ -17,9 +17,9 @@ std::shared_ptr<T> Own(T* object, void (*destroy)(T*)) {
     return object != nullptr ? std::shared_ptr<T>(object, destroy) : nullptr;
 }
 
-char* GivePin(PK11SlotInfo*, PRBool isRetry, void* pin) {
-    const auto& text = *static_cast<const std::string*>(pin);
-    return isRetry || text.empty() ? nullptr : PORT_Strdup(text.c_str());
+char* GivePin(PK11SlotInfo*, PRBool isRetry, void* user) {
+    const std::string pin = isRetry ? "" : (*static_cast<const NssKey::User*>(user))();
+    return pin.empty() ? nullptr : PORT_Strdup(pin.c_str());
 }
 
 } // namespace
@@ -45,12 +45,12 @@ void EndNss() {
     NSS_Shutdown();
 }
 
-NssKey::NssKey(const std::string& certificate, const std::string& pin)
-    : m_pin(std::make_shared<std::string>(pin)),
-      m_certificate(Own(PK11_FindCertFromNickname(certificate.c_str(), m_pin.get()),
+NssKey::NssKey(const std::string& certificate, const User& user)
+    : m_user(std::make_shared<User>(user)),
+      m_certificate(Own(PK11_FindCertFromNickname(certificate.c_str(), m_user.get()),
                         CERT_DestroyCertificate)),
       m_key(m_certificate != nullptr && PK11_IsPresent(m_certificate->slot)
-                ? Own(PK11_FindKeyByAnyCert(m_certificate.get(), m_pin.get()),
+                ? Own(PK11_FindKeyByAnyCert(m_certificate.get(), m_user.get()),
                       SECKEY_DestroyPrivateKey)
                 : nullptr) {}
 
@@ -65,7 +65,7 @@ const char* NssKey::Sign() const {
         SEC_SignData(&signature, text, std::size(text), m_key.get(), kAlgorithm) != SECSuccess)
         return "refused";
     const bool isGood = VFY_VerifyData(text, std::size(text), publicKey.get(), &signature,
-                                       kAlgorithm, m_pin.get()) == SECSuccess;
+                                       kAlgorithm, m_user.get()) == SECSuccess;
     SECITEM_FreeItem(&signature, PR_FALSE);
     return isGood ? "signed" : "a wrong signature";
 }

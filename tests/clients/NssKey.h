@@ -1,6 +1,7 @@
 // The key of a certificate on a card, as browsers and mail programs use it through NSS.
 #pragma once
 
+#include <functional>
 #include <memory>
 #include <string>
 
@@ -15,16 +16,18 @@ void EndNss();
 
 class NssKey {
 public:
-    // The certificate's name has that of its token in front. The PIN is what the user types
-    // whenever he is asked; he refuses with an empty one.
-    NssKey(const std::string& certificate, const std::string& pin);
+    // The PIN that the user types each time that he is asked. He refuses with an empty one.
+    using User = std::function<std::string()>;
+
+    // The certificate's name has that of its token in front.
+    NssKey(const std::string& certificate, const User& user);
 
     // "signed", "refused", "no card", or what else is wrong. Programs may keep a key for longer
     // than its card stays.
     const char* Sign() const;
 
 private:
-    const std::shared_ptr<std::string> m_pin;
+    const std::shared_ptr<User> m_user;
     const std::shared_ptr<CERTCertificateStr> m_certificate;
     const std::shared_ptr<SECKEYPrivateKeyStr> m_key;
 };

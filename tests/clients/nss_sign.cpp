@@ -9,5 +9,5 @@ int main(int count, char** arguments) {
     if (count != 3 || !StartNss(arguments[1]))
         return 2;
     for (std::string pin; std::getline(std::cin, pin);)
-        std::cout << NssKey(arguments[2], pin).Sign() << std::endl;
+        std::cout << NssKey(arguments[2], [&] { return pin; }).Sign() << std::endl;
 }

@@ -47,6 +47,14 @@ protected:
         return count;
     }
 
+    void StartBrowser() {
+        Configure("MergeMode: " + std::string(GetParam()) + "\n");
+        ASSERT_TRUE(StartNssWith(P11MUX_LIBRARY));
+    }
+    static std::string NameOf(const Card& card) {
+        return "Test card:" + std::string(card.certificate);
+    }
+
     // Whether it got a PIN that isn't its own.
     static bool HasWrongPin(const Card& card) {
         const std::vector<std::string> log = card.inserted->Log();
@@ -189,17 +197,15 @@ TEST_P(ExchangeTest, OpenProgramsFindTheNextCard) {
         }
 }
 
-// It has the slots that there were at its start.
+// ---- Browsers, which have the slots that there were at their start ----
+
 TEST_P(ExchangeTest, BrowsersUseEachCardAndKeepNoKey) {
-    Configure("MergeMode: " + std::string(GetParam()) + "\n");
-    ASSERT_TRUE(StartNssWith(P11MUX_LIBRARY));
+    StartBrowser();
     std::vector<NssKey> kept;
     for (Card* const card : {&m_p15, &m_otherP15, &m_ias, &m_otherIas}) {
         SCOPED_TRACE(card->key);
         card->Insert(kReader);
-        const auto find = [&] {
-            return NssKey("Test card:" + std::string(card->certificate), card->pin);
-        };
+        const auto find = [&] { return NssKey(NameOf(*card), [card] { return card->pin; }); };
         ASSERT_TRUE(Becomes([&] { return find().Sign() == std::string("signed"); }));
         for (const NssKey& other : kept)
             EXPECT_STRNE(other.Sign(), "signed");
@@ -210,4 +216,27 @@ TEST_P(ExchangeTest, BrowsersUseEachCardAndKeepNoKey) {
     }
     kept.clear();
     EndNss();
+}
+
+// They repeat a login that fails because of its session.
+TEST_P(ExchangeTest, BrowsersGiveNoPinToACardThatComesWhileTheUserTypesIt) {
+    for (const auto& [first, next] :
+         {std::pair(&m_ias, &m_otherIas), std::pair(&m_p15, &m_otherP15)}) {
+        SCOPED_TRACE(first->key);
+        first->Insert(kReader);
+        StartBrowser();
+        const std::vector<CK_SLOT_ID> slots = m_library.Slots();
+        NssKey(NameOf(*first), [&, card = first, other = next]() -> std::string {
+            if (!card->inserted)
+                return "";
+            card->Pull();
+            other->Insert(kReader);
+            EXPECT_TRUE(Becomes([&] { return Find(*other, slots) != 0; }));
+            return card->pin;
+        });
+        EXPECT_FALSE(first->inserted) << "nobody asks for the PIN";
+        EXPECT_FALSE(HasWrongPin(*next));
+        EndNss();
+        next->Pull();
+    }
 }
