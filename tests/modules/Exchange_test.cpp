@@ -197,6 +197,22 @@ TEST_P(ExchangeTest, OpenProgramsFindTheNextCard) {
         }
 }
 
+// The service counts what happens to cards, and begins anew with each reader.
+TEST_P(ExchangeTest, ReadersComeBackWithAnotherCard) {
+    ForEachPair([&](Card& first, Card& next) {
+        m_service.UnplugReader();
+        first.Insert(kPluggedReader);
+        m_service.PlugReader();
+        Start();
+        Use(first, SlotOf(first));
+        m_service.UnplugReader();
+        first.Pull();
+        next.Insert(kPluggedReader);
+        m_service.PlugReader();
+        Use(next, SlotOf(next));
+    });
+}
+
 // ---- Browsers, which have the slots that there were at their start ----
 
 TEST_P(ExchangeTest, BrowsersUseEachCardAndKeepNoKey) {
