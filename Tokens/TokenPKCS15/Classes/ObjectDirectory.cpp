@@ -141,11 +141,12 @@ bool ObjectDirectory::ReadNext(CK_OBJECT_CLASS objectClass, bool withPrivate) {
     for (CEFInfo& file : Files(objectClass)) {
         if (file.getHasBeenRead())
             continue;
-        const CK_RV rv = m_files.Select(file);
-        if (rv == CKR_USER_NOT_LOGGED_IN || (file.getIsPrivate() && !withPrivate))
+        CK_RV rv = m_files.Select(file);
+        const bool isWanted = withPrivate || !file.getIsPrivate();
+        if (rv == CKR_OK && isWanted)
+            rv = ReadObjects(objectClass, file);
+        if (rv == CKR_USER_NOT_LOGGED_IN || !isWanted)
             continue; // perhaps later
-        if (rv == CKR_OK)
-            ReadObjects(objectClass, file);
         file.setHasBeenRead(true);
         if (rv == CKR_OK)
             return true;
@@ -154,10 +155,11 @@ bool ObjectDirectory::ReadNext(CK_OBJECT_CLASS objectClass, bool withPrivate) {
 }
 
 // A file that can't be read, or is damaged, doesn't hide the others.
-void ObjectDirectory::ReadObjects(CK_OBJECT_CLASS objectClass, CEFInfo& file) {
+CK_RV ObjectDirectory::ReadObjects(CK_OBJECT_CLASS objectClass, CEFInfo& file) {
     ByteVector content(0);
-    if (m_files.ReadEntries(file, content) != CKR_OK)
-        return;
+    const CK_RV rv = m_files.ReadEntries(file, content);
+    if (rv != CKR_OK)
+        return rv;
     CTokObjManager& manager = CTokFactory::getInstance().getTokObjectManager();
     // Nobody could do so while the file was private.
     manager.FollowObjects(m_token, {file.getPath().begin(), file.getPath().end()}, content);
@@ -173,7 +175,7 @@ void ObjectDirectory::ReadObjects(CK_OBJECT_CLASS objectClass, CEFInfo& file) {
         const CK_OBJECT_HANDLE handle = manager.getFreeHandle(m_token, *object);
         if (handle == 0) {
             TOK_ERROR("Unable to find a free object handle.", CKR_HOST_MEMORY);
-            return;
+            return CKR_OK;
         }
         object->setObjectHandle(handle);
         if (CTokObject_PKCS15* const known = Find(handle))
@@ -181,6 +183,7 @@ void ObjectDirectory::ReadObjects(CK_OBJECT_CLASS objectClass, CEFInfo& file) {
         else
             At(objectClass).objects.push_back(std::move(object));
     }
+    return CKR_OK;
 }
 
 void ObjectDirectory::Place(CTokObject_PKCS15& object, const CEFInfo& file, int offset,

@@ -73,7 +73,7 @@ private:
 
     Part& At(CK_OBJECT_CLASS objectClass) { return m_parts.at(objectClass); }
     bool ReadNext(CK_OBJECT_CLASS objectClass, bool withPrivate);
-    void ReadObjects(CK_OBJECT_CLASS objectClass, CEFInfo& file);
+    CK_RV ReadObjects(CK_OBJECT_CLASS objectClass, CEFInfo& file);
     void Place(CTokObject_PKCS15& object, const CEFInfo& file, int offset, int length) const;
     CTokObject_PKCS15* Find(CK_OBJECT_HANDLE handle);
     bool IsRead(const CTokObject_PKCS15& object);

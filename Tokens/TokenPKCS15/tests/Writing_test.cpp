@@ -416,14 +416,21 @@ TEST_F(WritingTest, AsksForTheLoginThatIsNoLongerKnown) {
         {"public data", [this] { return Create(DataTemplate("public", {1})); }},
         {"key pair", [this] { return Generate("key"); }},
     };
-    for (const auto& [name, write] : cases) {
-        SCOPED_TRACE(name);
+    const auto endDesktopSession = [] {
         for (const std::string& file : SharedMemoryFiles())
             unlink(file.c_str());
+    };
+    for (const auto& [name, write] : cases) {
+        SCOPED_TRACE(name);
+        endDesktopSession();
         EXPECT_EQ(write(), CKR_USER_NOT_LOGGED_IN);
         m_session->LogIn(kPin);
         EXPECT_EQ(write(), CKR_OK);
     }
+    endDesktopSession();
+    EXPECT_EQ(m_session->Find(CKO_DATA, "private"), 0U);
+    m_session->LogIn(kPin);
+    EXPECT_NE(m_session->Find(CKO_DATA, "private"), 0U);
 }
 
 TEST_F(WritingTest, EmptiesTheCard) {

@@ -143,9 +143,9 @@ TEST_F(PinPadTest, AsksAgainAfterAWrongPinOnly) {
     } cases[] = {
         {"", {"1234", "1234"}, CKR_OK, 1},
         {"", {"9999", "9999", "1234"}, CKR_OK, 0},
-        {"", {"9999"}, CKR_DEVICE_ERROR, 0}, // and then he cancels
-        {"", {"9999", "9999", "9999", "1234"}, CKR_DEVICE_ERROR, 1},
-        {"RepeatCheckPIN: 0\n", {"9999", "1234"}, CKR_DEVICE_ERROR, 1},
+        {"", {"9999"}, CKR_USER_NOT_LOGGED_IN, 0}, // and then he cancels
+        {"", {"9999", "9999", "9999", "1234"}, CKR_USER_NOT_LOGGED_IN, 1},
+        {"RepeatCheckPIN: 0\n", {"9999", "1234"}, CKR_USER_NOT_LOGGED_IN, 1},
     };
     for (const auto& each : cases) {
         m_card->SetPin(kUser, "1234\xff\xff\xff\xff", "12345678");
