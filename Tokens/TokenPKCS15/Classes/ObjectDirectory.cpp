@@ -320,8 +320,8 @@ bool ObjectDirectory::FindChanged(const ByteVector& file, SObjRefEntry& entry) {
 }
 
 bool ObjectDirectory::IsReplaced(CK_OBJECT_HANDLE handle) {
-    auto* const key = dynamic_cast<CObjKeys_PKCS15*>(Find(handle));
-    return key != nullptr && key->IsReplaced();
+    CTokObject_PKCS15* const object = Find(handle);
+    return object != nullptr && object->IsReplaced();
 }
 
 // ---- Changes ----

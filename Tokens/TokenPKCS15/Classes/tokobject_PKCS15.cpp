@@ -223,13 +223,13 @@ CTokObject_PKCS15::Value CObjKeys_PKCS15::ReadOwn(CK_ATTRIBUTE_TYPE type) {
     }
 }
 
-bool CObjKeys_PKCS15::IsReplaced() {
-    return !m_modulus.empty() && m_card.AskModulus(getReference()) != m_modulus;
-}
-
 bool CObjKeys_PKCS15::IsSame(CTokObject_PKCS15& other) {
     const unsigned char reference = static_cast<CObjKeys_PKCS15&>(other).getReference();
     return !m_modulus.empty() && m_card.AskModulus(reference) == m_modulus;
+}
+
+bool CObjKeys_PKCS15::IsReplaced() {
+    return !m_modulus.empty() && !IsSame(*this);
 }
 
 void CObjKeys_PKCS15::AddOwnTypes(std::vector<CK_ATTRIBUTE_TYPE>& types) const {
@@ -282,6 +282,15 @@ bool CObjCertificates_PKCS15::IsSame(CTokObject_PKCS15& other) {
     ByteVector value(0);
     return !m_value.empty() && other.GetAttributeValue(CKA_VALUE, value) == CKR_OK &&
            value == m_value;
+}
+
+// The beginning has the serial number.
+bool CObjCertificates_PKCS15::IsReplaced() {
+    constexpr int kBeginning = 60;
+    SFileReference place = getValueFileRef();
+    place.length = std::min(kBeginning, m_value.size());
+    const Value now = place.length != 0 ? m_card.ReadValue(place) : std::nullopt;
+    return now && *now != m_value.substr(0, place.length);
 }
 
 CTokObject_PKCS15::Value CObjCertificates_PKCS15::ReadOwn(CK_ATTRIBUTE_TYPE type) {

@@ -54,6 +54,8 @@ public:
     // Whether another entry, as the card has it now, is of this object: of the same certificate or
     // pair of keys, or of data with the same names. False when this one's value isn't known.
     virtual bool IsSame(CTokObject_PKCS15& other) = 0;
+    // Whether the card has another certificate or pair of keys now where this one's entry says.
+    virtual bool IsReplaced() { return false; }
 
     CK_RV GetAttributeValue(CK_ATTRIBUTE_TYPE type, VC::ByteVector& value) override;
     // What a list of its attributes has. There are others that take the card's time: programs get
@@ -94,8 +96,8 @@ public:
     bool getUserConsent() const { return Entry().Common().userConsent != 0; }
     // From now on the pair can be told from others.
     void LearnPair() { m_modulus = m_card.AskModulus(getReference()); }
-    bool IsReplaced();
     bool IsSame(CTokObject_PKCS15& other) override;
+    bool IsReplaced() override;
 
 protected:
     Value ReadOwn(CK_ATTRIBUTE_TYPE type) override;
@@ -113,6 +115,7 @@ public:
     // Nothing when it can't be read, or has a key of another kind.
     std::optional<RsaPublicKey> ReadPublicKey();
     bool IsSame(CTokObject_PKCS15& other) override;
+    bool IsReplaced() override;
 
 protected:
     Value ReadOwn(CK_ATTRIBUTE_TYPE type) override;

@@ -244,22 +244,29 @@ TEST_F(OtherUsersTest, HandlesStayWithTheirObjects) {
     EXPECT_TRUE(CanSign(key));
 }
 
-// It is in the place of the old one, and described by the same bytes.
-TEST_F(OtherUsersTest, ANewKeyDoesntGetTheHandleOfTheOldOne) {
+// They are in the places of the old ones, and described by the same bytes.
+TEST_F(OtherUsersTest, NewObjectsDontGetTheHandlesOfOldOnes) {
     EXPECT_EQ(Generate("Key"), CKR_OK);
+    EXPECT_EQ(Create(CertificateTemplate("Old")), CKR_OK);
     const CK_OBJECT_HANDLE old = m_session->Find(CKO_PRIVATE_KEY, "Key");
-    const Bytes list = m_card->File(Info::kPrivateKeys);
+    const CK_OBJECT_HANDLE oldCertificate = m_session->Find(CKO_CERTIFICATE, "Old");
+    const auto lists = Lists();
+    Attributes renewed = CertificateTemplate("Old");
+    renewed.back().value = DerOf(NewCertificate("Old", 8, TestRsaKey()));
     LetAnotherUser([&] {
         EXPECT_EQ(Delete(CKO_PRIVATE_KEY, "Key"), CKR_OK);
         EXPECT_EQ(Delete(CKO_PUBLIC_KEY, "Key"), CKR_OK);
         EXPECT_EQ(Generate("Key"), CKR_OK);
+        EXPECT_EQ(Delete(CKO_CERTIFICATE, "Old"), CKR_OK);
+        EXPECT_EQ(Create(renewed), CKR_OK);
     });
-    EXPECT_EQ(m_card->File(Info::kPrivateKeys), list);
+    EXPECT_EQ(Lists(), lists);
     CK_MECHANISM mechanism = {CKM_RSA_PKCS, nullptr, 0};
     EXPECT_EQ(m_library->C_SignInit(*m_session, &mechanism, old), CKR_KEY_HANDLE_INVALID);
     const CK_OBJECT_HANDLE made = m_session->Find(CKO_PRIVATE_KEY, "Key");
     EXPECT_NE(made, old);
     EXPECT_EQ(m_session->Sign(mechanism, made, Bytes(20, 'm')).size(), 256u);
+    EXPECT_NE(m_session->Find(CKO_CERTIFICATE, "Old"), oldCertificate);
 }
 
 TEST_F(WritingTest, ImportsPairsInAnyOrder) {

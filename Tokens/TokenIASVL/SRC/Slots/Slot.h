@@ -6,7 +6,6 @@
 
 #include <memory>
 #include <string>
-#include <vector>
 
 namespace TokenIAS {
 
@@ -84,8 +83,9 @@ public:
 
     // ---- Objects (SlotObjects.cpp) ----
 
-    // Throws `missing` for an object that isn't there, or is the user's while he isn't logged in.
-    // It holds until the end of the transaction.
+    // Throws `missing` for an object that isn't there, or is the user's while he isn't logged in;
+    // CKR_USER_NOT_LOGGED_IN for one of his that programs know. It holds until the end of the
+    // transaction.
     CObject& getObject(CK_OBJECT_HANDLE handle, CK_RV missing) const;
     // The next one that wasn't handed out yet, 0 for none. Null pointers mean any. Throws
     // CKR_PIN_EXPIRED for the private ones of a user who must change his PIN.
@@ -138,7 +138,6 @@ private:
     template <typename Read>
     bool PassOver(Read read) const;
     void Remember(CK_OBJECT_HANDLE handle) const noexcept;
-    std::vector<VC::ByteVector> IdentityOf(const CObject& object) const;
     void Recognise(CK_OBJECT_CLASS objectClass) const;
     void LogInAdministrator(const VC::ByteVector& pin);
     void MakeNew(const VC::ByteVector& administratorPin, const std::string& label);

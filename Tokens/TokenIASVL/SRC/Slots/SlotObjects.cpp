@@ -119,32 +119,30 @@ CK_OBJECT_HANDLE CSlot::Private::HandleOf(const CObject& object) const {
     return same != programsKnow.end() ? same->first : number;
 }
 
+// Its identity is empty also when it can't be read.
+CSlot::Private::Known CSlot::Private::KnownFrom(const CSlot& slot, const CObject& object) {
+    Known known = {object.handle(), object.objClass(), object.priv(), {}};
+    slot.PassOver([&] { known.identity = object.identity(); });
+    return known;
+}
+
 // After a success, which a failure here doesn't undo: the handle then ends when others write to the
 // card.
 void CSlot::Remember(CK_OBJECT_HANDLE handle) const noexcept {
+    Private& self = *m_private;
     try {
-        const CObject& object = *m_private->objects.at(handle);
-        auto& known = m_private->programsKnow;
-        known[handle] = {object.handle(), object.objClass(), {}};
-        const CObject::Identity identity = IdentityOf(object);
+        const Private::Known described = Private::KnownFrom(*this, *self.objects.at(handle));
         // One that was the same has been deleted.
-        for (auto each = known.begin(); each != known.end();) {
-            const bool isGone = m_private->objects.count(each->first) == 0 &&
-                                each->second.identity == identity && !identity.empty();
-            each = isGone ? known.erase(each) : std::next(each);
+        for (auto each = self.programsKnow.begin(); each != self.programsKnow.end();) {
+            const bool isGone = self.privateLoaded && self.objects.count(each->first) == 0 &&
+                                each->second.IsSame(described);
+            each = isGone ? self.programsKnow.erase(each) : std::next(each);
         }
-        known[handle].identity = identity;
+        self.programsKnow[handle] = described;
     } catch (...) {
-        m_private->deviceError = 0;
-        m_private->lastCkError = CKR_OK;
+        self.deviceError = 0;
+        self.lastCkError = CKR_OK;
     }
-}
-
-// Empty also when it can't be read.
-CObject::Identity CSlot::IdentityOf(const CObject& object) const {
-    CObject::Identity identity;
-    PassOver([&] { identity = object.identity(); });
-    return identity;
 }
 
 // When somebody has written to the card who shares nothing with this process, all objects come with
@@ -163,9 +161,9 @@ void CSlot::Recognise(CK_OBJECT_CLASS objectClass) const {
             unknown.push_back(number);
     }
     for (const CK_OBJECT_HANDLE number : unknown) {
-        const CObject::Identity identity = IdentityOf(*objects.at(number));
+        const Private::Known described = Private::KnownFrom(*this, *objects.at(number));
         const auto isSame = [&](const auto& each) {
-            return isMissing(each) && !identity.empty() && each.second.identity == identity;
+            return isMissing(each) && each.second.IsSame(described);
         };
         if (std::count_if(known.begin(), known.end(), isSame) != 1) // else it may be either
             continue;
@@ -184,6 +182,9 @@ CObject& CSlot::getObject(CK_OBJECT_HANDLE handle, CK_RV missing) const {
     if (known != m_private->programsKnow.end())
         Recognise(known->second.objectClass);
     const auto found = m_private->objects.find(handle);
+    // The login may have ended just now.
+    const bool isWaiting = known != m_private->programsKnow.end() && known->second.isPrivate;
+    Check(!isWaiting || loginState() == UserLoggedIn, CKR_USER_NOT_LOGGED_IN);
     Check(found != m_private->objects.end(), missing);
     Check(!found->second->priv() || loginState() == UserLoggedIn, missing);
     return *found->second;

@@ -112,8 +112,15 @@ struct CSlot::Private {
     struct Known {
         CK_OBJECT_HANDLE number; // of the card object
         CK_OBJECT_CLASS objectClass;
+        bool isPrivate;
         CObject::Identity identity;
+
+        bool IsSame(const Known& other) const {
+            return objectClass == other.objectClass && isPrivate == other.isPrivate &&
+                   identity == other.identity && !identity.empty();
+        }
     };
+    static Known KnownFrom(const CSlot& slot, const CObject& object);
     // The handle that programs have for it; its number when they don't know it.
     CK_OBJECT_HANDLE HandleOf(const CObject& object) const;
 

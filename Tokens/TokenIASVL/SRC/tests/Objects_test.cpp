@@ -767,6 +767,20 @@ TEST_F(ObjectsAndOtherUsersTest, HandlesStayWithTheirObjects) {
     EXPECT_EQ(Count({}), 10U);
 }
 
+// The card has forgotten the user, and the PIN isn't known any more.
+TEST_F(ObjectsAndOtherUsersTest, AKeyWaitsForTheNextLogin) {
+    const CK_OBJECT_HANDLE key = m_session->Find(CKO_PRIVATE_KEY, "RSA key");
+    LetAnotherUser([&] {
+        CreateData("new");
+        EXPECT_EQ(m_library->C_Logout(*m_session), CKR_OK);
+    });
+    CK_MECHANISM mechanism = {CKM_RSA_PKCS, nullptr, 0};
+    EXPECT_EQ(m_library->C_SignInit(*m_session, &mechanism, key), CKR_USER_NOT_LOGGED_IN);
+    m_library->C_Logout(*m_session);
+    m_session->LogIn(kPin);
+    EXPECT_TRUE(CanSign(key, test::TestRsaKey()));
+}
+
 // It is in the place of the old one, and called the same.
 TEST_F(ObjectsAndOtherUsersTest, ANewKeyDoesntGetTheHandleOfTheOldOne) {
     const Attributes names = kOnCard + Attributes{{CKA_ID, "1"}, {CKA_LABEL, "key"}};
