@@ -9,11 +9,10 @@
 namespace test {
 
 struct OthersConnection {
-    explicit OthersConnection(DWORD shareMode) {
+    explicit OthersConnection(DWORD shareMode, const char* reader = PcscService::kReader) {
         DWORD protocol;
         EXPECT_EQ(SCardEstablishContext(SCARD_SCOPE_USER, nullptr, nullptr, &context), 0);
-        EXPECT_EQ(SCardConnect(context, PcscService::kReader, shareMode, SCARD_PROTOCOL_ANY, &card,
-                               &protocol),
+        EXPECT_EQ(SCardConnect(context, reader, shareMode, SCARD_PROTOCOL_ANY, &card, &protocol),
                   0);
     }
     ~OthersConnection() {

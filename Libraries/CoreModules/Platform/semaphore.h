@@ -11,6 +11,8 @@
 // all locks of the process.
 #pragma once
 
+#include <chrono>
+
 extern "C" {
 
 // Who shares a lock. Every process must name the same choice for the same lock.
@@ -49,6 +51,9 @@ int SYS_SemaphoreDestroy(int semaphore);
 }
 
 namespace VC {
+
+// The time-out of "sem.cnf", as the last SYS_SemaphoreInit found it.
+std::chrono::seconds SemaphoreTimeOut();
 
 // Holds a lock for the lifetime of the object; false when it wasn't had.
 class SemaphoreHold {

@@ -493,3 +493,7 @@ int SYS_SemaphoreHandOver(int semaphore) {
 int SYS_SemaphoreDestroy(int) {
     return 0;
 }
+
+std::chrono::seconds VC::SemaphoreTimeOut() {
+    return std::chrono::seconds(iTimeOutValue);
+}

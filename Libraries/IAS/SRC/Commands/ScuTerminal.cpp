@@ -50,7 +50,9 @@ std::shared_ptr<SCU::PCSCWrapper> Connect(const std::string& readerName) {
     auto pcsc = std::make_shared<SCU::PCSCWrapperMicrosoft>();
     try {
         pcsc->AttachByReader(readerName, SCARD_SHARE_SHARED, SCARD_PROTOCOL_T1);
-    } catch (const VC::CardFrameworkException&) {
+    } catch (const SCU::PCSCException& failure) {
+        if (failure.GetReturnCode() == SCARD_E_TIMEOUT)
+            throw;
         pcsc->Detach(true);
         pcsc->AttachByReader(readerName, SCARD_SHARE_SHARED, SCARD_PROTOCOL_T0);
     }
@@ -151,9 +153,11 @@ void CScuTerminal::reset() {
 
 void CScuTerminal::beginTransaction() {
     const auto begin = [&] { pcsc().BeginTransaction(); };
-    if (CodeOf(begin) == SCARD_S_SUCCESS)
+    long code = CodeOf(begin);
+    if (code == SCARD_S_SUCCESS)
         return;
-    const long code = CodeOf([&] { RefreshStatus(); });
+    if (code != SCARD_E_TIMEOUT)
+        code = CodeOf([&] { RefreshStatus(); });
     if (code != SCARD_W_RESET_CARD)
         SCU::ThrowIfFailed(code);
     SCU::ThrowIfFailed(CodeOf(begin));

@@ -19,7 +19,8 @@ public:
     CScuTerminal() = default; // without a card
     // Takes over a connection that the caller keeps open for as long as the terminal is used.
     explicit CScuTerminal(SCU::PCSCWrapper& pcsc);
-    // Connects to the card in that reader, beside other programs.
+    // Connects to the card in that reader, beside other programs, and waits as beginTransaction
+    // does while one of them has it for itself.
     explicit CScuTerminal(const std::string& readerName);
     // The two share the connection. Limits, the command filter and the contactless note aren't
     // taken over.
@@ -37,7 +38,8 @@ public:
     // program has reset the card.
     void reset() override;
 
-    // Waits as long as another program has the card. Each beginning needs an end of its own.
+    // Waits while another program has the card, but not longer than SCU::Patience allows: that
+    // throws SCU::PCSCException SCARD_E_TIMEOUT. Each beginning needs an end of its own.
     void beginTransaction() override;
     void endTransaction() override;
 

@@ -6,6 +6,7 @@
 #include "SmartCardUtility/SRC/CardUnit/SCUBase.h"
 #include "SmartCardUtility/SRC/CardUnit/SecureMessagingSSCFilter.h"
 #include "SmartCardUtility/SRC/CardUnit/SharedDataSCCFilter.h"
+#include "SmartCardUtility/SRC/Readers/BusyCard.h"
 #include "SmartCardUtility/SRC/Readers/SCUFactory.h"
 #include "SmartCardUtility/SRC/Readers/SCardCommException.h"
 #include "SmartCardUtility/SRC/Runtime/Log.h"
@@ -142,6 +143,8 @@ bool SCUBase::IsOpen_(bool handleOnly) {
 }
 
 long SCUBase::TestConnection() {
+    if (IsCardBusy(GetCardHandle_())) // which the service tells only those who are connected
+        return SCARD_S_SUCCESS;
     try {
         PCSCStatus status;
         GetPCSCSmartCardComm().GetPCSCWrapper().Status(status);

@@ -11,7 +11,8 @@ namespace SCU {
 
 // One context of the service and at most one connection to a card. The calls on one object must not
 // overlap. Calls that the service fails throw PCSCException with its code, or PCSCResetException
-// when the connection must be made anew.
+// when the connection must be made anew. SCARD_E_TIMEOUT is a card that another program has had for
+// itself all the time that one may wait for it, or with which one can't connect for now.
 class PCSCWrapper {
 public:
     // What is known of one reader.

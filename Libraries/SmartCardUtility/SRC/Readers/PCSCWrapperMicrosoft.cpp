@@ -2,6 +2,7 @@
 
 #include "Platform/format_text.h"
 #include "Platform/program.h"
+#include "SmartCardUtility/SRC/Readers/BusyCard.h"
 #include "SmartCardUtility/SRC/Readers/PCSCWrapperMicrosoftRegulator.h"
 #include "SmartCardUtility/SRC/Readers/SCardCommException.h"
 #include "SmartCardUtility/SRC/Runtime/Log.h"
@@ -156,8 +157,12 @@ void PCSCWrapperMicrosoft::EstablishContext() {
 void PCSCWrapperMicrosoft::Connect(const std::string& reader, unsigned long shareMode,
                                    unsigned long preferredProtocols) {
     m_shareMode = shareMode;
-    ThrowIfFailed(SCardConnect(m_context, reader.c_str(), shareMode, preferredProtocols, &m_card,
-                               &m_activeProtocol));
+    CardConnection connection{m_context};
+    const long code = ConnectToCard(connection, reader, shareMode, preferredProtocols);
+    m_context = connection.context;
+    m_card = connection.card;
+    m_activeProtocol = connection.protocol;
+    ThrowIfFailed(code);
     m_owned = true;
     m_forbidReconnect = false;
     m_transactions = 0;
@@ -268,6 +273,7 @@ void PCSCWrapperMicrosoft::Reconnect() {
 }
 
 void PCSCWrapperMicrosoft::BeginTransaction() {
+    AwaitCard(GetCardHandle());
     CallCard(__func__, "SCardBeginTransaction", SCardBeginTransaction);
     ++m_transactions;
     SCU_TRACE(DEBUG, "Done");
@@ -288,6 +294,7 @@ void PCSCWrapperMicrosoft::Status(PCSCStatus& status) {
     DWORD readerLength = MAX_READERNAME;
     BYTE atr[MAX_ATR_SIZE];
     DWORD atrLength = sizeof atr;
+    AwaitCard(GetCardHandle());
     CallCard(__func__, "SCardStatus", [&](SCARDHANDLE card) {
         return SCardStatus(card, reader, &readerLength, &status.dwState, &status.dwActiveProtocol,
                            atr, &atrLength);

@@ -1,9 +1,15 @@
 #include "FileCard.h"
+#include "OthersConnection.h"
 #include "PcscService.h"
+#include "SmartCardUtility/SRC/Readers/BusyCard.h"
 #include "SmartCardUtility/SRC/Readers/PCSCWrapperMicrosoft.h"
 #include "SmartCardUtility/SRC/Readers/SCardCommException.h"
 
 #include <gtest/gtest.h>
+
+#include <chrono>
+#include <optional>
+#include <thread>
 
 using test::PcscService;
 
@@ -87,4 +93,33 @@ TEST_F(AccessServiceTest, WorksAgainAfterTheServiceWasRestarted) {
     attached.Detach(true);
     attached.AttachByReader(PcscService::kReader, SCARD_SHARE_SHARED, SCARD_PROTOCOL_ANY);
     EXPECT_EQ(Select(attached), VC::ByteVector("9000"));
+}
+
+TEST_F(AccessServiceTest, LeavesABusyCardAloneUntilItIsFree) {
+    const SCU::Patience patience(SCU::Patience::Moment);
+    const auto connect = [&]() -> long {
+        try {
+            m_access.Detach(true);
+            return m_access.AttachByReader(PcscService::kReader, SCARD_SHARE_SHARED,
+                                           SCARD_PROTOCOL_ANY);
+        } catch (const SCU::PCSCException& failure) {
+            return failure.GetReturnCode();
+        }
+    };
+    for (const bool isExchanged : {false, true}) {
+        SCOPED_TRACE(isExchanged);
+        std::optional<test::OthersConnection> other(SCARD_SHARE_SHARED);
+        ASSERT_EQ(SCardBeginTransaction(other->card), 0);
+        for (int i = 0; i < 2; ++i)
+            EXPECT_EQ(connect(), SCARD_E_TIMEOUT);
+        other.reset();
+        std::optional<test::InsertedCard> next;
+        if (isExchanged) { // after the first attempt has got the card at last
+            std::this_thread::sleep_for(std::chrono::milliseconds(300));
+            m_card.Pull();
+            next.emplace(std::make_shared<test::FileCard>());
+        }
+        EXPECT_TRUE(test::Becomes([&] { return connect() == SCARD_S_SUCCESS; }));
+        EXPECT_EQ(Select(m_access), VC::ByteVector("9000"));
+    }
 }

@@ -1,0 +1,48 @@
+// Cards that another program has for itself.
+//
+// While it does, most calls of the PC/SC service wait for the end of its transaction, however long
+// that takes, and nothing ends such a wait. What uses these functions first waits no longer than it
+// wants to.
+#pragma once
+
+#include <winscard.h>
+
+#include <string>
+
+namespace SCU {
+
+// Whether another program has the card for itself at this moment.
+bool IsCardBusy(SCARDHANDLE card);
+
+// How long the thread waits for such cards while the object lives: usually as long as for a lock.
+// Who only looks whether there is a card that he could use has but a moment.
+class Patience {
+public:
+    enum Length { Moment, Usual };
+
+    explicit Patience(Length length);
+    ~Patience();
+    Patience(const Patience&) = delete;
+    Patience& operator=(const Patience&) = delete;
+
+private:
+    const Length m_before;
+};
+
+// Returns when no other program has the card for itself. Throws PCSCException SCARD_E_TIMEOUT when
+// the thread's patience is at its end.
+void AwaitCard(SCARDHANDLE card);
+
+struct CardConnection {
+    SCARDCONTEXT context = 0;
+    SCARDHANDLE card = 0;
+    DWORD protocol = 0;
+};
+
+// Connects within the given context, as SCardConnect does and with its codes; SCARD_E_TIMEOUT as
+// AwaitCard does. The attempt then goes on by itself, and the next call takes what has become of
+// it: so the context may be another one afterwards, or gone.
+long ConnectToCard(CardConnection& connection, const std::string& reader, DWORD shareMode,
+                   DWORD protocols);
+
+} // namespace SCU
