@@ -19,6 +19,11 @@ constexpr CK_ULONG CKF_EVENT_READER_UNPLUG = 2;
 constexpr CK_ULONG CKF_EVENT_CARD_INSERTION = 4;
 constexpr CK_ULONG CKF_EVENT_CARD_REMOVAL = 8;
 
+// What a call that needs the card answers while another program has it for itself. Nothing has been
+// done then: the library lets others call, and makes the call again. In the end programs get
+// CKR_DEVICE_ERROR.
+constexpr CK_RV CKR_CARD_BUSY = CKR_VENDOR_DEFINED | 0x42555359;
+
 // All zero before a module fills it in. DeviceID and EventsCounter stay the same as long as a card
 // is in the slot, whatever others do to it.
 struct DEVICE_STATUS {
@@ -45,6 +50,9 @@ CK_RV TOK_SetUserWaitListener(void (*listener)());
 
 // CKR_HOST_MEMORY, also from TOK_GetSlotInfo, when the system has no room for looking at a card
 // that may be there. Programs are told so, and not that there is none.
+//
+// CKR_CARD_BUSY only for a short time after the start, for programs that list their slots once: the
+// slot has no token then until its card can be had.
 CK_RV TOK_GetSlotList(CK_BBOOL tokenPresent, CK_SLOT_ID* slots, CK_ULONG* count);
 
 // Also writes the name of the card application that the slot stands for, zero-terminated and at

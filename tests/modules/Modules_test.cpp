@@ -1,15 +1,20 @@
 // An IAS card in one reader and a PKCS #15 card in the other, for a program that loads both
 // modules.
 #include "ModulesProgram.h"
+#include "OthersConnection.h"
 
 #include <sys/sem.h>
 #include <sys/syscall.h>
 #include <unistd.h>
 
 #include <cerrno>
+#include <chrono>
+#include <cstdlib>
 #include <filesystem>
+#include <thread>
 
 using namespace test;
+using namespace std::chrono_literals;
 
 // As when the system has no locks left, also for the libraries.
 static bool g_areLocksRefused = false;
@@ -64,6 +69,23 @@ protected:
 
 INSTANTIATE_TEST_SUITE_P(, ModulesTest, testing::Values("NoMerge", "VirtualMerge", "RealMerge"),
                          [](const auto& mode) { return std::string(mode.param); });
+
+// Another program has one of the cards for itself, and may be stopped in the midst of that.
+class BusyCardTest : public ModulesTest {
+protected:
+    struct Transaction : OthersConnection {
+        explicit Transaction(const Card& busy) : OthersConnection(SCARD_SHARE_SHARED, busy.reader) {
+            EXPECT_EQ(SCardBeginTransaction(card), 0);
+        }
+    };
+
+    void SetUp() override {
+        m_ias.Insert();
+        m_p15.Insert();
+    }
+};
+
+INSTANTIATE_TEST_SUITE_P(, BusyCardTest, testing::Values("RealMerge"));
 
 } // namespace
 
@@ -124,5 +146,56 @@ TEST_P(ModulesTest, CardWithoutLocksIsNoMissingCard) {
         LogInAndSign(*card);
         m_library->C_Finalize(nullptr);
         card->inserted.reset();
+    }
+}
+
+TEST_P(BusyCardTest, StopsNobodyWithAnother) {
+    const std::pair<Card*, Card*> cases[] = {{&m_ias, &m_p15}, {&m_p15, &m_ias}};
+    for (const auto& [busy, free] : cases) {
+        SCOPED_TRACE(busy->key);
+        ChildProcess waiting([&, card = busy](const ChildProcess::Parent& parent) {
+            m_library.Start();
+            const Session session(m_library, SlotsOf(*card).at(0));
+            session.LogIn("1234");
+            parent.Report('l');
+            parent.Wait();
+            Sign(*card, session);
+            return HasFailure() ? 1 : 0;
+        });
+        ASSERT_EQ(waiting.Next(), 'l');
+        {
+            const Transaction other(*busy);
+            waiting.Tell();
+            std::this_thread::sleep_for(200ms);
+            const auto start = std::chrono::steady_clock::now();
+            m_library.Start();
+            EXPECT_EQ(m_library.Slots().size(), 2U);
+            LogInAndSign(*free);
+            EXPECT_TRUE(HasSlots(*busy, 0));
+            EXPECT_LT(std::chrono::steady_clock::now() - start, 15s) << "half of a lock's time-out";
+        }
+        EXPECT_EQ(waiting.Join(), 0);
+        EXPECT_TRUE(HasSlots(*busy, 1));
+        m_library->C_Finalize(nullptr);
+    }
+}
+
+TEST_P(BusyCardTest, IsWaitedForAsLongAsALock) {
+    WriteFile(std::string(std::getenv("VC_SYSTEM_PATH")) + "/sem.cnf", "TimeOutDelay : 1\n");
+    m_library.Unload();
+    m_library.Load(); // reads it once
+    m_library.Start();
+    for (const Card* const card : {&m_ias, &m_p15}) {
+        SCOPED_TRACE(card->key);
+        const Session session(m_library, SlotsOf(*card).at(0));
+        session.LogIn("1234");
+        const CK_OBJECT_HANDLE key = session.Find(CKO_PRIVATE_KEY, card->key);
+        CK_MECHANISM mechanism = {CKM_RSA_PKCS, nullptr, 0};
+        {
+            const Transaction other(*card);
+            const CK_RV rv = m_library->C_SignInit(session, &mechanism, key);
+            EXPECT_TRUE(rv == CKR_DEVICE_ERROR || rv == CKR_FUNCTION_FAILED) << rv;
+        }
+        EXPECT_EQ(session.Sign(mechanism, key, {'m', 'e'}).size(), 256U) << "still logged in";
     }
 }

@@ -1,7 +1,9 @@
 #include "p11mux/base/call_lock.h"
 
+#include <algorithm>
 #include <atomic>
 #include <new>
+#include <thread>
 #include <type_traits>
 
 namespace {
@@ -17,6 +19,9 @@ thread_local CSemaphoreLocker* t_machine = nullptr; // of this thread's call, or
 std::atomic<int> g_waits{0};
 thread_local bool t_isWaiting = false;
 
+using Clock = std::chrono::steady_clock;
+std::optional<Clock::time_point> g_givenUp; // a wait for a card; guarded by g_stateMutex
+
 int MachineLock() {
     if (g_semaphore == -1)
         g_semaphore = SYS_SemaphoreInit("SEM_P11MUX", SYS_SEM_ALL_USERS);
@@ -25,9 +30,17 @@ int MachineLock() {
 
 } // namespace
 
+thread_local CallLock::Turn* CallLock::t_turn = nullptr;
+
 // A lock on the machine is lost to the next one waiting when the call takes very long. The
 // process's own lock is not, so its threads stay apart in any case.
-CallLock::Turn::Turn(const char* function) : call(g_callMutex), machine(MachineLock(), function) {}
+CallLock::Turn::Turn(const char* function) : call(g_callMutex), machine(MachineLock(), function) {
+    t_turn = this;
+}
+
+CallLock::Turn::~Turn() {
+    t_turn = nullptr;
+}
 
 CallLock::CallLock(const char* function, Kind kind) {
     if (kind == kOrdinary) {
@@ -39,6 +52,28 @@ CallLock::CallLock(const char* function, Kind kind) {
 
 CallLock::~CallLock() {
     t_machine = nullptr;
+}
+
+bool CardWait::LetOthersCall() {
+    constexpr std::chrono::milliseconds kMoment(20);
+    constexpr std::chrono::seconds kLeast(1);
+    constexpr std::chrono::minutes kSomeTime(1);
+    const auto now = Clock::now();
+    const bool isHopeless = g_givenUp && now - *g_givenUp < kSomeTime;
+    CallLock::Turn* const turn = CallLock::t_turn;
+    const auto callStart = turn != nullptr ? turn->start : m_start;
+    const auto end = isHopeless ? m_start + kLeast
+                                : std::max(m_start + kLeast, callStart + VC::SemaphoreTimeOut());
+    if (now >= end) {
+        g_givenUp = now;
+        return false;
+    }
+    if (turn != nullptr)
+        turn->machine.killSemaphore(__func__);
+    std::this_thread::sleep_for(kMoment);
+    if (turn != nullptr)
+        turn->machine.lockSemaphore(__func__);
+    return true;
 }
 
 void CallLock::BeginWait() {

@@ -4,6 +4,7 @@
 
 #include "p11mux/base/SemaphoreLocker.h"
 
+#include <chrono>
 #include <mutex>
 #include <optional>
 
@@ -31,15 +32,32 @@ private:
         ~Wait();
         bool hasBegun = false;
     };
+    friend class CardWait;
     struct Turn { // among the calls of the process and of the machine
         explicit Turn(const char* function);
+        ~Turn();
+        const std::chrono::steady_clock::time_point start = std::chrono::steady_clock::now();
         std::unique_lock<std::mutex> call;
         CSemaphoreLocker machine;
     };
 
+    static thread_local Turn* t_turn; // of this thread's call, or null
+
     Wait m_wait; // ends last
     std::optional<Turn> m_turn;
     std::unique_lock<std::mutex> m_state;
+};
+
+// A call that has to wait for a card, as another program has it for itself.
+class CardWait {
+public:
+    // Sleeps for a moment, in which other processes may have the machine's lock. False when the
+    // call has taken as long as one waits for a lock: then it's time to give up. For some time
+    // after that calls give up sooner.
+    bool LetOthersCall();
+
+private:
+    const std::chrono::steady_clock::time_point m_start = std::chrono::steady_clock::now();
 };
 
 // Whether this thread is in a call that waits, which a signal handler may ask; and whether another

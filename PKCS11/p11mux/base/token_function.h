@@ -3,6 +3,7 @@
 
 #include "Platform/dyn.h"
 #include "TokenModule/token_module.h"
+#include "p11mux/base/call_lock.h"
 #include "p11mux/base/internal_error.h"
 #include "p11mux/base/step_log.h"
 
@@ -44,6 +45,7 @@ private:
 
 // One function of a module, for use at once: the module may be unloaded after the current PKCS#11
 // call. False when the module lacks it, which is logged; a call then answers CKR_FUNCTION_FAILED.
+// While another program has the card, other processes may call, and CKR_DEVICE_ERROR is the end.
 //
 //     rv = TOKEN_FUNCTION(module, TOK_DestroyObject)(slot, handle);
 #define TOKEN_FUNCTION(module, name) TokenFunction<decltype(name)>(module, #name)
@@ -65,7 +67,14 @@ public:
     explicit operator bool() const { return m_function != nullptr; }
 
     CK_RV operator()(Arguments... arguments) const {
-        return m_function == nullptr ? CKR_FUNCTION_FAILED : m_function(arguments...);
+        if (m_function == nullptr)
+            return CKR_FUNCTION_FAILED;
+        CK_RV rv = m_function(arguments...);
+        for (CardWait wait; rv == CKR_CARD_BUSY; rv = m_function(arguments...)) {
+            if (!wait.LetOthersCall())
+                return CKR_DEVICE_ERROR;
+        }
+        return rv;
     }
 
 private:

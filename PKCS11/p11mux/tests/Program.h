@@ -16,10 +16,12 @@ namespace test {
 
 class Library {
 public:
-    Library() {
+    Library() { Load(); }
+
+    void Load() {
+        m_file.emplace(P11MUX_LIBRARY);
         EXPECT_EQ(Find<decltype(C_GetFunctionList)>("C_GetFunctionList")(&m_functions), CKR_OK);
     }
-
     void Unload() { m_file.reset(); }
 
     template <typename Function>
@@ -53,7 +55,7 @@ public:
     void Start() const { EXPECT_EQ(m_functions->C_Initialize(nullptr), CKR_OK); }
 
 private:
-    std::optional<LoadedLibrary> m_file{P11MUX_LIBRARY};
+    std::optional<LoadedLibrary> m_file;
     CK_FUNCTION_LIST* m_functions = nullptr;
 };
 

@@ -34,6 +34,26 @@ TEST(CallLock, KeepsThreadsApartHoweverLongACallTakes) {
     EXPECT_TRUE(hasEntered);
 }
 
+TEST(CallLock, IsLeftToOtherProcessesWhileACardIsBusy) {
+    const test::TempDir root;
+    const test::ScopedEnv environment("VC_SYSTEM_PATH", root.Path());
+    unshare(CLONE_NEWIPC);
+    test::ChildProcess other([](const auto& parent) {
+        parent.Wait();
+        const CallLock call("other");
+        return 0;
+    });
+    const CallLock call("call");
+    other.Tell();
+    CardWait wait;
+    std::atomic<bool> isThrough{false};
+    std::thread watch([&] { isThrough = other.Join() == 0; });
+    while (!isThrough && wait.LetOthersCall()) {
+    }
+    watch.join();
+    EXPECT_TRUE(isThrough);
+}
+
 TEST(CallLock, LetsOtherCallsRunWhileItSleeps) {
     CallLock call("call", CallLock::kWaiting);
     std::atomic<int> seen{0};

@@ -5,6 +5,7 @@
 #include "DialogBridge/Dialogs/LoggingConsent.h"
 #include "P15ASN1Codec/card.h"
 #include "P15ASN1Codec/dir.h"
+#include "SmartCardUtility/SRC/Readers/BusyCard.h"
 #include "SmartCardUtility/SRC/Readers/SCardCommException.h"
 #include "SmartCardUtility/SRC/SharedState/SharingException.h"
 #include "SmartCardUtility/SRC/Values/BerTLV.h"
@@ -115,7 +116,7 @@ bool CTokenInterface_PKCS15::IsCardConnectionValid() try {
     PCSCStatus status;
     bool mustCheck = false;
     g_cardTracker->GetReaderState(getStatus().strReader, status, mustCheck);
-    if (mustCheck)
+    if (mustCheck && !SCU::IsCardBusy(getSCU()->GetCardHandle()))
         getSCU()->GetCardStatus(status);
     return TOK_ANSWER(status.dwState != SCARD_UNKNOWN && status.dwState != SCARD_ABSENT);
 } catch (const VC::CardFrameworkException& e) {
@@ -277,7 +278,7 @@ CK_RV CTokenInterface_PKCS15::GetTokenInfo() {
 
 // "v3.1", or the same without the letter.
 void CTokenInterface_PKCS15::getFirmware(CK_VERSION& version) {
-    if (!m_firmware && getSCU() != nullptr) {
+    if (!m_firmware && getSCU() != nullptr && getSCU()->IsOpen(true)) {
         const std::string text = getSCU()->GetAppletVersion();
         int major = 0;
         int minor = 0;

@@ -109,6 +109,8 @@ CK_RV TokenModule::Failure() noexcept {
         return CKR_HOST_MEMORY;
     } catch (const SCU::SCardCommException& e) {
         LogText(TOK_HERE, VEX_LOG_ERROR, "*** SCARD EXCEPTION: %s", e.GetDebugMessage());
+        if (e.GetReturnCode() == SCARD_E_TIMEOUT) // another program has the card for itself
+            return CKR_DEVICE_ERROR;
     } catch (...) {
         LogText(TOK_HERE, VEX_LOG_ERROR, "******** UNHANDLED EXCEPTION ********");
     }

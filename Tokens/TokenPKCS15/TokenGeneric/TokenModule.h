@@ -28,9 +28,9 @@ struct TokenModule {
     // long as there is a log.
     static CK_RV End(const std::function<void()>& before) noexcept;
 
-    // Calls the factory in a turn: what it throws is CKR_GENERAL_ERROR, and CKR_HOST_MEMORY when
-    // the system refuses what processes share. Whether the steps of the call are logged is decided
-    // before.
+    // Calls the factory in a turn: what it throws is CKR_GENERAL_ERROR, but CKR_HOST_MEMORY when
+    // the system refuses what processes share, and CKR_DEVICE_ERROR when another program doesn't
+    // give the card back. Whether the steps of the call are logged is decided before.
     template <typename Work>
     static CK_RV Run(Work work) noexcept {
         const Turn turn;

@@ -59,6 +59,7 @@ CK_RV CIasToken::OnToken(CK_SLOT_ID id, Work work, bool mayWorkTwice) {
         return OnSlot(id, [&](CSlot& slot) {
             isToBeRepeated = false;
             bool hasBegun = false;
+            Check(!slot.isCardBusy(), CKR_CARD_BUSY);
             try {
                 const CTransaction transaction(slot);
                 hasBegun = true;
@@ -96,6 +97,7 @@ CK_RV CIasToken::GetSlotList(CK_BBOOL tokenPresent, CK_SLOT_ID* slots, CK_ULONG*
     return Answer([&] {
         Check(count != nullptr, CKR_ARGUMENTS_BAD);
         m_slots.initialize();
+        Check(!m_slots.isCardExpected(), CKR_CARD_BUSY);
         const CK_ULONG room = *count;
         CK_ULONG listed = 0;
         for (CK_SLOT_ID id = 1; id <= m_slots.maxSlotID(); ++id) {
@@ -268,7 +270,7 @@ template <typename Work>
 CK_RV CIasToken::Operate(CK_SLOT_ID id, CK_FLAGS type, const CK_BYTE* out, Work work) {
     const CK_RV rv = OnTokenAgain(id, [&](CSlot& slot) { work(slot.cryptoOper(type)); });
     const bool isPending = rv == CKR_BUFFER_TOO_SMALL || (rv == CKR_OK && out == nullptr) ||
-                           rv == CKR_OPERATION_NOT_INITIALIZED;
+                           rv == CKR_OPERATION_NOT_INITIALIZED || rv == CKR_CARD_BUSY;
     if (!isPending)
         OnSlot(id, [](CSlot& slot) { slot.cryptoFinal(); });
     return rv;

@@ -65,6 +65,17 @@ CK_RV MeaningOf(unsigned short statusWord) {
     }
 }
 
+CK_RV MeaningOf(long serviceCode) {
+    switch (serviceCode) {
+    case SCARD_W_REMOVED_CARD:
+        return CKR_DEVICE_REMOVED;
+    case SCARD_E_TIMEOUT: // another program has the card for itself
+        return CKR_DEVICE_ERROR;
+    default:
+        return CKR_FUNCTION_FAILED;
+    }
+}
+
 __attribute__((format(printf, 1, 2))) void Log(const char* format, ...) {
     if (!IsLogging())
         return;
@@ -105,8 +116,7 @@ CK_RV CkException::asCkError(const VC::CardFrameworkException& failure,
         const auto code = static_cast<CK_ULONG>(reader->GetReturnCode());
         Log("SCU::PCSCException (RetCode = 0x%.8lX)", code);
         Report(deviceError, code);
-        return code == static_cast<CK_ULONG>(SCARD_W_REMOVED_CARD) ? CKR_DEVICE_REMOVED
-                                                                   : CKR_FUNCTION_FAILED;
+        return MeaningOf(reader->GetReturnCode());
     }
     if (const auto* system = dynamic_cast<const SCU::OsException*>(&failure)) {
         Report(deviceError, system->osError());

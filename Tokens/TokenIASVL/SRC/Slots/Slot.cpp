@@ -1,6 +1,7 @@
 #include "TokenIASVL/SRC/Slots/Slot.h"
 
 #include "IAS/SRC/Commands/IasTerminal.h"
+#include "SmartCardUtility/SRC/Readers/BusyCard.h"
 #include "TokenIASVL/SRC/Slots/SlotPrivate.h"
 #include "TokenIASVL/SRC/Slots/Transaction.h"
 #include "TokenModule/texts.h"
@@ -172,6 +173,12 @@ void CSlot::info(CK_SLOT_INFO* info, char* extra) const {
 
 bool CSlot::tokenPresent() const {
     return m_private->tokenState == TokenPresent;
+}
+
+bool CSlot::isCardBusy() const {
+    const std::shared_ptr<InsertedCard> inserted = m_private->Find();
+    return inserted != nullptr &&
+           SCU::IsCardBusy(inserted->card->terminal().pcsc().GetCardHandle());
 }
 
 void CSlot::checkTokenPresent() const {

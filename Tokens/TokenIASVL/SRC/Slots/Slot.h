@@ -70,6 +70,8 @@ public:
     // `extra` gets the application's name and has room for 15 bytes, or is null.
     void info(CK_SLOT_INFO* info, char* extra) const;
     bool tokenPresent() const;
+    // Whether another program has the card for itself: a transaction would wait for it.
+    bool isCardBusy() const;
     void checkTokenPresent() const; // throws CKR_TOKEN_NOT_PRESENT or CKR_TOKEN_NOT_RECOGNIZED
     LoginState loginState() const;
     CK_ULONG deviceError() const; // of the last call that failed on the card; 0 for none

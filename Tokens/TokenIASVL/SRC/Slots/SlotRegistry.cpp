@@ -5,6 +5,7 @@
 #include "DialogBridge/Dialogs/DialogFunctions.h"
 #include "DialogBridge/Dialogs/LoggingConsent.h"
 #include "DialogBridge/Process/UserWait.h"
+#include "SmartCardUtility/SRC/Readers/BusyCard.h"
 #include "TokenIASVL/SRC/Errors/CkException.h"
 #include "TokenIASVL/SRC/Slots/Sensors.h"
 #include "TokenModule/token_module.h"
@@ -88,7 +89,17 @@ void SlotRegistry::initialize() {
         return;
     start(false); // tells of all that happens from now on
     ListReaders();
+    m_listTime = std::chrono::steady_clock::now();
     m_isInitialized = true;
+}
+
+bool SlotRegistry::isCardExpected() const {
+    constexpr std::chrono::milliseconds kPatience(1500);
+    if (std::chrono::steady_clock::now() - m_listTime.load() > kPatience)
+        return false;
+    const std::lock_guard hold(m_mutex);
+    return std::any_of(m_insertions.begin(), m_insertions.end(),
+                       [](const auto& each) { return each.second.stage == Stage::Busy; });
 }
 
 void SlotRegistry::ListReaders() {
@@ -112,7 +123,6 @@ void SlotRegistry::AwaitFirstLook(const std::string& reader) {
     constexpr std::chrono::seconds kPatience(10);
     std::unique_lock lock(m_mutex);
     Insertion& insertion = m_insertions[reader];
-    // The service lets nobody connect to a card while another program has a transaction.
     if (!m_changed.wait_for(lock, kPatience, [&] { return insertion.stage != Stage::Opening; }))
         insertion.stage = Stage::KeptByOthers;
 }
@@ -223,6 +233,7 @@ void SlotRegistry::Passwords::verifyPassword(IAS::IPasswordVerifier& verifier,
         ~Question() { registry.Replace(reader, Stage::AskingUser, Stage::Opening); }
     } const question{m_registry, verifier.reader()};
     m_registry.Replace(question.reader, Stage::Opening, Stage::AskingUser);
+    const SCU::Patience patience(SCU::Patience::Usual); // or he would be asked again
     PasswordEntry::verifyPassword(verifier, type);
 }
 
@@ -230,23 +241,28 @@ void SlotRegistry::Passwords::verifyPassword(IAS::IPasswordVerifier& verifier,
 // that the system has no room for, is tried until that changes.
 std::shared_ptr<InsertedCard> SlotRegistry::Open(CSlot& slot, unsigned event) {
     const std::string& reader = slot.reader();
-    constexpr std::chrono::seconds kPause(1);
-    for (;;) {
+    constexpr std::chrono::milliseconds kLongestPause(1000);
+    const SCU::Patience patience(SCU::Patience::Moment); // the slot is there without a token
+    for (std::chrono::milliseconds pause(50);; pause = std::min(2 * pause, kLongestPause)) {
+        Stage reason = Stage::KeptByOthers;
         try {
             std::unique_ptr<IAS::ICard> card = m_factory.OpenIn(reader);
             return card != nullptr ? std::make_shared<InsertedCard>(std::move(card)) : nullptr;
         } catch (const VC::CardFrameworkException& failure) {
             CK_ULONG code = 0;
             const CK_RV rv = CkException::asCkError(failure, &code); // also for the log
-            if (rv != CKR_HOST_MEMORY && code != static_cast<CK_ULONG>(SCARD_E_SHARING_VIOLATION))
+            if (code == static_cast<CK_ULONG>(SCARD_E_TIMEOUT))
+                reason = Stage::Busy;
+            else if (rv != CKR_HOST_MEMORY &&
+                     code != static_cast<CK_ULONG>(SCARD_E_SHARING_VIOLATION))
                 return nullptr;
             slot.setRefused(rv == CKR_HOST_MEMORY);
         } catch (const std::exception&) {
             return nullptr;
         }
-        Replace(reader, Stage::Opening, Stage::KeptByOthers);
+        Replace(reader, Stage::Opening, reason);
         std::unique_lock lock(m_mutex);
-        if (m_changed.wait_for(lock, kPause, [&] { return !IsCurrentLocked(reader, event); }))
+        if (m_changed.wait_for(lock, pause, [&] { return !IsCurrentLocked(reader, event); }))
             return nullptr;
     }
 }

@@ -7,6 +7,8 @@
 #include "IAS/SRC/UserAuthentication/PasswordEntry.h"
 #include "TokenIASVL/SRC/Slots/Slot.h"
 
+#include <atomic>
+#include <chrono>
 #include <condition_variable>
 #include <future>
 #include <map>
@@ -30,15 +32,18 @@ public:
     // Returns when the threads have ended.
     ~SlotRegistry() override;
 
-    // Ends what the threads wait for, and gives up all cards. False when a thread doesn't end soon,
-    // as one that waits for another program's card: then the object has to stay for it.
+    // Ends what the threads wait for, and gives up all cards. False when a thread doesn't end soon:
+    // then the object has to stay for it.
     bool end();
 
     // Begins to watch the readers, unless it does, and returns when the cards are open that are
-    // there now, but for one that takes very long, as another program may keep it. It waits for the
-    // user only when there is no token without him: programs that list the tokens once would never
-    // see his. Throws os_error when there is no thread to be had.
+    // there now, but for those that other programs have for themselves. It waits for the user only
+    // when there is no token without him: programs that list the tokens once would never see his.
+    // Throws os_error when there is no thread to be had.
     void initialize();
+    // Whether another program uses a card that was there at the start, and may be through with it
+    // in a moment. Not for long: then it counts as one that isn't there yet.
+    bool isCardExpected() const;
 
     // Throws CKR_SLOT_ID_INVALID for one that isn't there, or isn't any more.
     std::shared_ptr<CSlot> getSlot(CK_SLOT_ID id) const;
@@ -50,7 +55,7 @@ private:
         int cia;
         std::shared_ptr<CSlot> slot; // null while it isn't there
     };
-    enum class Stage { NoToken, Opening, AskingUser, KeptByOthers, Open };
+    enum class Stage { NoToken, Opening, AskingUser, Busy, KeptByOthers, Open };
     // The last card that was looked at in a reader. The service counts what happens to each.
     struct Insertion {
         std::optional<unsigned> event; // none when that card has gone
@@ -98,6 +103,7 @@ private:
 
     std::mutex m_start; // held while the readers are listed
     bool m_isInitialized = false;
+    std::atomic<std::chrono::steady_clock::time_point> m_listTime{};
 
     // For what follows. Nobody waits for anything else while holding it.
     mutable std::mutex m_mutex;

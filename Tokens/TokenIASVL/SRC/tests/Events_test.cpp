@@ -107,7 +107,12 @@ protected:
     std::vector<CK_SLOT_ID> Slots(CK_BBOOL withToken = CK_FALSE) const {
         std::vector<CK_SLOT_ID> slots(20);
         CK_ULONG count = slots.size();
-        EXPECT_EQ(TOK(GetSlotList)(withToken, slots.data(), &count), CKR_OK);
+        CK_RV rv = CKR_CARD_BUSY;
+        EXPECT_TRUE(Becomes([&] {
+            rv = TOK(GetSlotList)(withToken, slots.data(), &count);
+            return rv != CKR_CARD_BUSY;
+        }));
+        EXPECT_EQ(rv, CKR_OK);
         slots.resize(count);
         return slots;
     }

@@ -1,6 +1,7 @@
 // How the readers and the applications on their cards become slots.
 #include "CardTracker/CardState.h"
 #include "Platform/log_output.h"
+#include "SmartCardUtility/SRC/Readers/BusyCard.h"
 #include "SmartCardUtility/SRC/Readers/SCUFactory.h"
 #include "SmartCardUtility/SRC/Readers/SCardCommException.h"
 #include "SmartCardUtility/SRC/SharedState/SharingException.h"
@@ -36,12 +37,18 @@ CK_RV CTokFactory::GetSlotList(CK_BBOOL tokenPresent, CK_SLOT_ID* list, CK_ULONG
     if (!m_managers)
         return CKR_HOST_MEMORY;
     ReadCardsAnew();
+    constexpr std::chrono::milliseconds kPatience(1500);
     const auto now = std::chrono::steady_clock::now();
     const bool isKnown = m_listTime != std::chrono::steady_clock::time_point();
-    if (!isKnown || now - m_listTime >= m_listLifetime) {
+    if (!isKnown || m_isCardExpected || now - m_listTime >= m_listLifetime) {
+        m_isCardExpected = false;
         UpdateSlots();
         m_listTime = now;
     }
+    if (!isKnown)
+        m_firstListTime = now;
+    if (m_isCardExpected && now - m_firstListTime < kPatience)
+        return TOK_RESULT(CKR_CARD_BUSY);
 
     std::vector<CK_SLOT_ID> slots;
     for (const auto& [id, token] : m_slots) {
@@ -75,6 +82,7 @@ void CTokFactory::UpdateSlots() {
 // Takes in what has happened to the reader and its card. Its slots stay, unless another card has
 // come.
 void CTokFactory::FollowReader(const std::string& reader) {
+    const SCU::Patience patience(SCU::Patience::Moment); // its slot is there without a token
     getTokAdmin().processCardEvents(reader);
     if (IsConnectionBroken(reader)) {
         TOK_TRACE("Detected a broken connection on reader:'%s'", VC::VisibleText(reader).c_str());
@@ -161,6 +169,9 @@ void CTokFactory::FindApplications(CTokInterface& token) try {
     token.setIsTokenRecognized(applets.empty());
 } catch (const SCU::SharingException&) {
     throw; // which is not "no card"
+} catch (const SCU::SCardCommException& e) {
+    TOK_ERROR(e.GetDebugMessage(), 0);
+    m_isCardExpected = m_isCardExpected || e.GetReturnCode() == SCARD_E_TIMEOUT;
 } catch (const VC::CardFrameworkException& e) {
     TOK_ERROR(e.GetDebugMessage(), 0);
 }

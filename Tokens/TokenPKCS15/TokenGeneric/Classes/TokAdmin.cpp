@@ -8,6 +8,8 @@
 #include "TokenPKCS15/TokenGeneric/Classes/TokenChecks.h"
 #include "TokenPKCS15/TokenGeneric/HelperClasses/TokLog.h"
 
+#include <optional>
+
 // ---- Sessions ----
 
 CK_RV CTokAdmin::Open(CTokInterface& token) {
@@ -26,7 +28,9 @@ CK_RV CTokAdmin::Close(CTokInterface& token) {
     const CK_RV rv = CheckPresence(token);
     if (rv != CKR_OK)
         return TOK_RESULT(rv);
-    const CTokTransaction transaction(token);
+    std::optional<CTokTransaction> transaction;
+    if (!token.isCardBusy()) // nobody waits for a card that he gives up
+        transaction.emplace(token);
     if (!token.IsSessionOpen())
         return TOK_RESULT(CKR_SESSION_HANDLE_INVALID);
     if (!token.CloseSession())

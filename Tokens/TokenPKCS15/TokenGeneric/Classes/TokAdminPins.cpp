@@ -8,6 +8,7 @@
 #include "TokenPKCS15/TokenGeneric/HelperClasses/TokLog.h"
 
 #include <algorithm>
+#include <optional>
 
 namespace {
 
@@ -183,10 +184,12 @@ CK_RV CTokAdmin::Logout(CTokInterface& token) {
     CK_RV rv = CheckPresence(token);
     if (rv != CKR_OK)
         return TOK_RESULT(rv);
-    const CTokTransaction transaction(token);
+    // Who can't have the card is logged out all the same.
+    std::optional<CTokTransaction> transaction;
+    if (!token.isCardBusy())
+        transaction.emplace(token);
     if (!token.IsSessionOpen())
         return TOK_RESULT(CKR_SESSION_HANDLE_INVALID);
-    // Who can't have the card is logged out all the same.
     rv = RepairSession(token);
     token.Logout();
     token.remembered().soPin.clear();

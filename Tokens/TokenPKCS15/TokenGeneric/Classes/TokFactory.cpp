@@ -3,7 +3,9 @@
 #include "CardTracker/CardState.h"
 #include "DialogBridge/Dialogs/PrompterWindow.h"
 #include "Platform/config_file.h"
+#include "SmartCardUtility/SRC/Readers/BusyCard.h"
 #include "SmartCardUtility/SRC/Readers/SCUFactory.h"
+#include "SmartCardUtility/SRC/Readers/SCardCommException.h"
 #include "TokenPKCS15/TokenGeneric/Classes/P15CardTracker.h"
 #include "TokenPKCS15/TokenGeneric/Classes/Parameters.h"
 #include "TokenPKCS15/TokenGeneric/HelperClasses/TokLog.h"
@@ -106,8 +108,15 @@ CK_RV CTokFactory::OnToken(CK_SLOT_ID slot, Work work) {
 }
 
 template <typename Work>
-CK_RV CTokFactory::OnWritableToken(CK_SLOT_ID slot, Work work) {
+CK_RV CTokFactory::OnCard(CK_SLOT_ID slot, Work work) {
     return OnToken(slot, [&](CTokInterface& token) {
+        return token.isCardBusy() ? TOK_RESULT(CKR_CARD_BUSY) : work(token);
+    });
+}
+
+template <typename Work>
+CK_RV CTokFactory::OnWritableToken(CK_SLOT_ID slot, Work work) {
+    return OnCard(slot, [&](CTokInterface& token) {
         return token.getIsWriteProtected() ? TOK_RESULT(CKR_TOKEN_WRITE_PROTECTED) : work(token);
     });
 }
@@ -116,7 +125,7 @@ CK_RV CTokFactory::OnWritableToken(CK_SLOT_ID slot, Work work) {
 // told of.
 template <typename Work>
 CK_RV CTokFactory::OnToldToken(CK_SLOT_ID slot, Work work) {
-    return OnToken(slot, [&](CTokInterface& token) {
+    return OnCard(slot, [&](CTokInterface& token) {
         const auto told = m_toldStates.find(slot);
         const bool isOther =
             told != m_toldStates.end() && CardMoved(told->second, token.getStatus().dwState);
@@ -176,7 +185,7 @@ CK_RV CTokFactory::GetTokenInfo(CK_SLOT_ID slot, CK_TOKEN_INFO* info, CK_BYTE* e
     if (info == nullptr || extraName == nullptr)
         return TOK_RESULT(CKR_ARGUMENTS_BAD);
     FollowSlot(slot);
-    return OnToken(slot, [&](CTokInterface& token) {
+    return OnCard(slot, [&](CTokInterface& token) {
         return m_managers->info.GetTokenInfo(token, *info, extraName);
     });
 }
@@ -184,7 +193,7 @@ CK_RV CTokFactory::GetTokenInfo(CK_SLOT_ID slot, CK_TOKEN_INFO* info, CK_BYTE* e
 CK_RV CTokFactory::GetMechanismList(CK_SLOT_ID slot, CK_MECHANISM_TYPE* list, CK_ULONG* count) {
     if (count == nullptr)
         return TOK_RESULT(CKR_ARGUMENTS_BAD);
-    return OnToken(slot, [&](CTokInterface& token) {
+    return OnCard(slot, [&](CTokInterface& token) {
         return m_managers->info.GetMechanismList(token, list, *count);
     });
 }
@@ -197,8 +206,14 @@ CK_RV CTokFactory::GetMechanismInfo(CK_SLOT_ID slot, CK_MECHANISM_TYPE type,
                    [&](CTokInterface&) { return m_managers->info.GetMechanismInfo(type, *info); });
 }
 
-CK_RV CTokFactory::Open(CK_SLOT_ID slot) {
-    return OnToken(slot, [&](CTokInterface& token) { return getTokAdmin().Open(token); });
+// A card that can't be had now isn't there yet, and one that is connected needs nothing.
+CK_RV CTokFactory::Open(CK_SLOT_ID slot) try {
+    const SCU::Patience patience(SCU::Patience::Moment);
+    return OnToken(slot, [&](CTokInterface& token) {
+        return token.isCardBusy() ? TOK_RESULT(CKR_OK) : getTokAdmin().Open(token);
+    });
+} catch (const SCU::SCardCommException&) {
+    return TOK_RESULT(CKR_TOKEN_NOT_PRESENT);
 }
 
 CK_RV CTokFactory::Close(CK_SLOT_ID slot) {
@@ -239,7 +254,7 @@ CK_RV CTokFactory::GetLastError(CK_ULONG* code, CK_BYTE* text, CK_ULONG* length)
 CK_RV CTokFactory::GetParam(CK_SLOT_ID slot, CK_ULONG id, CK_ULONG* length, CK_BYTE* value) {
     if (length == nullptr || value == nullptr)
         return TOK_RESULT(CKR_ARGUMENTS_BAD);
-    return OnToken(slot, [&](CTokInterface& token) {
+    return OnCard(slot, [&](CTokInterface& token) {
         return getTokAdmin().GetParam(token, id, *length, value);
     });
 }
@@ -258,7 +273,8 @@ CK_RV CTokFactory::SetParam(CK_SLOT_ID slot, CK_ULONG id, CK_ULONG length, const
             token.unlockCard();
             return CKR_OK;
         default:
-            return getTokAdmin().SetParam(token, id, length, value);
+            return token.isCardBusy() ? TOK_RESULT(CKR_CARD_BUSY)
+                                      : getTokAdmin().SetParam(token, id, length, value);
         }
     });
 }
@@ -331,7 +347,7 @@ CK_RV CTokFactory::FindObject(CK_SLOT_ID slot, CK_OBJECT_HANDLE* handle,
                               const CK_OBJECT_CLASS* objectClass, const CK_BBOOL* isPrivate) {
     if (handle == nullptr)
         return TOK_RESULT(CKR_ARGUMENTS_BAD);
-    return OnToken(slot, [&](CTokInterface& token) {
+    return OnCard(slot, [&](CTokInterface& token) {
         return m_managers->objects.FindObject(token, *handle, objectClass, isPrivate);
     });
 }
@@ -340,7 +356,7 @@ CK_RV CTokFactory::ReadObject(CK_SLOT_ID slot, CK_OBJECT_HANDLE handle, CK_ATTRI
                               CK_ULONG* count, CK_ULONG maxCount) {
     if (attributes == nullptr || count == nullptr)
         return TOK_RESULT(CKR_ARGUMENTS_BAD);
-    return OnToken(slot, [&](CTokInterface& token) {
+    return OnCard(slot, [&](CTokInterface& token) {
         return m_managers->objects.ReadObject(token, handle, attributes, *count, maxCount);
     });
 }
@@ -355,7 +371,7 @@ CK_RV CTokFactory::WriteObject(CK_SLOT_ID slot, CK_OBJECT_HANDLE* handle,
 }
 
 CK_RV CTokFactory::DestroyObject(CK_SLOT_ID slot, CK_OBJECT_HANDLE handle) {
-    return OnToken(slot, [&](CTokInterface& token) {
+    return OnCard(slot, [&](CTokInterface& token) {
         return m_managers->objects.DestroyObject(token, handle);
     });
 }
@@ -365,7 +381,7 @@ CK_RV CTokFactory::DestroyObject(CK_SLOT_ID slot, CK_OBJECT_HANDLE handle) {
 CK_RV CTokFactory::SignInit(CK_SLOT_ID slot, const CK_MECHANISM* mechanism, CK_OBJECT_HANDLE key) {
     if (mechanism == nullptr)
         return TOK_RESULT(CKR_ARGUMENTS_BAD);
-    return OnToken(slot, [&](CTokInterface& token) {
+    return OnCard(slot, [&](CTokInterface& token) {
         return m_managers->crypto->SignInit(token, *mechanism, key);
     });
 }
@@ -374,7 +390,7 @@ CK_RV CTokFactory::Sign(CK_SLOT_ID slot, const CK_BYTE* data, CK_ULONG length, C
                         CK_ULONG* signatureLength) {
     if (!IsView(data, length) || signatureLength == nullptr)
         return TOK_RESULT(CKR_ARGUMENTS_BAD);
-    return OnToken(slot, [&](CTokInterface& token) {
+    return OnCard(slot, [&](CTokInterface& token) {
         return m_managers->crypto->Sign(token, View(data, length), signature, signatureLength);
     });
 }
@@ -383,7 +399,7 @@ CK_RV CTokFactory::DecryptInit(CK_SLOT_ID slot, const CK_MECHANISM* mechanism,
                                CK_OBJECT_HANDLE key) {
     if (mechanism == nullptr)
         return TOK_RESULT(CKR_ARGUMENTS_BAD);
-    return OnToken(slot, [&](CTokInterface& token) {
+    return OnCard(slot, [&](CTokInterface& token) {
         return m_managers->crypto->DecryptInit(token, *mechanism, key);
     });
 }
@@ -396,7 +412,7 @@ CK_RV CTokFactory::Decrypt(CK_SLOT_ID slot, const CK_BYTE* data, CK_ULONG length
         *plaintextLength = 0;
         return TOK_RESULT(CKR_OK);
     }
-    return OnToken(slot, [&](CTokInterface& token) {
+    return OnCard(slot, [&](CTokInterface& token) {
         return m_managers->crypto->Decrypt(token, View(data, length), plaintext, plaintextLength);
     });
 }

@@ -114,6 +114,8 @@ private:
     template <typename Work>
     CK_RV OnToken(CK_SLOT_ID slot, Work work);
     template <typename Work>
+    CK_RV OnCard(CK_SLOT_ID slot, Work work); // for work that needs more than what is known
+    template <typename Work>
     CK_RV OnWritableToken(CK_SLOT_ID slot, Work work);
     template <typename Work>
     CK_RV OnToldToken(CK_SLOT_ID slot, Work work);
@@ -149,6 +151,8 @@ private:
     SessionTable m_sessions;
     const std::chrono::milliseconds m_listLifetime;
     std::chrono::steady_clock::time_point m_listTime{}; // of the last look at the readers
+    std::chrono::steady_clock::time_point m_firstListTime{};
+    bool m_isCardExpected = false; // another program used it at that look
 };
 
 // The factory of the cards that the module is for.

@@ -26,6 +26,8 @@ bool CTokTransaction::Begin() {
         card->LockCardAccess();
     } catch (const SCU::SCardCommException& e) {
         const long code = e.GetReturnCode();
+        if (code == SCARD_E_TIMEOUT)
+            throw;
         return (code == SCARD_W_REMOVED_CARD || code == SCARD_E_INVALID_VALUE) && BeginAgain();
     }
     if (m_token.m_lockCount > 0) {

@@ -9,7 +9,8 @@
 // until it is unlocked.
 class CTokTransaction {
 public:
-    // The card may have been pulled and put back: the token begins anew then.
+    // The card may have been pulled and put back: the token begins anew then. Throws
+    // SCU::SCardCommException SCARD_E_TIMEOUT when another program has the card for itself.
     explicit CTokTransaction(CTokInterface& token);
     ~CTokTransaction();
     CTokTransaction(const CTokTransaction&) = delete;

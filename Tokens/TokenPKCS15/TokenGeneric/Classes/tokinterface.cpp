@@ -2,6 +2,7 @@
 
 #include "CardTracker/CardState.h"
 #include "CoreLib/CardFrameworkException.h"
+#include "SmartCardUtility/SRC/Readers/BusyCard.h"
 #include "TokenPKCS15/TokenGeneric/Classes/P15CardTracker.h"
 #include "TokenPKCS15/TokenGeneric/HelperClasses/TokLog.h"
 
@@ -33,6 +34,10 @@ bool CTokInterface::setStatus(const PCSCStatus& status) {
         m_identifiedCard.reset();
     m_status = status;
     return TOK_ANSWER(!status.strReader.empty());
+}
+
+bool CTokInterface::isCardBusy() const {
+    return m_scu != nullptr && SCU::IsCardBusy(m_scu->GetCardHandle());
 }
 
 void CTokInterface::setAID(const SCU::AID& aid) {

@@ -119,6 +119,8 @@ public:
     // Null while there is none. The slots of one reader share it.
     const std::shared_ptr<CardObject>& getSCU() const { return m_scu; }
     void setSCU(const CTokInterface& other) { m_scu = other.m_scu; }
+    // Whether another program has the card for itself: a transaction would wait for it.
+    bool isCardBusy() const;
 
     // How often others could have the card in the midst of a transaction. See CTokPause.
     unsigned pauses() const { return m_pauses; }
