@@ -77,8 +77,13 @@ long CReaderList::Query(long context) {
     PointToNames();
     result = SCardGetStatusChange(context, 0, m_states.data(), size());
     RemoveIf([this](std::size_t i) { return (m_states[i].dwEventState & kUnusable) != 0; });
-    for (std::size_t i = 0; i < size(); ++i)
+    for (std::size_t i = 0; i < size(); ++i) {
+        // One that was just plugged in doesn't tell yet whether it has a card. The service reports
+        // the card only to those who have taken the reader for empty.
+        if ((m_states[i].dwEventState & (SCARD_STATE_EMPTY | SCARD_STATE_PRESENT)) == 0)
+            m_states[i].dwEventState |= SCARD_STATE_EMPTY;
         m_states[i].dwCurrentState = m_states[i].dwEventState;
+    }
     return result;
 }
 

@@ -14,8 +14,6 @@ std::mutex g_callMutex;
 std::mutex g_stateMutex;
 int g_semaphore = -1; // guarded by g_callMutex
 
-thread_local CSemaphoreLocker* t_machine = nullptr; // of this thread's call, or null
-
 std::atomic<int> g_waits{0};
 thread_local bool t_isWaiting = false;
 
@@ -43,16 +41,12 @@ CallLock::Turn::~Turn() {
 }
 
 CallLock::CallLock(const char* function, Kind kind) {
-    if (kind == kOrdinary) {
+    if (kind == kOrdinary)
         m_turn.emplace(function);
-        t_machine = &m_turn->machine;
-    }
     m_state = HoldState();
 }
 
-CallLock::~CallLock() {
-    t_machine = nullptr;
-}
+CallLock::~CallLock() = default;
 
 bool CardWait::LetOthersCall() {
     constexpr std::chrono::milliseconds kMoment(20);
@@ -97,8 +91,8 @@ bool AreOthersWaiting() {
 }
 
 void LetOtherProcessesCall() {
-    if (t_machine != nullptr)
-        t_machine->killSemaphore(__func__);
+    if (CallLock::t_turn != nullptr)
+        CallLock::t_turn->machine.killSemaphore(__func__);
 }
 
 std::unique_lock<std::mutex> HoldState() {

@@ -33,6 +33,7 @@ private:
         bool hasBegun = false;
     };
     friend class CardWait;
+    friend void LetOtherProcessesCall();
     struct Turn { // among the calls of the process and of the machine
         explicit Turn(const char* function);
         ~Turn();

@@ -73,7 +73,7 @@ CK_RV Cryptoki::Finalize(CallLock& call, void* reserved) {
     EndWaits(call.State());
 
     for (auto& [id, entry] : m_slots) {
-        if (entry.slot == nullptr)
+        if (!entry.isOpen)
             continue;
         entry.slot->CloseAllSessions();
         LOGGED(TOKEN_FUNCTION(entry.source.module, TOK_Close)(entry.source.id));
@@ -142,23 +142,25 @@ void Cryptoki::MatchSlots(std::vector<ModuleSlot> found) {
     }
 
     for (auto& [id, entry] : before) {
-        if (entry.slot != nullptr)
+        if (entry.isOpen) {
             RecordEvent(id);
-        entry.slot.reset();
-        entry.isPlugged = false;
+            entry.slot->LeaveModule();
+        }
+        entry.isOpen = entry.isPlugged = false;
     }
     m_unplugged = std::move(before);
     AddSlots(std::move(found));
 }
 
 void Cryptoki::TakeSource(CK_SLOT_ID id, Entry& entry, ModuleSlot source) {
-    const bool isOtherModule = source.module != entry.source.module;
-    if (isOtherModule)
-        entry.slot.reset();
-    if (isOtherModule || !entry.isPlugged)
+    const bool isNew = !entry.isPlugged || source.module != entry.source.module;
+    if (isNew)
         RecordEvent(id);
-    if (entry.slot != nullptr && source.id != entry.source.id)
+    if (entry.slot != nullptr && isNew)
+        entry.slot->SetModule(source.id, source.module);
+    else if (entry.slot != nullptr && source.id != entry.source.id)
         entry.slot->SetSlotID(source.id);
+    entry.isOpen = entry.isOpen && !isNew;
     entry.isPlugged = true;
     entry.source = std::move(source);
 }
@@ -226,10 +228,12 @@ CK_RV Cryptoki::FindUsedSlot(CK_SLOT_ID id, CSlot** slot) {
 }
 
 CK_RV Cryptoki::CreateSlot(Entry& entry) {
-    if (entry.slot != nullptr)
+    if (entry.isOpen)
         return CKR_OK;
     const ModuleSlot& source = entry.source;
-    entry.slot = std::make_unique<CSlot>(source.id, source.module);
+    if (entry.slot == nullptr)
+        entry.slot = std::make_unique<CSlot>(source.id, source.module);
+    entry.isOpen = true;
     const CK_RV opened = LOGGED(TOKEN_FUNCTION(source.module, TOK_Open)(source.id));
     return IsAboutToken(opened) ? CKR_OK : opened;
 }
@@ -327,11 +331,12 @@ template <typename... Parameters>
 CK_RV Cryptoki::CallWithPin(CK_RV (CSession::*operation)(Parameters...), CK_SESSION_HANDLE handle,
                             Parameters... arguments) {
     CSlot* slot = nullptr;
-    const CK_RV rv = FindSlotOfSession(handle, &slot);
+    CK_RV rv = FindSlotOfSession(handle, &slot);
     if (rv != CKR_OK)
         return rv;
     slot->ForgetStatus();
-    return CallSession(operation, handle, arguments...);
+    rv = CallSession(operation, handle, arguments...);
+    return slot->HasLostSession(handle) ? LOGGED(CKR_DEVICE_REMOVED) : rv;
 }
 
 CK_RV Cryptoki::Login(CK_SESSION_HANDLE handle, CK_USER_TYPE user, CK_UTF8CHAR* pin,

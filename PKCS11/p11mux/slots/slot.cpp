@@ -52,6 +52,21 @@ void CSlot::SetSlotID(CK_SLOT_ID moduleSlot) {
     }
 }
 
+void CSlot::LeaveModule() {
+    EndSessions();
+    ForgetToken();
+    m_state.moduleOperation = nullptr;
+    m_status = {};
+    m_statusTime.reset();
+    m_event = kNoEvent;
+}
+
+void CSlot::SetModule(CK_SLOT_ID moduleSlot, void* module) {
+    LeaveModule();
+    m_state.slot = moduleSlot;
+    m_state.module = module;
+}
+
 // ---- Slot and token ----
 
 CK_RV CSlot::GetSlotInfo(CK_SLOT_INFO* info, std::string* applicationName) {
@@ -334,12 +349,22 @@ CK_RV CSlot::FindSession(CK_SESSION_HANDLE handle, CSession** session) {
     return LOGGED(*session != nullptr ? CKR_OK : CKR_SESSION_HANDLE_INVALID);
 }
 
-// Null for a handle without a place. CKR_OK only while a token is there.
-CK_RV CSlot::FindPlace(CK_SESSION_HANDLE handle, Place** place) {
+bool CSlot::HasLostSession(CK_SESSION_HANDLE handle) const {
+    const Place* const place = PlaceOf(handle);
+    return place != nullptr && place->session == nullptr;
+}
+
+// Null for a handle without a place.
+const CSlot::Place* CSlot::PlaceOf(CK_SESSION_HANDLE handle) const {
     constexpr CK_SESSION_HANDLE slotBits = 0xF;
     const std::size_t index = (handle >> 4 & 0xFFF) - 1;
-    if (index < kMaxSessions && m_places[index].handle == (handle & ~slotBits))
-        *place = &m_places[index];
+    const bool isTaken = index < kMaxSessions && m_places[index].handle == (handle & ~slotBits);
+    return isTaken ? &m_places[index] : nullptr;
+}
+
+// CKR_OK only while a token is there.
+CK_RV CSlot::FindPlace(CK_SESSION_HANDLE handle, Place** place) {
+    *place = const_cast<Place*>(PlaceOf(handle));
     if (*place == nullptr || GetDeviceStatus(nullptr) != CKR_OK)
         return LOGGED(CKR_SESSION_HANDLE_INVALID);
     RenewSharedTable();

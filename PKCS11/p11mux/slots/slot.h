@@ -34,6 +34,11 @@ public:
     // The module's slot from now on.
     void SetSlotID(CK_SLOT_ID moduleSlot);
 
+    // Ends all sessions, as the module doesn't have the slot any more; it isn't asked. SetModule
+    // does so, too, and gives the slot to another one.
+    void LeaveModule();
+    void SetModule(CK_SLOT_ID moduleSlot, void* module);
+
     // ---- Slot and token ----
 
     // Also gives the name of the slot's card application, or an empty one.
@@ -61,6 +66,9 @@ public:
     CK_RV CloseAllSessions();
     bool HasSessions() const { return m_state.sessionCount != 0; }
 
+    // Whether the session ended with its token, and the application hasn't closed it yet.
+    bool HasLostSession(CK_SESSION_HANDLE handle) const;
+
     // An open session whose token is there, else CKR_SESSION_HANDLE_INVALID. It is valid for the
     // current call.
     CK_RV FindSession(CK_SESSION_HANDLE handle, CSession** session);
@@ -84,6 +92,7 @@ private:
     void RenewSharedTable();
     void ForgetToken();
 
+    const Place* PlaceOf(CK_SESSION_HANDLE handle) const;
     CK_RV FindPlace(CK_SESSION_HANDLE handle, Place** place);
     void EndSession(std::unique_ptr<CSession>& session);
     void EndSessions();

@@ -313,11 +313,11 @@ TEST_F(CryptokiTest, SessionsAndPinsAreForTheCardThatIsThereNow) {
     int card = 1;
     for (const auto& call : calls) {
         const CK_SESSION_HANDLE session = Open(1);
-        EXPECT_NE(call(session), CKR_SESSION_HANDLE_INVALID);
+        EXPECT_NE(call(session), CKR_DEVICE_REMOVED);
         m_module.SetSlots({{"Reader", "", std::to_string(++card)}});
-        EXPECT_EQ(call(session), CKR_SESSION_HANDLE_INVALID);
+        EXPECT_EQ(call(session), CKR_DEVICE_REMOVED);
         m_module.SetSlots({{"Reader", "", ""}});
-        EXPECT_EQ(call(session), CKR_SESSION_HANDLE_INVALID);
+        EXPECT_EQ(call(session), CKR_DEVICE_REMOVED);
         m_module.SetSlots({{"Reader", "", std::to_string(card)}});
     }
 }

@@ -62,6 +62,17 @@ TEST(CardTracker, MissesNothingWhileItReports) {
               Events({"card+ A", "reader+ D", "card+ D", "card- C", "reader- C", "card+ B"}));
 }
 
+TEST(CardTracker, ReportsTheCardWithWhichAReaderComes) {
+    FakeService service;
+    service.Set("A", kEmpty);
+    RecordingTracker tracker;
+    tracker.start(false);
+    service.Set("B", SCARD_STATE_UNAWARE);
+    EXPECT_EQ(tracker.Take(1), Events{"reader+ B"});
+    service.Reset("B", kCard);
+    EXPECT_EQ(tracker.Take(1), Events{"card+ B"});
+}
+
 TEST(CardTracker, WatchesAsManyReadersAsTheServiceAllows) {
     FakeService service;
     for (char name = 'A'; name < 'A' + PCSCLITE_MAX_READERS_CONTEXTS; ++name)

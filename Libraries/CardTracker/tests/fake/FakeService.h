@@ -109,6 +109,9 @@ private:
         return result;
     }
 
+    // A reader that was just plugged in doesn't.
+    static bool TellsCard(DWORD state) { return (state & (kEmpty | kCard)) != 0; }
+
     bool Update(SCARD_READERSTATE* states, DWORD count, int plugged) const {
         bool isChanged = false;
         for (SCARD_READERSTATE* state = states; state != states + count; ++state) {
@@ -118,7 +121,9 @@ private:
                 const auto reader = m_readers.find(state->szReader);
                 now = reader != m_readers.end() ? reader->second
                                                 : SCARD_STATE_UNKNOWN | SCARD_STATE_UNAVAILABLE;
-                isNew = now != (state->dwCurrentState & ~DWORD{SCARD_STATE_CHANGED});
+                const DWORD known = state->dwCurrentState & ~DWORD{SCARD_STATE_CHANGED};
+                isNew = now != known && (known == SCARD_STATE_UNAWARE || TellsCard(known)) &&
+                        TellsCard(now);
                 state->cbAtr = (now & kMuteCard) == kCard ? 2 : 0;
             }
             state->dwEventState = now | (isNew ? SCARD_STATE_CHANGED : 0);
