@@ -3,8 +3,10 @@
 #include <dlfcn.h>
 #include <sys/mman.h>
 
+#include <chrono>
 #include <fstream>
 #include <string>
+#include <thread>
 
 // Made for C, and the service must find the functions.
 #pragma GCC visibility push(default)
@@ -39,7 +41,13 @@ RESPONSECODE Forward(Function*, const char* name, Arguments... arguments) {
 
 RESPONSECODE IFDHCreateChannelByName(DWORD lun, LPSTR) {
     char port[] = "/dev/null:35995";
-    FORWARD(IFDHCreateChannelByName, lun, port);
+    const RESPONSECODE result =
+        Forward(IFDHCreateChannelByName, "IFDHCreateChannelByName", lun, static_cast<LPSTR>(port));
+    // A reader may have its card in it when it is plugged in. Here the card needs a moment to find
+    // the reader.
+    for (int i = 0; i < 20 && IFDHICCPresence(lun) != IFD_ICC_PRESENT; ++i)
+        std::this_thread::sleep_for(std::chrono::milliseconds(5));
+    return result;
 }
 RESPONSECODE IFDHCreateChannel(DWORD, DWORD) {
     return IFD_NOT_SUPPORTED;

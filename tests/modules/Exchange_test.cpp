@@ -197,7 +197,7 @@ TEST_P(ExchangeTest, OpenProgramsFindTheNextCard) {
         }
 }
 
-// The service counts what happens to cards, and begins anew with each reader.
+// The service counts the cards that are put into a reader, and not one that comes with it.
 TEST_P(ExchangeTest, ReadersComeBackWithAnotherCard) {
     ForEachPair([&](Card& first, Card& next) {
         m_service.UnplugReader();
