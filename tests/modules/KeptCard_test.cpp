@@ -26,6 +26,8 @@ protected:
         Configure("");
         // Who stops in the midst of a call keeps the others from theirs for a second.
         WriteFile(SystemPath() + "/sem.cnf", "TimeOutDelay : 1\n");
+        m_library.Unload();
+        m_library.Load(); // which reads it once
         m_busy.Insert(PcscService::kReader);
         m_card.Insert(PcscService::kSecondReader);
     }
