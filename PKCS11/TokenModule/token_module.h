@@ -94,8 +94,12 @@ CK_RV TOK_SetPIN(CK_SLOT_ID slot, CK_USER_TYPE user, CK_UTF8CHAR* oldPin, CK_ULO
 // ---- Objects ----
 
 // Writes the handle of the next object of that class and privacy (null means any) that the module
-// hasn't handed out yet, or 0 when there is none left. What *handle held before doesn't matter. The
-// module forgets what it handed out when it reads the card anew. Private objects need a login.
+// hasn't handed out yet, or 0 when there is none left. What *handle held before doesn't matter.
+// Private objects need a login: those of a user who must change his PIN are CKR_PIN_EXPIRED, after
+// all public ones.
+//
+// A handle stays with its object whoever writes to the card, and is never another one's. Objects
+// that others have changed are handed out again.
 CK_RV TOK_FindObject(CK_SLOT_ID slot, CK_OBJECT_HANDLE* handle, CK_OBJECT_CLASS* objectClass,
                      CK_BBOOL* isPrivate);
 
