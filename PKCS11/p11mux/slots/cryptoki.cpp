@@ -332,11 +332,17 @@ CK_RV Cryptoki::CallWithPin(CK_RV (CSession::*operation)(Parameters...), CK_SESS
                             Parameters... arguments) {
     CSlot* slot = nullptr;
     CK_RV rv = FindSlotOfSession(handle, &slot);
-    if (rv != CKR_OK)
-        return rv;
-    slot->ForgetStatus();
-    rv = CallSession(operation, handle, arguments...);
-    return slot->HasLostSession(handle) ? LOGGED(CKR_DEVICE_REMOVED) : rv;
+    if (rv == CKR_OK) {
+        slot->ForgetStatus();
+        rv = CallSession(operation, handle, arguments...);
+    }
+    const auto hasLostSessions = [](const auto& entry) {
+        return entry.second.slot != nullptr && entry.second.slot->HasLostSessions();
+    };
+    const bool isLost = rv == CKR_SESSION_HANDLE_INVALID &&
+                        (std::any_of(m_slots.begin(), m_slots.end(), hasLostSessions) ||
+                         std::any_of(m_unplugged.begin(), m_unplugged.end(), hasLostSessions));
+    return isLost ? LOGGED(CKR_DEVICE_REMOVED) : rv;
 }
 
 CK_RV Cryptoki::Login(CK_SESSION_HANDLE handle, CK_USER_TYPE user, CK_UTF8CHAR* pin,

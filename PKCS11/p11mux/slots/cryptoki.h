@@ -62,9 +62,9 @@ public:
     CK_RV GetSessionInfo(CK_SESSION_HANDLE handle, CK_SESSION_INFO* info);
 
     // The operations of CSession with a PIN, which must not reach another card than the session's.
-    // Whatever the settings say, the module is asked first what is there. CKR_DEVICE_REMOVED when
-    // the session has ended with its card: after CKR_SESSION_HANDLE_INVALID, browsers open the next
-    // session by themselves, and pass on the same PIN there.
+    // Whatever the settings say, the module is asked first what is there. After sessions have ended
+    // with their card, one that isn't there is CKR_DEVICE_REMOVED until the next is opened: after
+    // CKR_SESSION_HANDLE_INVALID, browsers open it by themselves, and pass on the same PIN there.
     CK_RV Login(CK_SESSION_HANDLE handle, CK_USER_TYPE user, CK_UTF8CHAR* pin, CK_ULONG length);
     CK_RV InitPIN(CK_SESSION_HANDLE handle, CK_UTF8CHAR* pin, CK_ULONG length);
     CK_RV SetPIN(CK_SESSION_HANDLE handle, CK_UTF8CHAR* oldPin, CK_ULONG oldLength,

@@ -53,7 +53,7 @@ void CSlot::SetSlotID(CK_SLOT_ID moduleSlot) {
 }
 
 void CSlot::LeaveModule() {
-    EndSessions();
+    LoseSessions();
     ForgetToken();
     m_state.moduleOperation = nullptr;
     m_status = {};
@@ -231,7 +231,7 @@ void CSlot::TakeEvent(bool isSameToken) {
         m_mechanisms.clear();
         return;
     }
-    EndSessions();
+    LoseSessions();
     ForgetToken();
 }
 
@@ -314,6 +314,7 @@ CK_RV CSlot::OpenSession(CK_FLAGS flags, CK_SESSION_HANDLE* handle) {
     *handle = NextNumber() << 16 | static_cast<CK_ULONG>(place - m_places.begin() + 1) << 4;
     place->session = std::make_unique<CSession>(m_state, *handle, flags);
     place->handle = *handle;
+    m_hasLostSessions = false;
     ++m_state.sessionCount;
     if (isReadOnly) {
         ++m_state.readOnlySessionCount;
@@ -349,22 +350,12 @@ CK_RV CSlot::FindSession(CK_SESSION_HANDLE handle, CSession** session) {
     return LOGGED(*session != nullptr ? CKR_OK : CKR_SESSION_HANDLE_INVALID);
 }
 
-bool CSlot::HasLostSession(CK_SESSION_HANDLE handle) const {
-    const Place* const place = PlaceOf(handle);
-    return place != nullptr && place->session == nullptr;
-}
-
-// Null for a handle without a place.
-const CSlot::Place* CSlot::PlaceOf(CK_SESSION_HANDLE handle) const {
+// Null for a handle without a place. CKR_OK only while a token is there.
+CK_RV CSlot::FindPlace(CK_SESSION_HANDLE handle, Place** place) {
     constexpr CK_SESSION_HANDLE slotBits = 0xF;
     const std::size_t index = (handle >> 4 & 0xFFF) - 1;
-    const bool isTaken = index < kMaxSessions && m_places[index].handle == (handle & ~slotBits);
-    return isTaken ? &m_places[index] : nullptr;
-}
-
-// CKR_OK only while a token is there.
-CK_RV CSlot::FindPlace(CK_SESSION_HANDLE handle, Place** place) {
-    *place = const_cast<Place*>(PlaceOf(handle));
+    if (index < kMaxSessions && m_places[index].handle == (handle & ~slotBits))
+        *place = &m_places[index];
     if (*place == nullptr || GetDeviceStatus(nullptr) != CKR_OK)
         return LOGGED(CKR_SESSION_HANDLE_INVALID);
     RenewSharedTable();
@@ -390,4 +381,9 @@ void CSlot::EndSessions() {
         if (place.session != nullptr)
             EndSession(place.session);
     }
+}
+
+void CSlot::LoseSessions() {
+    m_hasLostSessions = m_hasLostSessions || HasSessions();
+    EndSessions();
 }

@@ -66,8 +66,8 @@ public:
     CK_RV CloseAllSessions();
     bool HasSessions() const { return m_state.sessionCount != 0; }
 
-    // Whether the session ended with its token, and the application hasn't closed it yet.
-    bool HasLostSession(CK_SESSION_HANDLE handle) const;
+    // Whether sessions have ended with their token, and no other one was opened since.
+    bool HasLostSessions() const { return m_hasLostSessions; }
 
     // An open session whose token is there, else CKR_SESSION_HANDLE_INVALID. It is valid for the
     // current call.
@@ -92,10 +92,10 @@ private:
     void RenewSharedTable();
     void ForgetToken();
 
-    const Place* PlaceOf(CK_SESSION_HANDLE handle) const;
     CK_RV FindPlace(CK_SESSION_HANDLE handle, Place** place);
     void EndSession(std::unique_ptr<CSession>& session);
     void EndSessions();
+    void LoseSessions();
 
     SlotState m_state;
     std::vector<CK_MECHANISM_TYPE> m_mechanisms; // empty until they are asked for
@@ -105,4 +105,5 @@ private:
     DEVICE_EVENT m_event = kNoEvent;
 
     std::array<Place, kMaxSessions> m_places;
+    bool m_hasLostSessions = false;
 };

@@ -314,10 +314,13 @@ TEST_F(CryptokiTest, SessionsAndPinsAreForTheCardThatIsThereNow) {
     for (const auto& call : calls) {
         const CK_SESSION_HANDLE session = Open(1);
         EXPECT_NE(call(session), CKR_DEVICE_REMOVED);
+        EXPECT_EQ(call(0), CKR_SESSION_HANDLE_INVALID);
         m_module.SetSlots({{"Reader", "", std::to_string(++card)}});
         EXPECT_EQ(call(session), CKR_DEVICE_REMOVED);
         m_module.SetSlots({{"Reader", "", ""}});
         EXPECT_EQ(call(session), CKR_DEVICE_REMOVED);
+        Call(&Cryptoki::CloseSession, session);
+        EXPECT_EQ(call(0), CKR_DEVICE_REMOVED);
         m_module.SetSlots({{"Reader", "", std::to_string(card)}});
     }
 }
