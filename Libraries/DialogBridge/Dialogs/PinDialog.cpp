@@ -99,9 +99,11 @@ DialogResult ReadEntry(const Descriptor& socket, const char* request, Entry& ent
 }
 
 Entry Ask(const std::vector<std::string>& arguments, const EntryTexts& texts, const char* request,
-          std::size_t longest) {
+          std::size_t longest, OtherPrograms others) {
     Entry entry;
     PrompterWindow window;
+    if (others == OtherPrograms::ComeFirst)
+        window.AwaitOtherPrograms();
     Descriptor socket;
     entry.result = window.Open(arguments, {texts.begin(), texts.end()});
     if (entry.result == DialogResult::Done)
@@ -128,22 +130,23 @@ std::string Seconds(const ConfigHandle& settings, const char* key) {
 
 } // namespace
 
-Entry AskForSecret(int id, const EntryTexts& texts, bool keyboard, std::size_t longest) {
+Entry AskForSecret(int id, const EntryTexts& texts, bool keyboard, std::size_t longest,
+                   OtherPrograms others) {
     for (const Kind& kind : kKinds) {
         if (kind.id == id)
             return Ask({std::string(kind.window) + (keyboard ? "_1" : "_0")}, texts, kind.request,
-                       longest);
+                       longest, others);
     }
     return Entry();
 }
 
 Entry AskOnPinPad(const EntryTexts& texts, int minLength, int maxLength, const std::string& layout,
-                  std::size_t longest) {
+                  std::size_t longest, OtherPrograms others) {
     const ConfigHandle settings(SYS_ConfigOpen(SystemConfigPath("p11mux/conf").c_str()));
     return Ask({kSoftPinPad, layout.empty() ? " " : layout.substr(0, kLongestLayout),
                 std::to_string(minLength), std::to_string(maxLength), Seconds(settings, "Timeout1"),
                 Seconds(settings, "Timeout2")},
-               texts, kCanRequest, longest);
+               texts, kCanRequest, longest, others);
 }
 
 } // namespace VC

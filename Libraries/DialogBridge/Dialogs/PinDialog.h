@@ -24,15 +24,20 @@ struct Entry {
     std::array<crypto::SecretVector, 3> secrets; // only an MRZ has more than the first
 };
 
+// A window that opens while the user types a PIN into another program's would get the rest of it.
+// So it waits until he is through with that, but not longer than for a lock.
+enum class OtherPrograms { ComeFirst, DontMatter };
+
 // Which secret it is tells the number of the text that asks for it: 8109 contactless secure data,
 // 8110 card access number, 8132 machine readable zone, 8133 and 8137 PIN, 8149 transport PIN.
 // Failed for all others. A secret longer than the caller can take is a failure, too.
-Entry AskForSecret(int id, const EntryTexts& texts, bool keyboard, std::size_t longest);
+Entry AskForSecret(int id, const EntryTexts& texts, bool keyboard, std::size_t longest,
+                   OtherPrograms others = OtherPrograms::ComeFirst);
 
 // Asks for a PIN of digits on a pad whose keys change their places. Ten different bytes as the
 // layout put them in order; for anything else the order is random. The time the user has comes from
 // the settings.
 Entry AskOnPinPad(const EntryTexts& texts, int minLength, int maxLength, const std::string& layout,
-                  std::size_t longest);
+                  std::size_t longest, OtherPrograms others = OtherPrograms::ComeFirst);
 
 } // namespace VC

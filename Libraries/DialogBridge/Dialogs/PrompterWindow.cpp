@@ -2,6 +2,8 @@
 
 #include "DialogBridge/Process/UserWait.h"
 #include "DialogBridge/Protocol/PinProtocol.h"
+#include "Platform/semaphore.h"
+#include "Platform/shared_memory.h"
 
 #include <pthread.h>
 #include <sys/stat.h>
@@ -13,6 +15,7 @@
 #include <cerrno>
 #include <mutex>
 #include <new>
+#include <thread>
 #include <utility>
 
 namespace VC {
@@ -127,6 +130,22 @@ PrompterWindow::PrompterWindow() : m_group(t_innermost), m_cancels(g_screen.canc
 PrompterWindow::~PrompterWindow() {
     if (m_hasTurn)
         g_screen.turn.unlock();
+}
+
+void PrompterWindow::Closer::operator()(SYS_ShmHandle* memory) const {
+    SYS_shm_delete(memory);
+}
+
+void PrompterWindow::AwaitOtherPrograms() {
+    const auto end = std::chrono::steady_clock::now() + SemaphoreTimeOut();
+    while (!IsCancelled() && std::chrono::steady_clock::now() < end) {
+        // Anew each time: the system may have removed what the last attempt found.
+        m_turnOfProgram.reset(SYS_shm_create(".vex.dialog", 1));
+        if (m_turnOfProgram == nullptr || SYS_shm_claim(m_turnOfProgram.get(), 0, 1) == 0)
+            return;
+        m_turnOfProgram.reset();
+        std::this_thread::sleep_for(kPause);
+    }
 }
 
 bool PrompterWindow::IsCancelled() const {

@@ -10,9 +10,12 @@
 
 #include <atomic>
 #include <chrono>
+#include <memory>
 #include <string>
 #include <string_view>
 #include <vector>
+
+struct SYS_ShmHandle;
 
 namespace VC {
 
@@ -63,6 +66,10 @@ public:
     PrompterWindow(const PrompterWindow&) = delete;
     PrompterWindow& operator=(const PrompterWindow&) = delete;
 
+    // Before Open: waits while other programs of the user have called this, until the end of their
+    // objects, but not longer than for a lock.
+    void AwaitOtherPrograms();
+
     // Starts the program with the arguments and gives it the texts; longer ones are cut.
     DialogResult Open(const std::vector<std::string>& arguments,
                       const std::vector<std::wstring_view>& texts);
@@ -77,12 +84,17 @@ public:
     void CloseAfter(std::chrono::milliseconds limit);
 
 private:
+    struct Closer {
+        void operator()(SYS_ShmHandle* memory) const;
+    };
+
     DialogResult Connect(const char* path, Descriptor& connection);
     bool IsCancelled() const;
 
     const OwnDialogs* const m_group;
     const unsigned m_cancels;
     bool m_hasTurn = false;
+    std::unique_ptr<SYS_ShmHandle, Closer> m_turnOfProgram;
     pid_t m_pid = 0;
 };
 

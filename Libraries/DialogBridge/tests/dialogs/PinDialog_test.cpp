@@ -183,6 +183,21 @@ TEST(PinDialog, TellsWhyNoWindowCame) {
     EXPECT_EQ(ShowMessageBoxWithLabel(L"", L"", "", 0), -1);
 }
 
+TEST(PinDialog, ProgramsAskOneAfterTheOther) {
+    test::ScriptedPrompter prompter;
+    prompter.Play("texts 4\naccept\nsleep 300\nword canceled_user\nfinish\n");
+    const auto ask = [](const auto&...) {
+        const VC::EntryTexts texts = {L"title", L"", L"", L""};
+        return VC::AskForSecret(8133, texts, false, 8).result == DialogResult::Cancelled ? 0 : 1;
+    };
+    test::ChildProcess other(ask);
+    EXPECT_EQ(ask(), 0);
+    EXPECT_EQ(other.Join(), 0);
+    EXPECT_EQ(prompter.Record(), Repeat("PACE_PIN1_0\ntext title\ntext \ntext \ntext \n"
+                                        "client_ready\nfinished\n",
+                                        2));
+}
+
 TEST(PinDialog, FailsWhileAnotherUserHasThePath) {
     if (geteuid() != 0)
         GTEST_SKIP() << "needs two users";
