@@ -18,7 +18,10 @@ std::atomic<int> g_waits{0};
 thread_local bool t_isWaiting = false;
 
 using Clock = std::chrono::steady_clock;
-std::optional<Clock::time_point> g_givenUp; // a wait for a card; guarded by g_stateMutex
+struct {
+    const void* function = nullptr; // null when there is none
+    Clock::time_point time;
+} g_givenUp; // the last wait for a card that was in vain; guarded by g_stateMutex
 
 int MachineLock() {
     if (g_semaphore == -1)
@@ -50,24 +53,30 @@ CallLock::~CallLock() = default;
 
 bool CardWait::LetOthersCall() {
     constexpr std::chrono::milliseconds kMoment(20);
-    constexpr std::chrono::seconds kLeast(1);
+    constexpr std::chrono::milliseconds kLeast(1700); // modules hold back their slots for less
     constexpr std::chrono::minutes kSomeTime(1);
     const auto now = Clock::now();
-    const bool isHopeless = g_givenUp && now - *g_givenUp < kSomeTime;
     CallLock::Turn* const turn = CallLock::t_turn;
-    const auto callStart = turn != nullptr ? turn->start : m_start;
+    if (turn == nullptr) { // other calls may wait for this one with the machine's lock
+        std::this_thread::sleep_for(kMoment);
+        return now < m_start + kLeast;
+    }
+    const bool isHopeless = g_givenUp.function != nullptr && now - g_givenUp.time < kSomeTime;
     const auto end = isHopeless ? m_start + kLeast
-                                : std::max(m_start + kLeast, callStart + VC::SemaphoreTimeOut());
+                                : std::max(m_start + kLeast, turn->start + VC::SemaphoreTimeOut());
     if (now >= end) {
-        g_givenUp = now;
+        g_givenUp = {m_function, now};
         return false;
     }
-    if (turn != nullptr)
-        turn->machine.killSemaphore(__func__);
+    turn->machine.killSemaphore(__func__);
     std::this_thread::sleep_for(kMoment);
-    if (turn != nullptr)
-        turn->machine.lockSemaphore(__func__);
+    turn->machine.lockSemaphore(__func__);
     return true;
+}
+
+void CardWait::End() const {
+    if (g_givenUp.function == m_function)
+        g_givenUp = {};
 }
 
 void CallLock::BeginWait() {

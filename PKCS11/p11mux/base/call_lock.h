@@ -49,15 +49,20 @@ private:
     std::unique_lock<std::mutex> m_state;
 };
 
-// A call that has to wait for a card, as another program has it for itself.
+// A call of a module's function that may have to wait for a card, as another program has it for
+// itself.
 class CardWait {
 public:
+    explicit CardWait(const void* function) : m_function(function) {}
+
     // Sleeps for a moment, in which other processes may have the machine's lock. False when the
     // call has taken as long as one waits for a lock: then it's time to give up. For some time
-    // after that calls give up sooner.
+    // after that calls give up sooner, unless the function finds a card that it can have.
     bool LetOthersCall();
+    void End() const; // there was no need to wait any longer
 
 private:
+    const void* const m_function;
     const std::chrono::steady_clock::time_point m_start = std::chrono::steady_clock::now();
 };
 

@@ -69,11 +69,13 @@ public:
     CK_RV operator()(Arguments... arguments) const {
         if (m_function == nullptr)
             return CKR_FUNCTION_FAILED;
+        CardWait wait(reinterpret_cast<const void*>(m_function));
         CK_RV rv = m_function(arguments...);
-        for (CardWait wait; rv == CKR_CARD_BUSY; rv = m_function(arguments...)) {
+        for (; rv == CKR_CARD_BUSY; rv = m_function(arguments...)) {
             if (!wait.LetOthersCall())
                 return CKR_DEVICE_ERROR;
         }
+        wait.End();
         return rv;
     }
 

@@ -45,13 +45,36 @@ TEST(CallLock, IsLeftToOtherProcessesWhileACardIsBusy) {
     });
     const CallLock call("call");
     other.Tell();
-    CardWait wait;
+    CardWait wait(&call);
     std::atomic<bool> isThrough{false};
     std::thread watch([&] { isThrough = other.Join() == 0; });
     while (!isThrough && wait.LetOthersCall()) {
     }
     watch.join();
     EXPECT_TRUE(isThrough);
+}
+
+// Another program may use it again, for longer than one waits for a hopeless card.
+TEST(CallLock, HasPatienceAgainOnceTheCardWasFree) {
+    const test::TempDir root;
+    test::WriteFile(root / "sem.cnf", "TimeOutDelay : 3\n");
+    const test::ScopedEnv environment("VC_SYSTEM_PATH", root.Path());
+    unshare(CLONE_NEWIPC);
+    const int function = 0;
+    const auto wait = [&](std::chrono::milliseconds time) {
+        const CallLock call("call");
+        const auto end = std::chrono::steady_clock::now() + time;
+        CardWait card(&function);
+        while (std::chrono::steady_clock::now() < end) {
+            if (!card.LetOthersCall())
+                return false;
+        }
+        card.End();
+        return true;
+    };
+    EXPECT_FALSE(wait(1min));
+    EXPECT_TRUE(wait(0ms));
+    EXPECT_TRUE(wait(1800ms));
 }
 
 TEST(CallLock, LetsOtherCallsRunWhileItSleeps) {
