@@ -1,5 +1,6 @@
 #include "CardTracker/PcscThread.h"
 
+#include "CardTracker/SCard.h"
 #include "Platform/thread.h"
 
 #include <pthread.h>
@@ -26,8 +27,7 @@ long PcscSession::Connect() {
     if (m_isStopping)
         return SCARD_E_CANCELLED;
     SCARDCONTEXT context = 0;
-    const long result =
-        Ask([&] { return SCardEstablishContext(SCARD_SCOPE_USER, nullptr, nullptr, &context); });
+    const long result = Ask([&] { return SCard::EstablishContext(SCARD_SCOPE_USER, context); });
     if (result == SCARD_S_SUCCESS)
         m_context = context;
     return result;

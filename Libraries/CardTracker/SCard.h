@@ -5,6 +5,10 @@
 
 namespace SCard {
 
+// As SCardEstablishContext does. Meanwhile the process doesn't fork: the client library of the
+// service would never answer the child.
+long EstablishContext(unsigned long scope, long& context);
+
 constexpr unsigned long kTotalMs = 10000;
 constexpr unsigned long kPeriodMs = 500;
 

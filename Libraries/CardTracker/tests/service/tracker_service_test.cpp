@@ -1,10 +1,12 @@
 #include "../RecordingTracker.h"
+#include "CardTracker/SCard.h"
 #include "FileCard.h"
 #include "PcscService.h"
 
 #include <gtest/gtest.h>
 
 #include <thread>
+#include <vector>
 
 namespace {
 
@@ -27,6 +29,26 @@ void UseExclusively(const std::string& reader) {
               0);
     EXPECT_EQ(SCardDisconnect(card, SCARD_RESET_CARD), 0);
     SCardReleaseContext(context);
+}
+
+TEST(CardTrackerService, AnswersProcessesThatAreForkedWhileAThreadConnects) {
+    const test::PcscService service;
+    for (int i = 0; i < 20; ++i) {
+        std::vector<long> contexts(5);
+        std::thread other([&] {
+            for (long& context : contexts)
+                context = SCard::WaitForResourceAndGetContext(0, 0);
+        });
+        test::ChildProcess child([](const auto&) {
+            constexpr unsigned kSeconds = 10;
+            alarm(kSeconds);
+            return SCard::WaitForSCManager(0, 0) ? 0 : 1;
+        });
+        EXPECT_EQ(child.Join(), 0);
+        other.join();
+        for (const long context : contexts)
+            SCard::ReleaseContext(context);
+    }
 }
 
 TEST(CardTrackerService, ReportsEachEventOnceAndInOrder) {

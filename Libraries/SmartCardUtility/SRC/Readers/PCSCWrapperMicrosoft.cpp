@@ -1,5 +1,6 @@
 #include "SmartCardUtility/SRC/Readers/PCSCWrapperMicrosoft.h"
 
+#include "CardTracker/SCard.h"
 #include "Platform/format_text.h"
 #include "Platform/program.h"
 #include "SmartCardUtility/SRC/Readers/BusyCard.h"
@@ -60,9 +61,7 @@ bool IsAlive(SCARDCONTEXT context) {
 
 class TemporaryContext {
 public:
-    TemporaryContext() {
-        ThrowIfFailed(SCardEstablishContext(SCARD_SCOPE_USER, nullptr, nullptr, &m_context));
-    }
+    TemporaryContext() { ThrowIfFailed(SCard::EstablishContext(SCARD_SCOPE_USER, m_context)); }
     ~TemporaryContext() { SCardReleaseContext(m_context); }
     TemporaryContext(const TemporaryContext&) = delete;
     TemporaryContext& operator=(const TemporaryContext&) = delete;
@@ -151,7 +150,7 @@ void PCSCWrapperMicrosoft::EstablishContext() {
     if (m_context != 0)
         SCardReleaseContext(std::exchange(m_context, 0));
     PCSCWrapperMicrosoftRegulator::CheckPCSCStartedEvent(500, true);
-    ThrowIfFailed(SCardEstablishContext(SCARD_SCOPE_USER, nullptr, nullptr, &m_context));
+    ThrowIfFailed(SCard::EstablishContext(SCARD_SCOPE_USER, m_context));
 }
 
 void PCSCWrapperMicrosoft::Connect(const std::string& reader, unsigned long shareMode,
