@@ -6,6 +6,7 @@
 #include "DialogBridge/Dialogs/LoggingConsent.h"
 #include "DialogBridge/Process/UserWait.h"
 #include "SmartCardUtility/SRC/Readers/BusyCard.h"
+#include "SmartCardUtility/SRC/Readers/SCardCommException.h"
 #include "TokenIASVL/SRC/Errors/CkException.h"
 #include "TokenIASVL/SRC/Slots/Sensors.h"
 #include "TokenModule/token_module.h"
@@ -22,6 +23,10 @@ namespace {
 
 unsigned EventOf(DWORD state) {
     return static_cast<unsigned>(state >> 16);
+}
+
+bool IsFromService(const VC::CardFrameworkException& failure) {
+    return dynamic_cast<const SCU::PCSCException*>(&failure) != nullptr;
 }
 
 // The host's signal handlers don't run in threads that are started meanwhile.
@@ -238,11 +243,13 @@ void SlotRegistry::Passwords::verifyPassword(IAS::IPasswordVerifier& verifier,
 }
 
 // Null for a card that isn't ours or can't be used. One that another program has for itself, or
-// that the system has no room for, is tried until that changes.
+// that the system has no room for, is tried until that changes; and some times one with which the
+// service fails, as when its reader was just plugged in or others reset it.
 std::shared_ptr<InsertedCard> SlotRegistry::Open(CSlot& slot, unsigned event) {
     const std::string& reader = slot.reader();
     constexpr std::chrono::milliseconds kLongestPause(1000);
     const SCU::Patience patience(SCU::Patience::Moment); // the slot is there without a token
+    int failuresLeft = 5;
     for (std::chrono::milliseconds pause(50);; pause = std::min(2 * pause, kLongestPause)) {
         Stage reason = Stage::KeptByOthers;
         try {
@@ -254,7 +261,8 @@ std::shared_ptr<InsertedCard> SlotRegistry::Open(CSlot& slot, unsigned event) {
             if (code == static_cast<CK_ULONG>(SCARD_E_TIMEOUT))
                 reason = Stage::Busy;
             else if (rv != CKR_HOST_MEMORY &&
-                     code != static_cast<CK_ULONG>(SCARD_E_SHARING_VIOLATION))
+                     code != static_cast<CK_ULONG>(SCARD_E_SHARING_VIOLATION) &&
+                     (!IsFromService(failure) || --failuresLeft == 0))
                 return nullptr;
             slot.setRefused(rv == CKR_HOST_MEMORY);
         } catch (const std::exception&) {

@@ -5,6 +5,7 @@
 #include "PaceHandshake.h"
 #include "TokenModule/token_module.h"
 
+#include <dlfcn.h>
 #include <sys/stat.h>
 
 #include <atomic>
@@ -24,6 +25,18 @@ using test::PcscService;
 using test::Session;
 
 using namespace std::chrono_literals;
+
+// So many connections are refused, also to the libraries.
+static std::atomic<int> g_refusals{0};
+extern "C" __attribute__((visibility("default"))) LONG
+SCardConnect(SCARDCONTEXT context, LPCSTR reader, DWORD mode, DWORD protocols, LPSCARDHANDLE card,
+             LPDWORD protocol) {
+    static const auto connect =
+        reinterpret_cast<decltype(&SCardConnect)>(dlsym(RTLD_NEXT, "SCardConnect"));
+    return g_refusals > 0 && g_refusals-- > 0
+               ? SCARD_E_READER_UNAVAILABLE
+               : connect(context, reader, mode, protocols, card, protocol);
+}
 
 namespace {
 
@@ -360,6 +373,15 @@ TEST_F(EventsTest, EndsAtAnyMoment) {
     EXPECT_LT(total / rounds, 100ms);
     EXPECT_TRUE(Becomes([&] { return CountFiles("/proc/self/task") <= threads; }));
     EXPECT_LE(CountFiles("/proc/self/fd"), descriptors);
+}
+
+TEST_F(EventsTest, CardIsTriedAgainWhenTheServiceFails) {
+    Pull();
+    m_library.Start();
+    g_refusals = 5; // each attempt tries two protocols
+    Insert();
+    EXPECT_TRUE(Becomes([this] { return m_library.HasToken(1); }));
+    EXPECT_EQ(g_refusals, 0);
 }
 
 // The leak checker takes what running threads hold for lost.
