@@ -31,17 +31,16 @@ enum Likeness {
     kOtherReader = 0,
     kReader = 1,
     kId = 1, // readers may look alike; the module's id, which may change, tells them apart
-    kApplication = 2,
-    kModule = 4,
-    kSame = kReader + kId + kApplication + kModule,
+    kModule = 2,
+    kSame = kReader + kId + kModule,
 };
 
 int LikenessOf(const ModuleSlot& a, const ModuleSlot& b) {
     const bool isSameModule = a.module == b.module;
-    if (!(isSameModule ? HasSameDescription(a, b) : IsSameReader(a, b)))
+    if (a.application != b.application ||
+        !(isSameModule ? HasSameDescription(a, b) : IsSameReader(a, b)))
         return kOtherReader;
-    return kReader + (a.applicationName == b.applicationName ? kApplication : 0) +
-           (isSameModule ? kModule : 0) + (isSameModule && a.id == b.id ? kId : 0);
+    return kReader + (isSameModule ? kModule : 0) + (isSameModule && a.id == b.id ? kId : 0);
 }
 
 } // namespace
@@ -165,14 +164,26 @@ void Cryptoki::TakeSource(CK_SLOT_ID id, Entry& entry, ModuleSlot source) {
     entry.source = std::move(source);
 }
 
+// The lowest that is free, or 0. Applications, which come and go with cards, take a number from an
+// unplugged reader only when there is no other.
+CK_SLOT_ID Cryptoki::NumberFor(const ModuleSlot& slot) const {
+    for (const bool mayTakeAway : {slot.application == 0, true}) {
+        for (CK_SLOT_ID id = 1; id <= kMaxSlots; ++id) {
+            if (m_slots.count(id) == 0 && (mayTakeAway || m_unplugged.count(id) == 0))
+                return id;
+        }
+    }
+    return 0;
+}
+
 // Those for which there is no number are left out.
 void Cryptoki::AddSlots(std::vector<ModuleSlot> found) {
-    auto next = found.begin();
-    for (CK_SLOT_ID id = 1; id <= kMaxSlots && next != found.end(); ++id) {
-        if (m_slots.count(id) != 0)
-            continue;
+    for (ModuleSlot& slot : found) {
+        const CK_SLOT_ID id = NumberFor(slot);
+        if (id == 0)
+            return;
         m_unplugged.erase(id);
-        m_slots[id].source = std::move(*next++);
+        m_slots[id].source = std::move(slot);
         RecordEvent(id);
     }
 }

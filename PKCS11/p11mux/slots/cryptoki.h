@@ -103,6 +103,7 @@ private:
     bool IsRecognized(const ModuleSlot& slot) const;
     void MatchSlots(std::vector<ModuleSlot> found);
     void TakeSource(CK_SLOT_ID id, Entry& entry, ModuleSlot source);
+    CK_SLOT_ID NumberFor(const ModuleSlot& slot) const;
     void AddSlots(std::vector<ModuleSlot> found);
 
     CK_RV FindEntry(CK_SLOT_ID id, Entry** entry);

@@ -17,25 +17,33 @@ std::string DescriptionOf(const ModuleSlot& slot) {
 
 // The readers of a module that look the same, in the order in which it lists them.
 struct Lookalikes {
+    struct Card {
+        unsigned reader;
+        unsigned applications = 0;
+    };
     unsigned count = 0;
-    std::vector<unsigned> withApplications;
+    std::vector<Card> withApplications;
     std::map<std::string, std::size_t> applications; // how often each name was there
 
-    unsigned ReaderOf(const std::string& applicationName) {
-        if (applicationName.empty())
-            return count++;
+    void Count(ModuleSlot& slot) {
+        if (slot.applicationName.empty()) {
+            slot.reader = count++;
+            return;
+        }
         // A name that comes again is on the next card.
-        const std::size_t card = applications[applicationName]++;
-        if (card == withApplications.size())
-            withApplications.push_back(count++);
-        return withApplications[card];
+        const std::size_t index = applications[slot.applicationName]++;
+        if (index == withApplications.size())
+            withApplications.push_back({count++});
+        Card& card = withApplications[index];
+        slot.reader = card.reader;
+        slot.application = card.applications++;
     }
 };
 
 void CountReaders(std::vector<ModuleSlot>* slots) {
     std::map<std::pair<void*, std::string>, Lookalikes> readers;
     for (ModuleSlot& slot : *slots)
-        slot.reader = readers[{slot.module, DescriptionOf(slot)}].ReaderOf(slot.applicationName);
+        readers[{slot.module, DescriptionOf(slot)}].Count(slot);
 }
 
 // A module that tells a card's applications apart knows the card better than one that doesn't.

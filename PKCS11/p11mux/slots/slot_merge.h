@@ -12,7 +12,9 @@ struct ModuleSlot {
     CK_SLOT_ID id; // the module's
     CK_SLOT_INFO info;
     std::string applicationName; // empty for the reader itself
-    unsigned reader = 0;         // tells readers apart that look the same; MergeSlots counts them
+    // MergeSlots counts both.
+    unsigned reader = 0;      // tells readers apart that look the same
+    unsigned application = 0; // on the card; 0 for the first one and for the reader itself
 
     bool HasToken() const { return (info.flags & CKF_TOKEN_PRESENT) != 0; }
 };

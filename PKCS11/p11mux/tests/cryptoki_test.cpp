@@ -226,6 +226,11 @@ TEST_F(CryptokiTest, ReadersThatComeBackGetTheirNumbers) {
     EXPECT_EQ(List(), (Ids{1, 2}));
     EXPECT_EQ(DescriptionOf(2), "Reader B");
     EXPECT_EQ((std::set{NextEvent(), NextEvent()}), (std::set<CK_SLOT_ID>{1, 2}));
+
+    m_module.SetSlots({{"Reader B", "App 1", "1"}, {"Reader B", "App 2", "1"}});
+    EXPECT_EQ(List(), (Ids{2, 3}));
+    m_module.SetSlots({{"Reader B", "", ""}, {"Reader C", "", ""}});
+    EXPECT_EQ(List(), (Ids{1, 2}));
 }
 
 // Programs such as browsers list the slots once, or ask just for their number.
@@ -254,6 +259,30 @@ TEST_F(CryptokiTest, SlotFollowsTheCardToItsModule) {
         EXPECT_EQ(Call(&Cryptoki::NotSupported, session), CKR_FUNCTION_NOT_SUPPORTED);
         EXPECT_EQ(NextEvent(), slot);
         before = session;
+    }
+}
+
+// Whoever listed the slots before any card was there knows only the reader's own number.
+TEST_F(CryptokiTest, EachCardIsAtItsReadersOwnNumber) {
+    test::TestModule other(m_root.Path(), "other");
+    const std::vector<test::TestModule::Slot> none = {{"Reader", "", ""}};
+    const std::vector<test::TestModule::Slot> one = {{"Reader", "", "1"}};
+    const std::vector<test::TestModule::Slot> two = {{"Reader", "App 1", "1"},
+                                                     {"Reader", "App 2", "1"}};
+    const auto put = [&](const auto& slots, const auto& othersSlots) {
+        m_module.SetSlots(slots);
+        other.SetSlots(othersSlots);
+        return List(CK_TRUE);
+    };
+    ASSERT_EQ(Initialize(), CKR_OK);
+    put(none, none);
+    for (int round = 0; round < 2; ++round) {
+        EXPECT_EQ(put(none, two), (Ids{1, 2}));
+        EXPECT_EQ(put(one, none), Ids{1});
+        EXPECT_EQ(put(none, one), Ids{1});
+        EXPECT_EQ(put(two, none), (Ids{1, 2}));
+        EXPECT_EQ(put(none, one), Ids{1});
+        EXPECT_EQ(put(one, none), Ids{1});
     }
 }
 
