@@ -153,7 +153,6 @@ bool CTokenInterface_PKCS15::ProcessCardRemoveEvent() {
     ++m_events;
     const bool wasPresent = m_isPresent;
     ForgetCard();
-    m_applicationName.clear();
     return TOK_ANSWER(wasPresent);
 }
 

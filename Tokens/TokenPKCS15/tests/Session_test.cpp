@@ -245,8 +245,8 @@ TEST_F(ConsentTest, ADialogEndsWithItsCard) {
 // ---- Applications ----
 
 TEST_F(ApplicationsTest, HaveSlotsAndUsersOfTheirOwn) {
-    m_library.Start();
-    for (int round = 0; round < 2; ++round) {
+    Start();
+    for (const bool isPullNoticed : {true, false, false}) {
         EXPECT_TRUE(Becomes([this] { return m_library.Slots().size() == 4; }));
         for (const CK_SLOT_ID slot : {1, 2, 3}) {
             CK_SLOT_INFO info = {};
@@ -264,9 +264,13 @@ TEST_F(ApplicationsTest, HaveSlotsAndUsersOfTheirOwn) {
         EXPECT_EQ(m_library->C_Logout(first), CKR_OK);
         EXPECT_EQ(first.Find(CKO_PRIVATE_KEY, "Signing key"), 0U);
         Sign(second);
+        m_library.Events();
         Pull();
-        EXPECT_TRUE(Becomes([this] { return m_library.Slots().size() == 2; }));
+        if (isPullNoticed) {
+            EXPECT_TRUE(Becomes([this] { return m_library.Slots().size() == 2; }));
+        }
         Insert();
+        EXPECT_TRUE(Becomes([this] { return !m_library.Events().empty(); }));
     }
 }
 
