@@ -48,6 +48,8 @@ CK_RV TOK_Finalize(void* reserved); // null
 // after TOK_Initialize, and null before TOK_Finalize.
 CK_RV TOK_SetUserWaitListener(void (*listener)());
 
+// The applications of a card are always in the same order.
+//
 // CKR_HOST_MEMORY, also from TOK_GetSlotInfo, when the system has no room for looking at a card
 // that may be there. Programs are told so, and not that there is none.
 //

@@ -274,6 +274,23 @@ TEST_F(ApplicationsTest, HaveSlotsAndUsersOfTheirOwn) {
     }
 }
 
+// Programs that listed the slots before the card came know no others.
+TEST_F(ApplicationsTest, TheFirstIsInTheReadersOwnSlot) {
+    m_library.Start();
+    const std::size_t before = m_library.Slots().size();
+    m_service.PlugReader();
+    EXPECT_TRUE(Becomes([&] { return m_library.Slots().size() == before + 1; }));
+    const CK_SLOT_ID slot = m_library.Slots().back();
+    Pull();
+    EXPECT_TRUE(Becomes([&] { return m_library.Slots().size() == before - 1; }));
+    const InsertedCard inserted(m_card, PcscService::kPluggedReader);
+    EXPECT_TRUE(Becomes([&] { return m_library.Slots().size() == before + 1; }));
+    CK_SLOT_INFO info = {};
+    EXPECT_EQ(m_library->C_GetSlotInfo(slot, &info), CKR_OK);
+    const std::string name(std::begin(info.slotDescription), std::end(info.slotDescription));
+    EXPECT_NE(name.find(" - App 1 "), std::string::npos) << name;
+}
+
 TEST_F(SessionTest, DamagedFilesHideWhatTheyDescribe) {
     const std::string ours = "61(4f(" + KestrelCard::Applet() + ") 51(3f005015))";
     const std::string pin =

@@ -51,9 +51,13 @@ CK_RV CTokFactory::GetSlotList(CK_BBOOL tokenPresent, CK_SLOT_ID* list, CK_ULONG
         return TOK_RESULT(CKR_CARD_BUSY);
 
     std::vector<CK_SLOT_ID> slots;
-    for (const auto& [id, token] : m_slots) {
-        if (!tokenPresent || HasCard(*token))
-            slots.push_back(id);
+    for (const auto& [id, first] : m_slots) {
+        if (first->getIsVirtualSlot())
+            continue;
+        for (const CTokInterface* token : TokensOf(ReaderOf(*first))) {
+            if (!tokenPresent || HasCard(*token))
+                slots.push_back(token->getSlotID());
+        }
     }
     const CK_ULONG room = std::exchange(*count, slots.size());
     if (list == nullptr)
