@@ -82,10 +82,11 @@ CK_RV TOK_SetParam(CK_SLOT_ID slot, CK_ULONG id, CK_ULONG length, CK_BYTE* value
 
 // ---- PINs ----
 
-// A null PIN is asked for by the module itself.
+// After TOK_GetDeviceStatus, what a session does is for the card that it told of: all that follows
+// but TOK_InitToken and TOK_Logout. CKR_DEVICE_REMOVED when another one has come, which doesn't get
+// the PIN.
 //
-// After TOK_GetDeviceStatus, TOK_Login, TOK_InitPIN and TOK_SetPIN are for the card that it told
-// of: CKR_DEVICE_REMOVED when another one has come, which doesn't get the PIN.
+// A null PIN is asked for by the module itself.
 CK_RV TOK_InitToken(CK_SLOT_ID slot, CK_UTF8CHAR* pin, CK_ULONG length, CK_UTF8CHAR* label);
 CK_RV TOK_Login(CK_SLOT_ID slot, CK_USER_TYPE user, CK_UTF8CHAR* pin, CK_ULONG length);
 CK_RV TOK_Logout(CK_SLOT_ID slot);

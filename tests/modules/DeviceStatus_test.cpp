@@ -141,12 +141,15 @@ TEST_P(DeviceStatusTest, IsAnotherForEachInsertion) {
     }
 }
 
-TEST_P(DeviceStatusTest, NoPinReachesACardThatNobodyWasToldOf) {
+TEST_P(DeviceStatusTest, SessionsDontGoOnWithACardThatNobodyWasToldOf) {
     Status();
     m_inserted.reset();
     m_inserted.emplace(NewCard(2));
-    for (int i = 0; i < 20; ++i)
+    for (int i = 0; i < 20; ++i) {
         EXPECT_NE(LogIn(), CKR_OK);
+        CK_OBJECT_HANDLE object = 0;
+        EXPECT_NE(TOK(FindObject)(m_slot, &object, nullptr, nullptr), CKR_OK);
+    }
     constexpr std::size_t kWithoutPin = 10; // digits: it only asks for the tries
     for (const std::string& command : m_inserted->Log())
         EXPECT_TRUE(command.substr(2, 2) != "20" || command.find(' ') <= kWithoutPin) << command;

@@ -80,15 +80,16 @@ CK_RV CIasToken::OnTokenAgain(CK_SLOT_ID id, Work work) {
     return OnToken(id, work, true);
 }
 
-// For PINs of users who have a session: there may be another card than that which the caller was
-// told of.
+// For what belongs to a session, such as PINs and handles: there may be another card than that
+// which the caller was told of.
 template <typename Work>
-CK_RV CIasToken::OnToldToken(CK_SLOT_ID id, Work work) {
-    return OnToken(id, [&](CSlot& slot) {
+CK_RV CIasToken::OnToldToken(CK_SLOT_ID id, Work work, bool mayWorkTwice) {
+    const auto workWithToldCard = [&](CSlot& slot) {
         const auto told = m_toldCards.find(id);
         Check(told == m_toldCards.end() || told->second == slot.cardNumber(), CKR_DEVICE_REMOVED);
         work(slot);
-    });
+    };
+    return OnToken(id, workWithToldCard, mayWorkTwice);
 }
 
 // ---- Slots and tokens ----
@@ -227,23 +228,24 @@ CK_RV CIasToken::FindObject(CK_SLOT_ID slot, CK_OBJECT_HANDLE* handle,
                             const CK_OBJECT_CLASS* objectClass, const CK_BBOOL* isPrivate) {
     if (IsMissing(handle))
         return CKR_ARGUMENTS_BAD;
-    return OnTokenAgain(slot,
-                        [&](CSlot& found) { *handle = found.findObject(objectClass, isPrivate); });
+    return OnToldToken(
+        slot, [&](CSlot& found) { *handle = found.findObject(objectClass, isPrivate); }, true);
 }
 
 CK_RV CIasToken::ReadObject(CK_SLOT_ID slot, CK_OBJECT_HANDLE handle, CK_ATTRIBUTE* attributes,
                             CK_ULONG* count, CK_ULONG maxCount) {
     if (IsMissing(count) || IsMissing(attributes, *count != 0 ? *count : maxCount))
         return CKR_ARGUMENTS_BAD;
-    return OnTokenAgain(
-        slot, [&](const CSlot& found) { found.readObject(handle, attributes, count, maxCount); });
+    return OnToldToken(
+        slot, [&](const CSlot& found) { found.readObject(handle, attributes, count, maxCount); },
+        true);
 }
 
 CK_RV CIasToken::WriteObject(CK_SLOT_ID slot, CK_OBJECT_HANDLE* handle,
                              const CK_ATTRIBUTE* attributes, CK_ULONG count) {
     if (IsMissing(handle) || IsMissing(attributes, count))
         return CKR_ARGUMENTS_BAD;
-    return OnToken(slot, [&](CSlot& found) {
+    return OnToldToken(slot, [&](CSlot& found) {
         if (*handle != 0)
             found.changeObject(*handle, attributes, count);
         else
@@ -252,17 +254,19 @@ CK_RV CIasToken::WriteObject(CK_SLOT_ID slot, CK_OBJECT_HANDLE* handle,
 }
 
 CK_RV CIasToken::DestroyObject(CK_SLOT_ID slot, CK_OBJECT_HANDLE handle) {
-    return OnToken(slot, [&](CSlot& found) { found.destroyObject(handle); });
+    return OnToldToken(slot, [&](CSlot& found) { found.destroyObject(handle); });
 }
 
 // ---- Crypto ----
 
 CK_RV CIasToken::SignInit(CK_SLOT_ID slot, const CK_MECHANISM* mechanism, CK_OBJECT_HANDLE key) {
-    return OnTokenAgain(slot, [&](CSlot& found) { found.cryptoInit(CKF_SIGN, mechanism, key); });
+    return OnToldToken(
+        slot, [&](CSlot& found) { found.cryptoInit(CKF_SIGN, mechanism, key); }, true);
 }
 
 CK_RV CIasToken::DecryptInit(CK_SLOT_ID slot, const CK_MECHANISM* mechanism, CK_OBJECT_HANDLE key) {
-    return OnTokenAgain(slot, [&](CSlot& found) { found.cryptoInit(CKF_DECRYPT, mechanism, key); });
+    return OnToldToken(
+        slot, [&](CSlot& found) { found.cryptoInit(CKF_DECRYPT, mechanism, key); }, true);
 }
 
 // The operation ends with its result and with every failure but a buffer that is too small.
@@ -304,9 +308,10 @@ CK_RV CIasToken::DeriveKey(CK_SLOT_ID slot, const CK_MECHANISM* mechanism, CK_OB
                            CK_BYTE* value, CK_ULONG* length) {
     if (value == nullptr || length == nullptr)
         return CKR_ARGUMENTS_BAD;
-    const CK_RV rv = OnTokenAgain(slot, [&](CSlot& found) {
+    const auto derive = [&](CSlot& found) {
         found.cryptoInit(CKF_DERIVE, mechanism, baseKey).deriveKey(value, length);
-    });
+    };
+    const CK_RV rv = OnToldToken(slot, derive, true);
     OnSlot(slot, [](CSlot& found) { found.cryptoFinal(); });
     return rv;
 }
@@ -315,8 +320,8 @@ CK_RV CIasToken::GenerateKeyPair(CK_SLOT_ID slot, const CK_MECHANISM* mechanism,
                                  CK_OBJECT_HANDLE publicKey, CK_OBJECT_HANDLE privateKey) {
     if (IsMissing(mechanism))
         return CKR_ARGUMENTS_BAD;
-    return OnToken(slot,
-                   [&](CSlot& found) { found.generateKeyPair(*mechanism, publicKey, privateKey); });
+    return OnToldToken(
+        slot, [&](CSlot& found) { found.generateKeyPair(*mechanism, publicKey, privateKey); });
 }
 
 } // namespace TokenIAS

@@ -67,7 +67,7 @@ private:
     template <typename Work>
     CK_RV OnTokenAgain(CK_SLOT_ID id, Work work);
     template <typename Work>
-    CK_RV OnToldToken(CK_SLOT_ID id, Work work);
+    CK_RV OnToldToken(CK_SLOT_ID id, Work work, bool mayWorkTwice = false);
     template <typename Work>
     CK_RV Operate(CK_SLOT_ID id, CK_FLAGS type, const CK_BYTE* out, Work work);
 

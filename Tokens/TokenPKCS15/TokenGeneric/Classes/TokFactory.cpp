@@ -114,22 +114,25 @@ CK_RV CTokFactory::OnCard(CK_SLOT_ID slot, Work work) {
     });
 }
 
-template <typename Work>
-CK_RV CTokFactory::OnWritableToken(CK_SLOT_ID slot, Work work) {
-    return OnCard(slot, [&](CTokInterface& token) {
-        return token.getIsWriteProtected() ? TOK_RESULT(CKR_TOKEN_WRITE_PROTECTED) : work(token);
-    });
-}
-
-// For PINs of users who have a session: there may be another card than that which the caller was
-// told of.
+// For what belongs to a session, such as PINs and handles: there may be another card than that
+// which the caller was told of.
 template <typename Work>
 CK_RV CTokFactory::OnToldToken(CK_SLOT_ID slot, Work work) {
     return OnCard(slot, [&](CTokInterface& token) {
-        const auto told = m_toldStates.find(slot);
-        const bool isOther =
-            told != m_toldStates.end() && CardMoved(told->second, token.getStatus().dwState);
-        return isOther ? TOK_RESULT(CKR_DEVICE_REMOVED) : work(token);
+        const auto isOther = [&] {
+            const auto told = m_toldStates.find(slot);
+            return told != m_toldStates.end() && CardMoved(told->second, token.getStatus().dwState);
+        };
+        // The token may notice only when it uses the card.
+        const CK_RV rv = isOther() ? CKR_DEVICE_REMOVED : work(token);
+        return isOther() ? TOK_RESULT(CKR_DEVICE_REMOVED) : rv;
+    });
+}
+
+template <typename Work>
+CK_RV CTokFactory::OnWritableToken(CK_SLOT_ID slot, Work work) {
+    return OnToldToken(slot, [&](CTokInterface& token) {
+        return token.getIsWriteProtected() ? TOK_RESULT(CKR_TOKEN_WRITE_PROTECTED) : work(token);
     });
 }
 
@@ -303,7 +306,9 @@ CK_RV CTokFactory::InitToken(CK_SLOT_ID slot, const CK_BYTE* pin, CK_ULONG lengt
         return TOK_RESULT(CKR_ARGUMENTS_BAD);
     unsigned char text[32];
     std::copy_n(label, sizeof text, text);
-    return OnWritableToken(slot, [&](CTokInterface& token) {
+    return OnCard(slot, [&](CTokInterface& token) {
+        if (token.getIsWriteProtected())
+            return TOK_RESULT(CKR_TOKEN_WRITE_PROTECTED);
         const CK_RV rv = getTokAdmin().InitToken(token, View(pin, length), text);
         if (rv == CKR_OK)
             m_managers->objects.ForgetObjects(token);
@@ -347,7 +352,7 @@ CK_RV CTokFactory::FindObject(CK_SLOT_ID slot, CK_OBJECT_HANDLE* handle,
                               const CK_OBJECT_CLASS* objectClass, const CK_BBOOL* isPrivate) {
     if (handle == nullptr)
         return TOK_RESULT(CKR_ARGUMENTS_BAD);
-    return OnCard(slot, [&](CTokInterface& token) {
+    return OnToldToken(slot, [&](CTokInterface& token) {
         return m_managers->objects.FindObject(token, *handle, objectClass, isPrivate);
     });
 }
@@ -356,7 +361,7 @@ CK_RV CTokFactory::ReadObject(CK_SLOT_ID slot, CK_OBJECT_HANDLE handle, CK_ATTRI
                               CK_ULONG* count, CK_ULONG maxCount) {
     if (attributes == nullptr || count == nullptr)
         return TOK_RESULT(CKR_ARGUMENTS_BAD);
-    return OnCard(slot, [&](CTokInterface& token) {
+    return OnToldToken(slot, [&](CTokInterface& token) {
         return m_managers->objects.ReadObject(token, handle, attributes, *count, maxCount);
     });
 }
@@ -371,7 +376,7 @@ CK_RV CTokFactory::WriteObject(CK_SLOT_ID slot, CK_OBJECT_HANDLE* handle,
 }
 
 CK_RV CTokFactory::DestroyObject(CK_SLOT_ID slot, CK_OBJECT_HANDLE handle) {
-    return OnCard(slot, [&](CTokInterface& token) {
+    return OnToldToken(slot, [&](CTokInterface& token) {
         return m_managers->objects.DestroyObject(token, handle);
     });
 }
@@ -381,7 +386,7 @@ CK_RV CTokFactory::DestroyObject(CK_SLOT_ID slot, CK_OBJECT_HANDLE handle) {
 CK_RV CTokFactory::SignInit(CK_SLOT_ID slot, const CK_MECHANISM* mechanism, CK_OBJECT_HANDLE key) {
     if (mechanism == nullptr)
         return TOK_RESULT(CKR_ARGUMENTS_BAD);
-    return OnCard(slot, [&](CTokInterface& token) {
+    return OnToldToken(slot, [&](CTokInterface& token) {
         return m_managers->crypto->SignInit(token, *mechanism, key);
     });
 }
@@ -390,7 +395,7 @@ CK_RV CTokFactory::Sign(CK_SLOT_ID slot, const CK_BYTE* data, CK_ULONG length, C
                         CK_ULONG* signatureLength) {
     if (!IsView(data, length) || signatureLength == nullptr)
         return TOK_RESULT(CKR_ARGUMENTS_BAD);
-    return OnCard(slot, [&](CTokInterface& token) {
+    return OnToldToken(slot, [&](CTokInterface& token) {
         return m_managers->crypto->Sign(token, View(data, length), signature, signatureLength);
     });
 }
@@ -399,7 +404,7 @@ CK_RV CTokFactory::DecryptInit(CK_SLOT_ID slot, const CK_MECHANISM* mechanism,
                                CK_OBJECT_HANDLE key) {
     if (mechanism == nullptr)
         return TOK_RESULT(CKR_ARGUMENTS_BAD);
-    return OnCard(slot, [&](CTokInterface& token) {
+    return OnToldToken(slot, [&](CTokInterface& token) {
         return m_managers->crypto->DecryptInit(token, *mechanism, key);
     });
 }
@@ -412,7 +417,7 @@ CK_RV CTokFactory::Decrypt(CK_SLOT_ID slot, const CK_BYTE* data, CK_ULONG length
         *plaintextLength = 0;
         return TOK_RESULT(CKR_OK);
     }
-    return OnCard(slot, [&](CTokInterface& token) {
+    return OnToldToken(slot, [&](CTokInterface& token) {
         return m_managers->crypto->Decrypt(token, View(data, length), plaintext, plaintextLength);
     });
 }
