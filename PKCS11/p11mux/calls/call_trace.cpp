@@ -61,7 +61,7 @@ std::string ShowSlot(const TracedValue& value) {
 }
 
 std::string ShowObject(const TracedValue& value) {
-    return Index(value, (value.Number() - 0x10000) >> 16 & 0x7FFF);
+    return Index(value, (value.Number() - 0x10000) >> 16 & 0x3FF);
 }
 
 std::string ShowNumber(const TracedValue& value) {

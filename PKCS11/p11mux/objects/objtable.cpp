@@ -57,8 +57,15 @@ CK_ULONG NextNumber() {
     return next++ & kNumberBits;
 }
 
+// A handle has the table's number, 10 bits for the place, and 5 that tell apart those who had it.
+constexpr CK_ULONG kOwners = 32;
+
 CK_ULONG PlaceIn(CK_OBJECT_HANDLE handle) {
-    return ((handle - 0x10000) >> 16) & 0x7FFF;
+    return ((handle - 0x10000) >> 16) & 0x3FF;
+}
+
+CK_ULONG OwnerIn(CK_OBJECT_HANDLE handle) {
+    return (handle >> 26) % kOwners;
 }
 
 // Takes changes of an object back unless they are kept.
@@ -222,7 +229,10 @@ bool CObjectTable::HasRoomFor(CK_OBJECT_CLASS objectClass) {
 
 CTableEntry& CObjectTable::Place(CK_ULONG index, std::unique_ptr<CTableEntry> entry) {
     entry->arrival = ++m_newest;
-    m_former[index] = {entry->arrival, entry->tokenObject};
+    Former& former = m_former[index];
+    const bool isBack = entry->tokenObject != 0 && entry->tokenObject == former.tokenObject;
+    const CK_ULONG owner = isBack || former.arrival == 0 ? former.owner : former.owner + 1;
+    former = {entry->arrival, entry->tokenObject, owner % kOwners};
     m_entries[index] = std::move(entry);
     return *m_entries[index];
 }
@@ -296,11 +306,13 @@ CK_RV CObjectTable::CleanObject(CK_OBJECT_HANDLE* handle) {
 
 CK_ULONG CObjectTable::IndexOf(CK_OBJECT_HANDLE handle) const {
     const CK_ULONG index = PlaceIn(handle);
-    return index <= kLastIndex && (handle & kNumberBits) == m_number ? index : 0;
+    const bool isOfThisTable = index <= kLastIndex && (handle & kNumberBits) == m_number;
+    return isOfThisTable && OwnerIn(handle) == m_former[index].owner ? index : 0;
 }
 
 CK_OBJECT_HANDLE CObjectTable::HandleOf(CK_ULONG index) const {
-    return (index + 1) << 16 | m_number | (m_entries[index]->tokenObject == 0 ? kSessionObject : 0);
+    return m_former[index].owner << 26 | (index + 1) << 16 | m_number |
+           (m_entries[index]->tokenObject == 0 ? kSessionObject : 0);
 }
 
 CK_RV CObjectTable::SetCurrentObject(CK_OBJECT_HANDLE handle) {

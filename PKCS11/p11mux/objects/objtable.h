@@ -3,6 +3,7 @@
 //
 // Every object has a handle, made of its place in the table and a number that the table has until
 // it forgets its objects: for a long time no other table, nor this one with another card, takes it.
+// Nor does the next object in a place get the handle of the one before.
 // Operations on an object work on the current one, which SetObjectHandle chooses. The table of a
 // token notices what other processes changed on it.
 //
@@ -176,6 +177,7 @@ private:
     struct Former {
         std::uint64_t arrival;
         CK_OBJECT_HANDLE tokenObject;
+        CK_ULONG owner; // rises when the place goes to another object
     };
     std::array<std::unique_ptr<CTableEntry>, kLastIndex + 1> m_entries; // [0] stays empty
     std::array<Former, kLastIndex + 1> m_former{};

@@ -382,10 +382,15 @@ TEST_F(ObjectTableTest, RemovesObjects) {
     EXPECT_EQ(m_table.RemoveObject(true), CKR_OK);
     EXPECT_EQ(m_token.objects.count(2), 0u);
     EXPECT_EQ(m_table.SetObjectHandle(found[1]), CKR_OBJECT_HANDLE_INVALID);
-    m_token.objects[7] = Certificate("new");
-    EXPECT_EQ(Find(m_table, {}).size(), 2u);
-    EXPECT_EQ(m_table.SetObjectHandle(found[1]), CKR_OBJECT_HANDLE_INVALID)
-        << "who still has it must not get another object";
+    for (CK_OBJECT_HANDLE next = 7; next < 7 + 30; ++next) { // until all places were taken twice
+        m_token.objects[next] = Certificate("new");
+        const Handles left = Find(m_table, {{CKA_LABEL, "new"}});
+        ASSERT_EQ(left.size(), 1u);
+        EXPECT_EQ(m_table.SetObjectHandle(found[1]), CKR_OBJECT_HANDLE_INVALID)
+            << "who still has it must not get another object";
+        m_table.SetObjectHandle(left[0]);
+        EXPECT_EQ(m_table.RemoveObject(true), CKR_OK);
+    }
 
     // The end of a session takes its own objects only.
     CK_OBJECT_HANDLE handles[2] = {};
