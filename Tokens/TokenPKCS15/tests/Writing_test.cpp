@@ -250,6 +250,7 @@ TEST_F(OtherUsersTest, NewObjectsDontGetTheHandlesOfOldOnes) {
     EXPECT_EQ(Create(CertificateTemplate("Old")), CKR_OK);
     const CK_OBJECT_HANDLE old = m_session->Find(CKO_PRIVATE_KEY, "Key");
     const CK_OBJECT_HANDLE oldCertificate = m_session->Find(CKO_CERTIFICATE, "Old");
+    EXPECT_EQ(Generate("No place"), CKR_DEVICE_MEMORY); // which forgets none of them
     const auto lists = Lists();
     Attributes renewed = CertificateTemplate("Old");
     renewed.back().value = DerOf(NewCertificate("Old", 8, TestRsaKey()));

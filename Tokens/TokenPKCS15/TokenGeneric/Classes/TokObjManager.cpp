@@ -305,9 +305,12 @@ CK_RV CTokObjManager::Write(CTokInterface& token, Work work) try {
     throw;
 }
 
+// The token still knows which keys and certificates its handles are for.
 void CTokObjManager::ReadAllAnew(CTokInterface& token) {
+    m_listed = {};
+    token.SynchroniseLocalCache(m_table.All(token.identity()));
+    token.setCacheRefreshed(true);
     CheckFiles(token);
-    ReadAnew(token);
 }
 
 void CTokObjManager::CheckFiles(CTokInterface& token) {
