@@ -180,7 +180,10 @@ CK_RV ObjectWriter::CreateValue(NewObject& next) {
     if (rv != CKR_OK)
         return rv;
     next.entry.SetValuePlace(next.place.area);
-    return Append(next);
+    const CK_RV appended = Append(next);
+    if (appended == CKR_OK && next.objectClass == CKO_CERTIFICATE)
+        static_cast<CObjCertificates_PKCS15*>(next.object)->LearnValue(value);
+    return appended;
 }
 
 // The entry makes it an object. What the list of free space says too much until then does no harm.

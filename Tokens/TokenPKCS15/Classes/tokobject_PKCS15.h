@@ -112,6 +112,8 @@ public:
     CObjCertificates_PKCS15(CardValues& card, std::unique_ptr<DirectoryEntry> entry)
         : CTokObject_PKCS15(card, std::move(entry)) {}
 
+    // For one that was just written: from now on it can be told from others, without reading it.
+    void LearnValue(const VC::ByteVectorBase& value) { m_value = value; }
     // Nothing when it can't be read, or has a key of another kind.
     std::optional<RsaPublicKey> ReadPublicKey();
     bool IsSame(CTokObject_PKCS15& other) override;

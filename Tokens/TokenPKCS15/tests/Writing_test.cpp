@@ -247,9 +247,9 @@ TEST_F(OtherUsersTest, HandlesStayWithTheirObjects) {
 // They are in the places of the old ones, and described by the same bytes.
 TEST_F(OtherUsersTest, NewObjectsDontGetTheHandlesOfOldOnes) {
     EXPECT_EQ(Generate("Key"), CKR_OK);
-    EXPECT_EQ(Create(CertificateTemplate("Old")), CKR_OK);
+    CK_OBJECT_HANDLE oldCertificate = 0;
+    EXPECT_EQ(Create(CertificateTemplate("Old"), &oldCertificate), CKR_OK);
     const CK_OBJECT_HANDLE old = m_session->Find(CKO_PRIVATE_KEY, "Key");
-    const CK_OBJECT_HANDLE oldCertificate = m_session->Find(CKO_CERTIFICATE, "Old");
     EXPECT_EQ(Generate("No place"), CKR_DEVICE_MEMORY); // which forgets none of them
     const auto lists = Lists();
     Attributes renewed = CertificateTemplate("Old");
