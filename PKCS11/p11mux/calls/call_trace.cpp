@@ -61,7 +61,10 @@ std::string ShowSlot(const TracedValue& value) {
 }
 
 std::string ShowObject(const TracedValue& value) {
-    return Index(value, (value.Number() - 0x10000) >> 16 & 0x3FF);
+    constexpr CK_ULONG first = 0x10000;
+    // Those who read the log know what is no object by the largest number.
+    const CK_ULONG bits = value.Number() < first ? 0x7FFF : 0x3FF;
+    return Index(value, (value.Number() - first) >> 16 & bits);
 }
 
 std::string ShowNumber(const TracedValue& value) {
