@@ -53,6 +53,8 @@ protected:
         return holder;
     }
 
+    // Where it's allowed, keeps the locks of the machine's other programs apart.
+    const int m_isolation = unshare(CLONE_NEWIPC);
     test::TempDir m_root;
     test::ScopedEnv m_env{"VC_SYSTEM_PATH", m_root.Path()};
     std::string m_name = "semaphore test " + std::to_string(getpid());
