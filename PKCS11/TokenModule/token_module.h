@@ -44,6 +44,7 @@ extern "C" {
 // Writes the TOKEN_API_VERSION that the module was made for.
 CK_RV TOK_Initialize(CK_VERSION* version);
 CK_RV TOK_Finalize(void* reserved); // null
+
 // What the module calls before it waits for the user, in the thread that waits. The library sets it
 // after TOK_Initialize, and null before TOK_Finalize.
 CK_RV TOK_SetUserWaitListener(void (*listener)());

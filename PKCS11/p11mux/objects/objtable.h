@@ -4,6 +4,7 @@
 // Every object has a handle, made of its place in the table and a number that the table has until
 // it forgets its objects: for a long time no other table, nor this one with another card, takes it.
 // Nor does the next object in a place get the handle of the one before.
+//
 // Operations on an object work on the current one, which SetObjectHandle chooses. The table of a
 // token notices what other processes changed on it.
 //

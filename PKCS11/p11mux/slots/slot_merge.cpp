@@ -70,18 +70,6 @@ const ModuleSlot& SetMergedSlot(const std::vector<ModuleSlot>& slots, std::size_
     return *best;
 }
 
-} // namespace
-
-bool HasSameDescription(const ModuleSlot& a, const ModuleSlot& b) {
-    return DescriptionOf(a) == DescriptionOf(b);
-}
-
-bool IsSameReader(const ModuleSlot& a, const ModuleSlot& b) {
-    return a.reader == b.reader && HasSameDescription(a, b);
-}
-
-namespace {
-
 CK_RV ReadSlot(void* module, CK_SLOT_ID id, ModuleSlot* slot) {
     *slot = {module, id, {}, {}};
     char name[kApplicationNameSize] = {};
@@ -92,6 +80,14 @@ CK_RV ReadSlot(void* module, CK_SLOT_ID id, ModuleSlot* slot) {
 }
 
 } // namespace
+
+bool HasSameDescription(const ModuleSlot& a, const ModuleSlot& b) {
+    return DescriptionOf(a) == DescriptionOf(b);
+}
+
+bool IsSameReader(const ModuleSlot& a, const ModuleSlot& b) {
+    return a.reader == b.reader && HasSameDescription(a, b);
+}
 
 CK_RV ReadModuleSlots(const std::vector<void*>& modules, std::vector<ModuleSlot>* slots) {
     CK_RV result = CKR_OK;

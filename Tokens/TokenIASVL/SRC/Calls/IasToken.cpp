@@ -25,6 +25,8 @@ CK_RV Answer(Work work) {
     }
 }
 
+constexpr bool kMayWorkTwice = true;
+
 bool IsMissing(const void* pointer, CK_ULONG length = 1) {
     return pointer == nullptr && length != 0;
 }
@@ -77,7 +79,7 @@ CK_RV CIasToken::OnToken(CK_SLOT_ID id, Work work, bool mayWorkTwice) {
 
 template <typename Work>
 CK_RV CIasToken::OnTokenAgain(CK_SLOT_ID id, Work work) {
-    return OnToken(id, work, true);
+    return OnToken(id, work, kMayWorkTwice);
 }
 
 // For what belongs to a session, such as PINs and handles: there may be another card than that
@@ -229,7 +231,8 @@ CK_RV CIasToken::FindObject(CK_SLOT_ID slot, CK_OBJECT_HANDLE* handle,
     if (IsMissing(handle))
         return CKR_ARGUMENTS_BAD;
     return OnToldToken(
-        slot, [&](CSlot& found) { *handle = found.findObject(objectClass, isPrivate); }, true);
+        slot, [&](CSlot& found) { *handle = found.findObject(objectClass, isPrivate); },
+        kMayWorkTwice);
 }
 
 CK_RV CIasToken::ReadObject(CK_SLOT_ID slot, CK_OBJECT_HANDLE handle, CK_ATTRIBUTE* attributes,
@@ -238,7 +241,7 @@ CK_RV CIasToken::ReadObject(CK_SLOT_ID slot, CK_OBJECT_HANDLE handle, CK_ATTRIBU
         return CKR_ARGUMENTS_BAD;
     return OnToldToken(
         slot, [&](const CSlot& found) { found.readObject(handle, attributes, count, maxCount); },
-        true);
+        kMayWorkTwice);
 }
 
 CK_RV CIasToken::WriteObject(CK_SLOT_ID slot, CK_OBJECT_HANDLE* handle,
@@ -261,12 +264,12 @@ CK_RV CIasToken::DestroyObject(CK_SLOT_ID slot, CK_OBJECT_HANDLE handle) {
 
 CK_RV CIasToken::SignInit(CK_SLOT_ID slot, const CK_MECHANISM* mechanism, CK_OBJECT_HANDLE key) {
     return OnToldToken(
-        slot, [&](CSlot& found) { found.cryptoInit(CKF_SIGN, mechanism, key); }, true);
+        slot, [&](CSlot& found) { found.cryptoInit(CKF_SIGN, mechanism, key); }, kMayWorkTwice);
 }
 
 CK_RV CIasToken::DecryptInit(CK_SLOT_ID slot, const CK_MECHANISM* mechanism, CK_OBJECT_HANDLE key) {
     return OnToldToken(
-        slot, [&](CSlot& found) { found.cryptoInit(CKF_DECRYPT, mechanism, key); }, true);
+        slot, [&](CSlot& found) { found.cryptoInit(CKF_DECRYPT, mechanism, key); }, kMayWorkTwice);
 }
 
 // The operation ends with its result and with every failure but a buffer that is too small.
@@ -311,7 +314,7 @@ CK_RV CIasToken::DeriveKey(CK_SLOT_ID slot, const CK_MECHANISM* mechanism, CK_OB
     const auto derive = [&](CSlot& found) {
         found.cryptoInit(CKF_DERIVE, mechanism, baseKey).deriveKey(value, length);
     };
-    const CK_RV rv = OnToldToken(slot, derive, true);
+    const CK_RV rv = OnToldToken(slot, derive, kMayWorkTwice);
     OnSlot(slot, [](CSlot& found) { found.cryptoFinal(); });
     return rv;
 }
