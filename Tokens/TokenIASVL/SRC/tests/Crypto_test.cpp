@@ -187,6 +187,7 @@ TEST_F(CryptoBesideOthersTest, SignsWhileOthersDieWithTheCard) {
         SCardConnect(context, test::PcscService::kReader, SCARD_SHARE_SHARED, SCARD_PROTOCOL_ANY,
                      &card, &protocol);
         parent.Report('c');
+        parent.Wait();
         for (;;) {
             SCardBeginTransaction(card);
             SCardEndTransaction(card, SCARD_LEAVE_CARD);
@@ -201,6 +202,9 @@ TEST_F(CryptoBesideOthersTest, SignsWhileOthersDieWithTheCard) {
     const test::Session session(m_library);
     session.LogIn(kPin);
     const CK_OBJECT_HANDLE key = session.Find(CKO_PRIVATE_KEY, "RSA key");
+    // Only now: a program that starts doesn't wait long for a card that others never leave alone.
+    for (const auto& other : others)
+        other->Tell();
     std::atomic<bool> isOver = false;
     std::thread killer([&] {
         for (const auto& other : others) {
