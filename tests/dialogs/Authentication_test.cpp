@@ -116,7 +116,14 @@ protected:
 } // namespace
 
 TEST_F(AuthenticationDialogs, GiveTheCardWhatTheUserEnters) {
+    // Somebody was typing elsewhere.
     Failure failure = Authenticate();
+    Answer("l s Return", kWindow);
+    EXPECT_EQ(failure.get(), "IsoException");
+    EXPECT_FALSE(Pin()->isUsed());
+    EXPECT_EQ(Commands(kVerify), 0);
+
+    failure = Authenticate();
     Answer("9 9 9 9 Return", kWindow);
     EXPECT_EQ(failure.get(), "IsoException");
     EXPECT_EQ(TriesLeft(), 2);

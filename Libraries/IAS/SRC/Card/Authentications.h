@@ -3,6 +3,7 @@
 
 #include "IAS/SRC/CardInformation/AccessControlRule.h"
 #include "IAS/SRC/CardInformation/CioBiometricAuth.h"
+#include "IAS/SRC/Commands/CardException.h"
 #include "IAS/SRC/Values/Date.h"
 
 #include <array>
@@ -81,6 +82,15 @@ struct PinPolicyData {
 };
 static_assert(sizeof(PinPolicyData) == 22);
 
+// For a PIN that can't be right. The card didn't get it, so no try is lost. Who doesn't care takes
+// it for a refusal.
+class ImpossiblePin : public SCU::IsoException {
+public:
+    ImpossiblePin() : IsoException(0x6300, "IsoException") {}
+};
+
+// Operations throw ImpossiblePin for what canBe excludes, be it of this PIN or of the one that
+// unblocks it.
 class IPin : public IAuth {
 public:
     // remainingTries for those who only show them: the card isn't asked if it has told any process
@@ -103,6 +113,8 @@ public:
     virtual bool clearTimeOfLastChange() = 0;
     virtual bool isUsingSignPin() const = 0; // the card's
 
+    // Whether the card can have that value, as its record and its own rules say.
+    virtual bool canBe(const VC::ByteVector& pin) const = 0;
     // New PINs. checkPin throws what is wrong with one, and is false for an empty one.
     virtual bool checkPin(const VC::ByteVector& oldPin, const VC::ByteVector& newPin) const = 0;
     virtual PinPolicyData getPinPolicyData() const = 0;

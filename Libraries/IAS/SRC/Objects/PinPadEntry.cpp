@@ -254,6 +254,8 @@ void PinPadEntry::unblockSpe(IAuth::UnblockOptions options, const ByteVector& un
     Allow(!authId.empty());
     const auto unblocking = std::dynamic_pointer_cast<IPin>(card.getAuth(m_pin.cia(), authId));
     Allow(unblocking != nullptr);
+    if (!unblockingPin.empty())
+        RequirePossible(*unblocking, unblockingPin);
     const Place old(*unblocking);
     const Place next(m_pin.Record());
     Allow(old.stored <= kMostData - next.stored && (!unblockingPin.empty() || old.SuitsReader()));

@@ -148,6 +148,11 @@ void UserSecret::Block(int length, const std::function<void(const ByteVector&)>&
     throw VC::CardFrameworkException(VC::ExcFail);
 }
 
+void RequirePossible(const IPin& pin, const ByteVector& value) {
+    if (!pin.canBe(value))
+        throw ImpossiblePin();
+}
+
 ByteVector PaddedPin(const IPin& pin, const ByteVector& value) {
     ByteVector padded = value;
     const int length = pin.storedPinLength();
@@ -159,6 +164,7 @@ ByteVector PaddedPin(const IPin& pin, const ByteVector& value) {
 }
 
 ByteVector LeadingPin(const IPin& pin, const ByteVector& value) {
+    RequirePossible(pin, value);
     Require(!pin.needsPadding() || value.size() <= pin.storedPinLength(), VC::ExcPinLength);
     return PaddedPin(pin, value);
 }

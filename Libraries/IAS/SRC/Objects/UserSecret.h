@@ -71,10 +71,12 @@ auto Verifying(const Commands& commands) {
     }
 }
 
+// Throws ImpossiblePin for a value that the PIN can't have.
+void RequirePossible(const IPin& pin, const VC::ByteVector& value);
 // The value as the PIN's commands carry it: filled up, if the PIN wants that.
 VC::ByteVector PaddedPin(const IPin& pin, const VC::ByteVector& value);
-// The same, where something follows it in the command. Throws "The PIN length is out of bounds."
-// for a value that would reach into that.
+// The same for a PIN that authorises what follows it in the command. Throws ImpossiblePin, and "The
+// PIN length is out of bounds." for a value that would reach into that.
 VC::ByteVector LeadingPin(const IPin& pin, const VC::ByteVector& value);
 // Calls `send` for a command with that value and a new PIN behind it. Without padding the card
 // can't tell where the value ends: of a wrong one it might take a part for the right one, and the

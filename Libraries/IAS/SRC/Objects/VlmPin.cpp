@@ -47,6 +47,10 @@ ByteVector RulesIn(const ByteVector& dataObject) {
     return rules.isNull() ? ByteVector(0) : rules.data();
 }
 
+// Which characters a PIN may have, among the rules.
+constexpr std::size_t kCharacters = 3;
+constexpr unsigned char kDigits = 0x01;
+
 PinPolicyData PolicyFromRecord(const IPin& pin) {
     constexpr unsigned char kYes = 0x55;
     constexpr unsigned char kNo = 0xAA;
@@ -59,7 +63,7 @@ PinPolicyData PolicyFromRecord(const IPin& pin) {
             {byte(pin.remainingTries()),
              byte(pin.minPinLength()),
              byte(pin.maxPinLength()),
-             byte(hasDigits ? 0x01 : kAnyCharacters),
+             byte(hasDigits ? kDigits : kAnyCharacters),
              0xAA,
              0x00,
              0xFF,
@@ -95,6 +99,11 @@ int VlmPin::pwdReference() const {
 
 void VlmPin::verify(const ByteVector& pin) {
     Require(!pin.empty(), VC::ExcIllegalParameter);
+    RequirePossible(*this, pin);
+    Try(pin);
+}
+
+void VlmPin::Try(const ByteVector& pin) {
     m_record.Prepare(CCioAccessControlRule::Execute);
     Verifying([&] { Present(Compare, pin); });
     m_record.SetVerified(true);
@@ -119,6 +128,7 @@ ByteVector VlmPin::getSessionPin(const ByteVector& pin) {
     constexpr int kChallengeSize = 8;
     constexpr unsigned char kVerify = 0x20;
     Require(!pin.empty(), VC::ExcIllegalParameter);
+    RequirePossible(*this, pin);
     m_record.Prepare(CCioAccessControlRule::Execute);
     CCard& commands = m_record.card().ciaCard();
     const unsigned char reference = m_record.Reference();
@@ -147,6 +157,12 @@ void VlmPin::verifySessionPin(const ByteVector& sessionPin) {
     m_record.SetVerified(true);
 }
 
+void VlmPin::changeSpe(const ByteVector& oldPin) {
+    if (!oldPin.empty())
+        RequirePossible(*this, oldPin);
+    m_pinPad.changeSpe(oldPin);
+}
+
 bool VlmPin::isVerified() {
     speSupported(); // attaches the reader's keys
     return m_record.AskVerified(m_pinPad.IsAttached());
@@ -162,7 +178,7 @@ bool VlmPin::logout() {
 
 void VlmPin::invalidate() {
     m_record.updateCio(false, StoredPin::KeepTime);
-    StoredPin::Block(minPinLength(), [&](const ByteVector& value) { verify(value); });
+    StoredPin::Block(minPinLength(), [&](const ByteVector& value) { Try(value); });
 }
 
 // ---- New PINs ----
@@ -178,7 +194,7 @@ void VlmPin::change(const ByteVector& oldPin, const ByteVector& newPin) {
         Send(CCioAccessControlRule::Update, &CCard::changeReferenceData, 0x00, data);
     });
     m_record.SetVerified(false);
-    TryAfterwards([&] { verify(newPin); });
+    TryAfterwards([&] { Try(newPin); });
     m_record.updateCio(true, StoredPin::SetToNow);
 }
 
@@ -225,7 +241,7 @@ void VlmPin::unblock(const ByteVector& newPin) {
 // another than its user, who isn't left authenticated either.
 void VlmPin::DescribeNewPin(const ByteVector& newPin, StoredPin::SetTimeOfLastChangeOption time) {
     if (!newPin.empty())
-        TryAfterwards([&] { verify(newPin); });
+        TryAfterwards([&] { Try(newPin); });
     m_record.updateCio(true, time);
     if (!newPin.empty())
         logout();
@@ -247,12 +263,31 @@ void VlmPin::CheckNewPin(const ByteVector& newPin) const {
         Require(checkPin(ByteVector(0), newPin), VC::ExcIllegalParameter);
 }
 
+SCU::PinForm VlmPin::Form() const {
+    const CCioPasswordAuth& record = m_record.Record();
+    return {record.pwdType(), record.minLength(), record.storedLength(), record.maxLength(),
+            record.padChar()};
+}
+
+// Only who has changed it has chosen it. A card with rules of its own may have taken characters
+// that the record excludes.
+bool VlmPin::canBe(const ByteVector& pin) const {
+    const bool isChosen = isInitialized() && timeOfLastChange().isSet();
+    SCU::PinForm form = Form();
+    if (form.CanBe(pin, isChosen))
+        return true;
+    form.type = SCU::PinForm::kAnyType;
+    if (!form.CanBe(pin, isChosen))
+        return false;
+    const PinPolicyData policy = getPinPolicyData();
+    return policy.source == PinPolicyData::FromCard && policy.rules[kCharacters] != kDigits;
+}
+
 bool VlmPin::checkPin(const ByteVector&, const ByteVector& newPin) const {
     const CCioPasswordAuth& record = m_record.Record();
-    const auto isDigit = [](unsigned char byte) { return byte >= '0' && byte <= '9'; };
-    const bool hasDigits = record.pwdType() == CCioPasswordAuth::AsciiNumeric;
-    Require(hasDigits || record.pwdType() == CCioPasswordAuth::Utf8, VC::ExcPinInvalid);
-    Require(!hasDigits || std::all_of(newPin.begin(), newPin.end(), isDigit), VC::ExcPinInvalid);
+    const bool isEncoded = record.pwdType() != CCioPasswordAuth::AsciiNumeric &&
+                           record.pwdType() != CCioPasswordAuth::Utf8;
+    Require(!isEncoded && Form().TakesCharactersOf(newPin), VC::ExcPinInvalid);
     const bool fits = newPin.size() >= record.minLength() &&
                       newPin.size() <= record.storedLength() &&
                       (record.maxLength() <= 0 || newPin.size() <= record.maxLength());

@@ -4,6 +4,7 @@
 #include "IAS/SRC/Commands/Card.h"
 #include "IAS/SRC/Objects/PinPadEntry.h"
 #include "IAS/SRC/Objects/StoredPin.h"
+#include "SmartCardUtility/SRC/Values/PinForm.h"
 
 namespace IAS {
 
@@ -37,6 +38,7 @@ public:
     bool clearTimeOfLastChange() override;
     bool isUsingSignPin() const override { return card().isUsingSignPin(); }
 
+    bool canBe(const VC::ByteVector& pin) const override;
     bool checkPin(const VC::ByteVector& oldPin, const VC::ByteVector& newPin) const override;
     PinPolicyData getPinPolicyData() const override;
     VC::ByteVector genRandomPin() const override;
@@ -49,7 +51,7 @@ public:
     bool speSupported() const override { return m_pinPad.speSupported(); }
     void verifySpe() override { m_pinPad.verifySpe(); }
     VC::ByteVector getSessionPinSpe() override { return m_pinPad.getSessionPinSpe(); }
-    void changeSpe(const VC::ByteVector& oldPin) override { m_pinPad.changeSpe(oldPin); }
+    void changeSpe(const VC::ByteVector& oldPin) override;
     void unblockSpe(UnblockOptions options, const VC::ByteVector& unblockingPin) override {
         m_pinPad.unblockSpe(options, unblockingPin);
     }
@@ -57,7 +59,9 @@ public:
     VC::ByteVector genPermutations() override { return m_pinPad.genPermutations(); }
 
 private:
+    SCU::PinForm Form() const;
     void CheckNewPin(const VC::ByteVector& newPin) const;
+    void Try(const VC::ByteVector& pin);
     void Present(unsigned char mode, const VC::ByteVector& pin);
     using Command = void (CCard::*)(unsigned char p1, unsigned char p2, const VC::ByteVector& data,
                                     bool odd);

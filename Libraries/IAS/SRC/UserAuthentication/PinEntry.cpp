@@ -45,6 +45,8 @@ void VerifyPin(UserContext& context, IPin& pin, bool report) {
     VC::LoadTranslation();
     try {
         Verify(context, pin, report);
+    } catch (const ImpossiblePin&) {
+        throw;
     } catch (const SCU::IsoException&) {
         pin.setUsed(true);
         throw;

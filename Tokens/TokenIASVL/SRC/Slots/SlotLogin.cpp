@@ -95,7 +95,8 @@ void CSlot::login(CK_USER_TYPE user, const ByteVector& pin) {
             }
             self.FinishLogin(*this, login, object.get());
         } catch (const VC::CardFrameworkException& failure) {
-            if (object != nullptr)
+            const bool wasSent = dynamic_cast<const IAS::ImpossiblePin*>(&failure) == nullptr;
+            if (object != nullptr && wasSent)
                 object->setUsed(true);
             if (login.IsAside())
                 self.SecurityHandler().setUserHasBeenPrompted(ciaId(), false);

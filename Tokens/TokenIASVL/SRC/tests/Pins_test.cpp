@@ -141,6 +141,23 @@ TEST_F(PinsTest, TriesAreCountedUntilTheAdministratorHelps) {
     EXPECT_EQ(LogIn(session, "1357"), CKR_OK);
 }
 
+// As somebody types them who thinks that he is in another window.
+TEST_F(PinsTest, WhatCannotBeRightCostsNoTry) {
+    m_library.Start();
+    const test::Session session(m_library);
+    m_inserted->ClearLog();
+    for (const std::string pin : {"abcd", "12", "1234567890123"}) {
+        EXPECT_EQ(LogIn(session, pin), CKR_PIN_INCORRECT) << pin;
+        EXPECT_EQ(ChangePin(session, pin, "2468"), CKR_PIN_INCORRECT) << pin;
+    }
+    EXPECT_EQ(LogIn(session, "abcdefgh", CKU_SO), CKR_PIN_INCORRECT);
+    m_library->C_CloseAllSessions(1);
+    EXPECT_EQ(InitToken("123456789"), CKR_PIN_INCORRECT);
+    EXPECT_EQ(Verifications(), 0);
+    for (const std::string& command : m_inserted->Log())
+        EXPECT_TRUE(command.substr(2, 2) != "24" && command.substr(2, 2) != "2c") << command;
+}
+
 TEST_F(PinsTest, ANewTokenHasNoObjectsAndNoUserPin) {
     m_library.Start();
     EXPECT_EQ(InitToken("99999999"), CKR_PIN_INCORRECT);
@@ -387,6 +404,18 @@ TEST_F(IssuedUnchanged, ThePinOpensNothing) {
     EXPECT_EQ(ChangePin(session, kPin, "2468"), CKR_OK);
     EXPECT_EQ(Flags(), initialized);
     EXPECT_EQ(TrySign(session, session.Find(CKO_PRIVATE_KEY, "RSA key")), CKR_OK);
+}
+
+TEST_F(IssuedUnchanged, ThePinMayBeShorterThanThoseThatUsersChoose) {
+    m_card->SetPin(test::IasCard::kPin, "12", kAdministratorPin);
+    m_library.Start();
+    const test::Session session(m_library);
+    session.LogIn("12");
+    EXPECT_EQ(ChangePin(session, "12", "2468"), CKR_OK);
+    EXPECT_EQ(m_library->C_Logout(session), CKR_OK);
+    m_inserted->ClearLog();
+    EXPECT_EQ(LogIn(session, "12"), CKR_PIN_INCORRECT);
+    EXPECT_EQ(Verifications(), 0);
 }
 
 // The user would lose tries with the old one.

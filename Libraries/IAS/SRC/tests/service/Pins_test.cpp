@@ -137,11 +137,26 @@ TEST_F(PinTest, RefusesBadPinsBeforeTheCardCounts) {
 
 // The card gets both values in one, and takes from the front as many bytes as the right one has.
 TEST_F(PinTest, IsNotReplacedByPartOfWhatWasEntered) {
-    EXPECT_EQ(StatusOf([&] { m_pin->change(Text("12345"), Text("6789")); }), 0x63C2);
-    EXPECT_EQ(StatusOf([&] { m_pin->change(Text("123"), Text("45678")); }), 0x63C1);
-    EXPECT_EQ(StatusOf([&] { m_pin->unblock(Text("123456789"), Text("5678")); }), 0x63C2);
-    EXPECT_EQ(StatusOf([&] { m_pin->unblock(Text("1234567"), Text("85678")); }), 0x63C1);
-    m_pin->verify(Text("1234"));
+    m_pin->change(Text("1234"), Text("12345"));
+    EXPECT_EQ(StatusOf([&] { m_pin->change(Text("123456"), Text("7890")); }), 0x63C2);
+    EXPECT_EQ(StatusOf([&] { m_pin->change(Text("1234"), Text("56789")); }), 0x63C1);
+    EXPECT_EQ(StatusOf([&] { m_pin->unblock(Text("123456789"), Text("5678")); }), 0x6300);
+    EXPECT_EQ(StatusOf([&] { m_pin->unblock(Text("1234567"), Text("85678")); }), 0x63C2);
+    m_pin->verify(Text("12345"));
+}
+
+// The card's own rules count more than what the PIN's record says of its characters.
+TEST_F(PinTest, MayHaveLettersWhereTheCardsRulesLetIt) {
+    m_card->SetPin(IasCard::kPin, "abcd", "12345678");
+    EXPECT_EQ(StatusOf([&] { m_pin->verify(Text("abcd")); }), 0x6300);
+    Bytes rules(20, 1);
+    m_card->SetData("a003830101", test::Encode(0xDF3F, rules));
+    EXPECT_EQ(StatusOf([&] { m_pin->verify(Text("abcd")); }), 0x6300);
+    rules[3] = 0x1F;
+    m_card->SetData("a003830101", test::Encode(0xDF3F, rules));
+    m_pin->verify(Text("abcd"));
+    EXPECT_EQ(StatusOf([&] { m_pin->verify(Text("abcdefghi")); }), 0x6300);
+    m_pin->change(Text("abcd"), Text("efgh"));
 }
 
 TEST_F(PinTest, TellsWhichRuleTheCardRejectsAPinFor) {
@@ -296,7 +311,8 @@ TEST_F(PaddedPinTest, IsFilledUp) {
     m_pin->change(Text("1234"), Text("56789"));
     m_pin->verify(Text("56789"));
     // Its end would become part of the new PIN.
-    EXPECT_EQ(FailureOf([&] { m_pin->change(Text("567890123"), Text("1234")); }), VC::ExcPinLength);
+    const ByteVector filledUp("35363738FFFFFFFFFF");
+    EXPECT_EQ(FailureOf([&] { m_pin->change(filledUp, Text("1234")); }), VC::ExcPinLength);
     m_pin->unblock(Text("12345678"), Text("1234"));
     m_pin->verify(Text("1234"));
 }
