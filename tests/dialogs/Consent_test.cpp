@@ -90,6 +90,11 @@ TEST_F(Consent, TakesTheRightPinOnly) {
     const Step error = {kError, "Return"};
     LogIn();
     EXPECT_EQ(Sign({}), CKR_OK);
+    // What can't be right isn't sent. Everything else goes on.
+    EXPECT_EQ(Sign({{kQuestion, "l s Return"}, error, {kQuestion, "Escape"}}),
+              CKR_FUNCTION_CANCELED);
+    EXPECT_EQ(SignWith(m_session->Find(CKO_PRIVATE_KEY, "Signing key")), CKR_OK);
+
     EXPECT_EQ(Sign({wrong, error, {kQuestion, "1 2 3 4 Return"}}), CKR_OK);
     EXPECT_EQ(Sign({wrong, error, {kQuestion, "Escape"}}), CKR_FUNCTION_CANCELED);
     // The card has forgotten who was there, and nobody remembers the PIN.

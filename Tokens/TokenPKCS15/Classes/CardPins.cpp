@@ -65,6 +65,7 @@ SPin DescriptionOf(const PinInfoRecord& record, const char* label) {
     pin.minLength = number(record.minLength);
     pin.storedLength = number(record.storedLength);
     pin.maxLength = number(std::min(record.maxLength, record.storedLength));
+    pin.type = static_cast<int>(record.type);
     pin.padChar = record.padChar;
     pin.isSo = is(IsSo | IsUnblocking);
     pin.isUnblocking = is(IsUnblocking);
@@ -305,6 +306,16 @@ CK_RV CardPins::GetPinTryLeft(unsigned char pinRef, CK_ULONG& triesLeft) try {
     return CKR_OK;
 }
 
+namespace {
+
+CK_RV CheckNewPin(const SPin& pin, const ByteVectorBase& newPin) {
+    if (newPin.size() < pin.minLength || newPin.size() > pin.maxLength)
+        return TOK_RESULT(CKR_PIN_LEN_RANGE);
+    return pin.Form().TakesCharactersOf(newPin) ? CKR_OK : TOK_RESULT(CKR_PIN_INVALID);
+}
+
+} // namespace
+
 // In the customer's mode the reader's answers aren't looked at during a change.
 class CardPins::TrustedChange {
 public:
@@ -328,8 +339,8 @@ CK_RV CardPins::ChangePin(const ByteVectorBase& oldPin, const ByteVectorBase& ne
     if (pin == nullptr)
         return TOK_RESULT(CKR_FUNCTION_FAILED);
     const bool isOnPad = newPin.empty();
-    if (!isOnPad && (newPin.size() < pin->minLength || newPin.size() > pin->maxLength))
-        return TOK_RESULT(CKR_PIN_LEN_RANGE);
+    if (const CK_RV rv = isOnPad ? CKR_OK : CheckNewPin(*pin, newPin); rv != CKR_OK)
+        return rv;
     const CK_RV rv =
         isOnPad ? ChangeOnPad(*pin, oldPin, triesLeft)
                 : Send(
@@ -357,9 +368,10 @@ CK_RV CardPins::UnblockPin(const ByteVectorBase& unblockingPin, const ByteVector
         return TOK_RESULT(CKR_PIN_INVALID);
     }
     const bool isOnPad = newPin.empty();
-    if (!isOnPad && (newPin.size() < m_user.minLength || newPin.size() > m_user.maxLength)) {
-        TOK_ERROR("An incorrect new User PIN length has been given to UnblockPin", 0);
-        return TOK_RESULT(CKR_PIN_LEN_RANGE);
+    if (const CK_RV rv = isOnPad ? CKR_OK : CheckNewPin(m_user, newPin); rv != CKR_OK) {
+        if (rv == CKR_PIN_LEN_RANGE)
+            TOK_ERROR("An incorrect new User PIN length has been given to UnblockPin", 0);
+        return rv;
     }
     // The command carries both PINs.
     SPin both = m_user;

@@ -57,8 +57,9 @@ public:
     bool CheckPinValidation(bool force);
 
     // Tells the user that his PIN was wrong or is locked, as the settings say, and whether he may
-    // try again. Throws when the card goes meanwhile: nothing more may be sent to the next one.
-    bool ShowErrorAndRepeat(CK_RV rv);
+    // try again. Of tries it tells only when the card has seen the PIN. Throws when the card goes
+    // meanwhile: nothing more may be sent to the next one.
+    bool ShowErrorAndRepeat(CK_RV rv, bool wasSent = true);
 
 private:
     class Box;

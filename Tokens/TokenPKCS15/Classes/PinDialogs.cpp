@@ -143,9 +143,9 @@ bool CardPins::CheckPinValidation(bool force) {
     return rv == CKR_OK;
 }
 
-bool CardPins::ShowErrorAndRepeat(CK_RV rv) {
+bool CardPins::ShowErrorAndRepeat(CK_RV rv, bool wasSent) {
     CK_ULONG tries = kUnknownTries;
-    if (rv == CKR_PIN_INCORRECT && GetPinTryLeft(GetPinID(CKU_USER), tries) != CKR_OK)
+    if (wasSent && rv == CKR_PIN_INCORRECT && GetPinTryLeft(GetPinID(CKU_USER), tries) != CKR_OK)
         return false;
     const bool isLocked = rv == CKR_PIN_LOCKED || tries == 0;
     std::wstring text = isLocked ? L"Your card is locked." : L"The entered PIN code is wrong.";

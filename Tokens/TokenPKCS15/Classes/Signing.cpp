@@ -32,7 +32,8 @@ CK_RV CTokenInterface_PKCS15::LogInAgain(const ByteVectorBase& pin) {
     return rv;
 }
 
-CK_RV CTokenInterface_PKCS15::AskForPin(int attempt) {
+// `wasSent` becomes false for a PIN that can't be right.
+CK_RV CTokenInterface_PKCS15::AskForPin(int attempt, bool& wasSent) {
     constexpr int kPin = 8133;
     constexpr std::size_t kLongest = 32;
     if (IsAuthPathProtected(m_pins.User().storedLength, true))
@@ -51,8 +52,10 @@ CK_RV CTokenInterface_PKCS15::AskForPin(int attempt) {
     if (entry.result != VC::DialogResult::Done)
         return entry.result == VC::DialogResult::Cancelled ? CKR_FUNCTION_CANCELED
                                                            : CKR_FUNCTION_FAILED;
-    const auto& pin = entry.secrets.front();
-    return pin.empty() ? CKR_PIN_INCORRECT : LogInAgain({pin.data(), static_cast<int>(pin.size())});
+    const auto& secret = entry.secrets.front();
+    const ByteVectorBase pin(secret.data(), static_cast<int>(secret.size()));
+    wasSent = !pin.empty() && m_pins.User().CanBe(pin);
+    return wasSent ? LogInAgain(pin) : CKR_PIN_INCORRECT;
 }
 
 // Others could have the card meanwhile, and put another key in the place of this one.
@@ -66,14 +69,18 @@ CK_RV CTokenInterface_PKCS15::AskForConsent(CObjKeys_PKCS15*& key) {
     return key != nullptr ? CKR_OK : CKR_OBJECT_HANDLE_INVALID;
 }
 
+// The card ends this once it has refused too many. What isn't sent to it may come from a program
+// that always answers the same.
 CK_RV CTokenInterface_PKCS15::AskUntilRight() {
+    int unsentLeft = 10;
     for (int attempt = 1;; ++attempt) {
         CK_ULONG tries = kUnknownTries;
         if (GetPinTryLeft(GetPinID(CKU_USER), tries) != CKR_OK)
             return CKR_PIN_INCORRECT;
-        const CK_RV rv = tries == 0 ? CKR_PIN_LOCKED : AskForPin(attempt);
+        bool wasSent = true;
+        const CK_RV rv = tries == 0 ? CKR_PIN_LOCKED : AskForPin(attempt, wasSent);
         const bool isWrong = rv == CKR_PIN_INCORRECT || rv == CKR_PIN_LOCKED;
-        if (!isWrong || !m_pins.ShowErrorAndRepeat(rv))
+        if (!isWrong || !m_pins.ShowErrorAndRepeat(rv, wasSent) || (!wasSent && --unsentLeft == 0))
             return rv;
     }
 }

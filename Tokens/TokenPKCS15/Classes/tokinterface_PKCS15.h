@@ -134,7 +134,7 @@ private:
     CK_RV ChangeObjects(Change change);
 
     CK_RV LogInAgain(const VC::ByteVectorBase& pin);
-    CK_RV AskForPin(int attempt);
+    CK_RV AskForPin(int attempt, bool& wasSent);
     CK_RV AskUntilRight();
     CK_RV AskForConsent(CObjKeys_PKCS15*& key);
     SCU::ResponseApdu SignOnCard(const CObjKeys_PKCS15& key, const SOperation& operation,

@@ -150,6 +150,40 @@ TEST_F(PinsTest, ChangesPins) {
     EXPECT_EQ(LogIn("87654321", CKU_SO), CKR_OK);
 }
 
+// As somebody types them who thinks that he is in another window.
+TEST_F(PinsTest, WhatCannotBeRightCostsNothing) {
+    m_library.Start();
+    EXPECT_EQ(LogIn(kPin), CKR_OK);
+    m_inserted->ClearLog();
+    for (const char* const pin : {"abcd", "12", "1234567890123"})
+        EXPECT_EQ(ChangePin(pin, "2468"), CKR_PIN_INCORRECT) << pin;
+    EXPECT_EQ(ChangePin(kPin, "abcd"), CKR_PIN_INVALID); // nobody could log in with it
+    EXPECT_EQ(Commands(), 0);
+    LogOut();
+    for (const char* const pin : {"abcd", "12", "1234567890123"})
+        EXPECT_EQ(LogIn(pin), CKR_PIN_INCORRECT) << pin;
+    EXPECT_EQ(LogIn("abcdefgh", CKU_SO), CKR_PIN_INCORRECT);
+    EXPECT_EQ(Verifications(), 0);
+    EXPECT_EQ(Flags(), CKF_USER_PIN_INITIALIZED);
+    EXPECT_EQ(LogIn(kAdministratorPin, CKU_SO), CKR_OK);
+    EXPECT_EQ(InitPin("abcd"), CKR_PIN_INVALID);
+    m_library->C_CloseAllSessions(1);
+    m_session.reset();
+    m_inserted->ClearLog();
+    const std::string label(32, 'a');
+    EXPECT_EQ(m_library->C_InitToken(1, Text("abcdefgh"), 8, Text(label)), CKR_PIN_INCORRECT);
+    EXPECT_EQ(Verifications(), 0);
+}
+
+TEST_F(IssuedUnchanged, ThePinMayBeShorterThanThoseThatUsersChoose) {
+    m_card->SetPin(KestrelCard::kPin, "12\xff\xff\xff\xff\xff\xff", kAdministratorPin);
+    m_library.Start();
+    EXPECT_EQ(ChangePin("12", "2468"), CKR_OK);
+    m_inserted->ClearLog();
+    EXPECT_EQ(LogIn("12"), CKR_PIN_INCORRECT);
+    EXPECT_EQ(Verifications(), 0);
+}
+
 TEST_F(IssuedUnchanged, OneFlagTellsThatThePinIsTheUsersOwn) {
     const Bytes unchanged = PinFile();
     Bytes changed = unchanged;

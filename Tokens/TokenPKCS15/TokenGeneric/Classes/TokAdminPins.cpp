@@ -48,6 +48,14 @@ bool IsFinger(CTokInterface& token, const VC::ByteVector& pin) {
     return false;
 }
 
+// An empty one is entered on the reader.
+bool CanBeRight(CTokInterface& token, unsigned char pinRef, const VC::ByteVectorBase& pin) {
+    SPin user;
+    SPin so;
+    token.GetPINsInfo(user, so);
+    return pin.empty() || (pinRef == token.GetPinID(CKU_USER) ? user : so).CanBe(pin);
+}
+
 bool IsAtLastTry(CTokInterface& token, unsigned char pinRef) {
     CK_ULONG tries = kUnknownTries;
     return token.GetPinTryLeft(pinRef, tries) == CKR_OK && tries <= 1;
@@ -211,7 +219,7 @@ CK_RV CTokAdmin::relog(CTokInterface& token) {
     VC::ByteVector pin = m_pinCache.GetPin(token.identity(), pinRef);
     const bool isFinger = IsFinger(token, pin);
     // Another user's program may have changed it since: the last try is for who knows the PIN.
-    if (!pin.empty() && !isFinger && IsAtLastTry(token, pinRef))
+    if (!pin.empty() && !isFinger && (!user.CanBe(pin) || IsAtLastTry(token, pinRef)))
         pin.clear();
     if (pin.empty() && !token.IsAuthPathProtected(user.storedLength, true)) {
         token.setIsLoggedElement(CKU_USER, false);
@@ -287,6 +295,8 @@ CK_RV CTokAdmin::Empty(CTokInterface& token, const VC::ByteVectorBase& soPin,
 
 CK_RV CTokAdmin::VerifyAndNote(CTokInterface& token, const VC::ByteVectorBase& pin,
                                unsigned char pinRef) {
+    if (!CanBeRight(token, pinRef, pin))
+        return CKR_PIN_INCORRECT;
     CK_ULONG tries = kUnknownTries;
     const CK_RV rv = token.VerifyPin(pin, pinRef, tries);
     if (rv != CKR_OK)
@@ -364,6 +374,8 @@ CK_RV CTokAdmin::Change(CTokInterface& token, CK_USER_TYPE user, const VC::ByteV
         TOK_ERROR("Unable to retrieve the PinID", 0);
         return CKR_FUNCTION_FAILED;
     }
+    if (!CanBeRight(token, pinRef, oldPin))
+        return CKR_PIN_INCORRECT;
     const VC::ByteVector known = TakePin(token, user, pinRef);
     CK_ULONG tries = kUnknownTries;
     const CK_RV rv = token.ChangePin(oldPin, newPin, pinRef, tries);

@@ -3,6 +3,7 @@
 
 #include "DialogBridge/Biometry/BioLib.h"
 #include "SmartCardUtility/SRC/Values/AID.h"
+#include "SmartCardUtility/SRC/Values/PinForm.h"
 #include "TokenModule/token_module.h"
 #include "TokenPKCS15/TokenGeneric/Classes/CardBlocks.h"
 #include "TokenPKCS15/TokenGeneric/Classes/PinPad.h"
@@ -22,6 +23,7 @@ struct SPin {
     std::uint16_t minLength = 0;
     std::uint16_t storedLength = 0;
     std::uint16_t maxLength = 0;
+    int type = SCU::PinForm::kAnyType;
     unsigned char padChar = 0;
     bool isSo = false; // also for one that unblocks others
     bool isUnblocking = false;
@@ -29,6 +31,13 @@ struct SPin {
     bool isIntegrityProtected = false;
     bool isConfidentialityProtected = false;
     std::string label;
+
+    SCU::PinForm Form() const { return {type, minLength, storedLength, maxLength, padChar}; }
+    // Whether the card can have that value. Others aren't sent, as they would cost a try. Only of
+    // users cards tell whether they have chosen their PIN.
+    bool CanBe(const VC::ByteVectorBase& pin) const {
+        return Form().CanBe(pin, !isSo && isInitialized);
+    }
 };
 
 // An application of a card. Kinds of cards add to it what they know.
