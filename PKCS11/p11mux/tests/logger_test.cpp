@@ -48,7 +48,7 @@ TEST_F(CallTracer, FramesEachCallWithNameResultAndTime) {
             "(add_track())\\] \nC_Test_P11muxLoggerTest\n(-->\n   pArg = 1\n)\n" + line +
             "(add_track())\\] \n(<--\n   NO OUTPUT\n)\n"
             "   -> 0x0008 = CKR_NO_EVENT - No slot's event.\n"
-            "   Command execution time: 0 (ms)\n   Total commands execution time: 0 (s)\n\n"
+            "   Command execution time: * (ms)\n   Total commands execution time: * (s)\n\n"
             "\n*" +
             VC::ExcFail + "*")); // the shared libraries log here too
 }
