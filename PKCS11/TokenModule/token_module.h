@@ -112,6 +112,11 @@ CK_RV TOK_FindObject(CK_SLOT_ID slot, CK_OBJECT_HANDLE* handle, CK_OBJECT_CLASS*
 // a buffer. An attribute that can't be had, or doesn't fit, gets a length of all ones, or makes the
 // call fail.
 //
+// One that the object has, but can't be read now, doesn't keep the others of a list from being
+// read. Asked for alone it makes the call fail, and not with CKR_ATTRIBUTE_TYPE_INVALID or
+// CKR_ATTRIBUTE_VALUE_INVALID, which mean that there is none. CKR_DEVICE_ERROR is for a card that
+// gives nothing at all.
+//
 // The list may lack CKA_VALUE, CKA_SUBJECT, CKA_MODULUS and CKA_PUBLIC_EXPONENT: they are asked for
 // one by one when somebody wants them, or searches by them.
 CK_RV TOK_ReadObject(CK_SLOT_ID slot, CK_OBJECT_HANDLE handle, CK_ATTRIBUTE* attributes,

@@ -22,6 +22,11 @@ inline bool IsAboutToken(CK_RV rv) {
            rv == CKR_TOKEN_NOT_RECOGNIZED;
 }
 
+// Another object can't be read then, either.
+inline bool IsDeviceFailure(CK_RV rv) {
+    return rv == CKR_DEVICE_ERROR || IsAboutToken(rv);
+}
+
 // The address of a module's function, null when the module lacks it. The name outlives the cache.
 void* FindTokenFunction(void* module, const char* name);
 

@@ -354,10 +354,11 @@ CK_RV CObjectTable::GetObjectAttributes(CK_ATTRIBUTE* attributes, CK_ULONG count
         CK_RV rv = entry.object->GetObjectAttributes(&attribute, 1, flags);
         if (rv == CKR_OK && attribute.ulValueLen == 0 && entry.tokenObject != 0) {
             rv = ReadTokenAttribute(entry, attribute.type);
-            if (rv != CKR_OK)
+            attribute.ulValueLen = rv == CKR_OK ? capacity : CK_UNAVAILABLE_INFORMATION;
+            if (IsDeviceFailure(rv))
                 return LOGGED(rv);
-            attribute.ulValueLen = capacity;
-            rv = entry.object->GetObjectAttributes(&attribute, 1, flags);
+            if (rv == CKR_OK)
+                rv = entry.object->GetObjectAttributes(&attribute, 1, flags);
         }
         if (first == CKR_OK)
             first = rv;

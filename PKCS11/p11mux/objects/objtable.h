@@ -89,7 +89,8 @@ public:
     CK_RV CheckCurrentAccess() const;
 
     // Reads attributes as C_GetAttributeValue does, those that aren't known yet from the module.
-    // Flags are 0, or CP11Object::kInternalRead to read the value of a sensitive secret key too.
+    // One that it can't read is a failure, also when it could before or will the next time. Flags
+    // are 0, or CP11Object::kInternalRead to read the value of a sensitive secret key too.
     CK_RV GetObjectAttributes(CK_ATTRIBUTE* attributes, CK_ULONG count, CK_ULONG flags);
 
     // Stores attributes here only, whatever C_SetAttributeValue would refuse.
@@ -132,6 +133,7 @@ private:
         CK_ULONG last;
     };
     enum class Freshness { Current, Outdated, Gone };
+    using Types = std::set<CK_ATTRIBUTE_TYPE>;
 
     static CK_RV ReadFacts(const CK_ATTRIBUTE* attributes, CK_ULONG count, Facts* facts);
     static CK_RV CheckTemplate(const CK_ATTRIBUTE* attributes, CK_ULONG count, Facts* facts);
@@ -147,8 +149,9 @@ private:
     CTableEntry& Place(CK_ULONG index, std::unique_ptr<CTableEntry> entry);
     CK_RV CreateTokenObject(AttributeTemplate& attributes, CK_OBJECT_HANDLE* tokenObject);
 
-    CK_RV ReadTokenObject(CK_OBJECT_HANDLE tokenObject, AttributeTemplate* attributes,
-                          Facts* facts) const;
+    // Those that the module couldn't read now are empty, and `unread` has their types.
+    CK_RV ReadTokenObject(CK_OBJECT_HANDLE tokenObject, AttributeTemplate* attributes, Facts* facts,
+                          Types* unread) const;
     CK_RV ReadTokenAttribute(CTableEntry& entry, CK_ATTRIBUTE_TYPE type) const;
     CK_RV AddTokenObject(CK_OBJECT_HANDLE tokenObject, ObjectSearch& search);
 

@@ -11,21 +11,16 @@ namespace {
 
 // The module has no such attribute to give: no failure of the card.
 bool IsWithoutValue(CK_RV rv) {
-    return rv == CKR_ATTRIBUTE_TYPE_INVALID || rv == CKR_ATTRIBUTE_VALUE_INVALID ||
-           rv == CKR_ATTRIBUTE_SENSITIVE;
-}
-
-bool IsDeviceFailure(CK_RV rv) {
-    return rv == CKR_DEVICE_ERROR || IsAboutToken(rv);
+    return rv == CKR_ATTRIBUTE_TYPE_INVALID || rv == CKR_ATTRIBUTE_VALUE_INVALID;
 }
 
 // Modules may leave these out of the list of an object's attributes: they take the card's time.
 constexpr CK_ATTRIBUTE_TYPE kToldOnRequest[] = {CKA_VALUE, CKA_SUBJECT, CKA_MODULUS,
                                                 CKA_PUBLIC_EXPONENT};
 
-bool IsToldOnRequest(const AttributeTemplate& attributes, CK_ULONG index) {
-    return std::count(std::begin(kToldOnRequest), std::end(kToldOnRequest),
-                      attributes.Data()[index].type) != 0;
+bool IsToldOnRequest(const CTableEntry& entry, CK_ATTRIBUTE_TYPE type) {
+    return entry.unread.count(type) != 0 ||
+           std::count(std::begin(kToldOnRequest), std::end(kToldOnRequest), type) != 0;
 }
 
 // Another process may have changed them. Only the secret of a key may be known nowhere else.
@@ -50,7 +45,7 @@ void Store(CP11Object& object, const AttributeTemplate& attributes) {
 // ---- Reading from the module ----
 
 CK_RV CObjectTable::ReadTokenObject(CK_OBJECT_HANDLE tokenObject, AttributeTemplate* attributes,
-                                    Facts* facts) const {
+                                    Facts* facts, Types* unread) const {
     constexpr CK_ULONG capacity = 51;
     CK_ATTRIBUTE list[capacity] = {};
     CK_ULONG count = 0;
@@ -73,8 +68,11 @@ CK_RV CObjectTable::ReadTokenObject(CK_OBJECT_HANDLE tokenObject, AttributeTempl
     rv = ReadFacts(attributes->Data(), attributes->Count(), facts);
 
     for (const CK_ATTRIBUTE* listed = list; listed != end; ++listed) {
-        if (!attributes->Has(listed->type))
-            attributes->Add(listed->type, nullptr, 0);
+        if (attributes->Has(listed->type))
+            continue;
+        attributes->Add(listed->type, nullptr, 0);
+        if (listed->ulValueLen != 0)
+            unread->insert(listed->type);
     }
     return LOGGED(rv);
 }
@@ -84,12 +82,12 @@ CK_RV CObjectTable::ReadTokenAttribute(CTableEntry& entry, CK_ATTRIBUTE_TYPE typ
     CK_ATTRIBUTE size{type, nullptr, 0};
     CK_ULONG count = 1;
     CK_RV rv = read(m_slot, entry.tokenObject, &size, &count, 1);
-    if (IsWithoutValue(rv))
-        return CKR_OK;
-    if (rv != CKR_OK)
+    if (rv != CKR_OK && !IsWithoutValue(rv))
         return LOGGED(rv);
-    if (size.ulValueLen == 0 || size.ulValueLen == CK_UNAVAILABLE_INFORMATION)
+    if (rv != CKR_OK || size.ulValueLen == 0 || size.ulValueLen == CK_UNAVAILABLE_INFORMATION) {
+        entry.unread.erase(type);
         return CKR_OK;
+    }
 
     AttributeTemplate value;
     value.AddBuffer(type, size.ulValueLen);
@@ -98,16 +96,21 @@ CK_RV CObjectTable::ReadTokenAttribute(CTableEntry& entry, CK_ATTRIBUTE_TYPE typ
     if (rv != CKR_OK)
         return LOGGED(rv);
     value.RemoveMissing();
+    if (value.Count() == 0) // it has just grown
+        return LOGGED(CKR_FUNCTION_FAILED);
     Store(*entry.object, value);
+    entry.unread.erase(type);
     return CKR_OK;
 }
 
 CK_RV CObjectTable::Reread(CTableEntry& entry) const {
     AttributeTemplate attributes;
     Facts facts;
-    const CK_RV rv = ReadTokenObject(entry.tokenObject, &attributes, &facts);
+    Types unread;
+    const CK_RV rv = ReadTokenObject(entry.tokenObject, &attributes, &facts, &unread);
     if (rv != CKR_OK)
         return rv;
+    entry.unread = std::move(unread);
     AskAnew(entry, attributes);
     Store(*entry.object, attributes);
     ShareCurrent(entry);
@@ -130,8 +133,9 @@ CK_RV CObjectTable::AddTokenObject(CK_OBJECT_HANDLE tokenObject, ObjectSearch& s
 
     AttributeTemplate attributes;
     Facts facts;
+    Types unread;
     m_unread.insert(tokenObject);
-    const CK_RV rv = ReadTokenObject(tokenObject, &attributes, &facts);
+    const CK_RV rv = ReadTokenObject(tokenObject, &attributes, &facts, &unread);
     if (rv == CKR_OBJECT_HANDLE_INVALID && m_isPrivateAllowed)
         m_unread.erase(tokenObject); // it is gone
     if (rv != CKR_OK)
@@ -146,6 +150,7 @@ CK_RV CObjectTable::AddTokenObject(CK_OBJECT_HANDLE tokenObject, ObjectSearch& s
         return LOGGED(CKR_DEVICE_MEMORY);
     auto entry = std::make_unique<CTableEntry>(*facts.objectClass, facts.keyType);
     entry->tokenObject = tokenObject;
+    entry->unread = std::move(unread);
     Store(*entry->object, attributes);
     ShareCurrent(*entry);
     Place(index, std::move(entry));
@@ -298,9 +303,11 @@ CK_RV CObjectTable::Match(CTableEntry& entry, const AttributeTemplate& attribute
         CK_ULONG mismatch = 0;
         const CK_RV rv =
             object.MatchObjectAttributes(attributes.Data(), attributes.Count(), &mismatch);
-        if (rv == CKR_OK || entry.tokenObject == 0 || !IsToldOnRequest(attributes, mismatch))
+        if (rv == CKR_OK || entry.tokenObject == 0)
             return rv;
         const CK_ATTRIBUTE empty{attributes.Data()[mismatch].type, nullptr, 0};
+        if (!IsToldOnRequest(entry, empty.type))
+            return rv;
         if (object.MatchObjectAttributes(&empty, 1, nullptr) != CKR_OK)
             return rv; // the value is known and differs
         const CK_RV read = ReadTokenAttribute(entry, empty.type);

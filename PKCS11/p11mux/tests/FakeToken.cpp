@@ -197,13 +197,19 @@ CK_RV TOK_ReadObject(CK_SLOT_ID, CK_OBJECT_HANDLE handle, CK_ATTRIBUTE* attribut
             if (*count == maxCount)
                 break;
             attributes[*count].type = type;
-            attributes[(*count)++].ulValueLen = token.large.count(type) != 0 ? 0 : value.size();
+            attributes[*count].ulValueLen = token.large.count(type) != 0 ? 0 : value.size();
+            if (token.unreadable.count({handle, type}) != 0)
+                attributes[*count].ulValueLen = CK_UNAVAILABLE_INFORMATION;
+            ++*count;
         }
         return CKR_OK;
     }
     for (CK_ULONG i = 0; i < *count; ++i) {
         const auto value = object.find(attributes[i].type);
-        if (value == object.end())
+        const bool isRefused = token.unreadable.count({handle, attributes[i].type}) != 0;
+        if (isRefused && *count == 1)
+            return CKR_FUNCTION_FAILED;
+        if (value == object.end() || isRefused)
             attributes[i].ulValueLen = CK_UNAVAILABLE_INFORMATION;
         else
             Read(value->second, &attributes[i]);

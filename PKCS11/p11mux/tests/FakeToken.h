@@ -6,6 +6,7 @@
 #include <map>
 #include <set>
 #include <string>
+#include <utility>
 #include <vector>
 
 namespace test {
@@ -16,7 +17,8 @@ struct FakeToken {
 
     std::map<CK_OBJECT_HANDLE, Object> objects;
     std::set<CK_OBJECT_HANDLE> handedOut;
-    std::set<CK_ATTRIBUTE_TYPE> large;    // listed without length, read only on their own
+    std::set<CK_ATTRIBUTE_TYPE> large; // listed without length, read only on their own
+    std::set<std::pair<CK_OBJECT_HANDLE, CK_ATTRIBUTE_TYPE>> unreadable; // for the moment
     std::map<std::string, CK_RV> answers; // what a function answers instead of doing its work
     std::vector<std::string> calls;
 

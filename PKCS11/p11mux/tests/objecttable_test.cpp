@@ -463,6 +463,32 @@ TEST_F(ObjectTableTest, ComparesValuesThatWereNotReadYet) {
     EXPECT_EQ(TakeCalls(), Calls{"FindObject"});
 }
 
+// Neither is it taken for an empty one, nor does it keep others from being found.
+TEST_F(ObjectTableTest, AsksAgainForWhatCouldNotBeRead) {
+    m_token.large = {CKA_VALUE};
+    for (const char* const label : {"a", "b"}) {
+        FakeToken::Object certificate = Certificate(label);
+        certificate[CKA_ISSUER] = "issuer";
+        m_token.Add(certificate);
+    }
+    m_token.unreadable = {{1, CKA_ISSUER}, {1, CKA_VALUE}};
+    const Handles all = Find(m_table, {});
+    ASSERT_EQ(all.size(), 2u);
+    EXPECT_EQ(Find(m_table, {{CKA_ISSUER, "issuer"}}), Handles{all[1]});
+    EXPECT_EQ(Find(m_table, {{CKA_VALUE, "DER of b"}}), Handles{all[1]});
+    const std::string failed = "rv " + std::to_string(CKR_FUNCTION_FAILED);
+    EXPECT_EQ(Read(m_table, all[0], CKA_ISSUER), failed);
+    std::string label(10, '?');
+    CK_ATTRIBUTE attributes[] = {{CKA_VALUE, nullptr, 0}, {CKA_LABEL, label.data(), label.size()}};
+    EXPECT_EQ(m_table.GetObjectAttributes(attributes, 2, 0), CKR_FUNCTION_FAILED);
+    EXPECT_EQ(attributes[0].ulValueLen, CK_UNAVAILABLE_INFORMATION);
+    EXPECT_EQ(label.substr(0, attributes[1].ulValueLen), "a");
+
+    m_token.unreadable.clear();
+    EXPECT_EQ(Find(m_table, {{CKA_ISSUER, "issuer"}}), all);
+    EXPECT_EQ(Read(m_table, all[0], CKA_VALUE), "DER of a");
+}
+
 TEST_F(ObjectTableTest, ShowsObjectsWithAttributesThatItDoesntKnow) {
     m_token.Add({{CKA_CLASS, Number(CKO_SECRET_KEY)},
                  {CKA_KEY_TYPE, Number(0x40)},
