@@ -11,8 +11,9 @@ CDataObject::CDataObject(const std::shared_ptr<ObjectSlot>& slot,
                          std::shared_ptr<IAS::IDataObject> data)
     : CObject(slot, data), m_data(std::move(data)) {}
 
+// The value takes the card's time, and may be a secret: it is for those who ask for it.
 std::vector<CK_ATTRIBUTE_TYPE> CDataObject::OwnTypes() const {
-    return {CKA_APPLICATION, CKA_OBJECT_ID, CKA_VALUE};
+    return {CKA_APPLICATION, CKA_OBJECT_ID};
 }
 
 void CDataObject::Read(CAttribute& attribute) const {

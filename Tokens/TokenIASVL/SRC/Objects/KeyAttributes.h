@@ -79,6 +79,13 @@ VC::ByteVector ListOf(const std::set<CK_MECHANISM_TYPE>& mechanisms);
 std::string CurveOf(const CK_ATTRIBUTE& attribute);
 VC::ByteVector CurveParameters(const std::string& curve);
 
+// A key's public half. Throws CKR_FUNCTION_FAILED for an empty one, which the card didn't give.
+template <typename Blob>
+const Blob& Told(const Blob& publicHalf) {
+    Check(publicHalf.publicKeySet(), CKR_FUNCTION_FAILED);
+    return publicHalf;
+}
+
 // 04, x, y; bare, and as the OCTET STRING that programs expect. Back from either: another point
 // than the curve has throws CKR_ATTRIBUTE_VALUE_INVALID.
 VC::ByteVector PointOf(const IAS::EcPublicKeyBlob& key);

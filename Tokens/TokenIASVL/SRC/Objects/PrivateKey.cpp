@@ -111,13 +111,13 @@ void CPrivateKey::Read(CAttribute& attribute) const {
     case CKA_COEFFICIENT:
         throw CkException(CKR_ATTRIBUTE_SENSITIVE);
     case CKA_MODULUS:
-        return attribute.setBytes(As<Rsa>(*m_key).value().modulus);
+        return attribute.setBytes(Told(As<Rsa>(*m_key).value()).modulus);
     case CKA_PUBLIC_EXPONENT:
-        return attribute.setBytes(As<Rsa>(*m_key).value().publicExponent);
+        return attribute.setBytes(Told(As<Rsa>(*m_key).value()).publicExponent);
     case CKA_EC_PARAMS:
         return attribute.setBytes(CurveParameters(As<Ec>(*m_key).curve()));
     case CKA_PUK_EC_POINT:
-        return attribute.setBytes(PointOf(As<Ec>(*m_key).value()));
+        return attribute.setBytes(PointOf(Told(As<Ec>(*m_key).value())));
     default:
         throw CkException(CKR_ATTRIBUTE_TYPE_INVALID);
     }

@@ -77,15 +77,15 @@ void CPublicKey::Read(CAttribute& attribute) const {
     case CKA_WRAP_TEMPLATE:
         return attribute.setVoid();
     case CKA_MODULUS:
-        return attribute.setBytes(As<Rsa>(*m_key).value().modulus);
+        return attribute.setBytes(Told(As<Rsa>(*m_key).value()).modulus);
     case CKA_PUBLIC_EXPONENT:
-        return attribute.setBytes(As<Rsa>(*m_key).value().publicExponent);
+        return attribute.setBytes(Told(As<Rsa>(*m_key).value()).publicExponent);
     case CKA_MODULUS_BITS:
         return attribute.setULong(static_cast<CK_ULONG>(As<Rsa>(*m_key).keySizeBits()));
     case CKA_EC_PARAMS:
         return attribute.setBytes(CurveParameters(As<Ec>(*m_key).curve()));
     case CKA_EC_POINT:
-        return attribute.setBytes(WrappedPointOf(As<Ec>(*m_key).value()));
+        return attribute.setBytes(WrappedPointOf(Told(As<Ec>(*m_key).value())));
     default:
         throw CkException(CKR_ATTRIBUTE_TYPE_INVALID);
     }

@@ -137,6 +137,7 @@ private:
     std::shared_ptr<CObject> MakeObject(CK_OBJECT_CLASS objectClass, const CK_ATTRIBUTE* attributes,
                                         CK_ULONG count);
     void ReadAttribute(const CObject& object, CK_ATTRIBUTE& attribute) const;
+    void ReadAlone(const CObject& object, CK_ATTRIBUTE& attribute) const;
     template <typename Read>
     bool PassOver(Read read) const;
     void Remember(CK_OBJECT_HANDLE handle) const noexcept;

@@ -1,5 +1,4 @@
 // The objects of a slot's card, and how new ones come to it.
-#include "IAS/SRC/Commands/Failures.h"
 #include "TokenIASVL/SRC/Objects/Certificate.h"
 #include "TokenIASVL/SRC/Objects/DataObject.h"
 #include "TokenIASVL/SRC/Objects/KeyAttributes.h"
@@ -15,18 +14,15 @@ namespace TokenIAS {
 
 namespace {
 
-// Reading the user's data shows whether the card still takes him for logged in. Others may be for
-// somebody else, or have lost their value.
-void CheckLogin(const IAS::IDataObject& data) {
+// What the user's data want shows whether the card still takes him for logged in. Others may be for
+// somebody else, and their values may be lost.
+bool IsUsers(const IAS::IDataObject& data) {
     const IAS::ProtectionClass readers = data.protectionClass(IAS::CCioAccessControlRule::Read);
-    if (readers != IAS::kUserRole && readers != IAS::kUserOrAdministrator)
-        return;
-    try {
-        data.value();
-    } catch (const SCU::IsoException& refusal) {
-        if (!IAS::IsLasting(refusal))
-            throw;
-    }
+    return data.priv() && (readers == IAS::kUserRole || readers == IAS::kUserOrAdministrator);
+}
+void CheckLogin(const IAS::IDataObject& data) {
+    const int access = IAS::CCioAccessControlRule::Read;
+    data.card().establishSC(data.cia(), data.securityCondition(access), false);
 }
 
 // What the card lists of one kind. A list that is damaged counts as an empty one here, so that the
@@ -94,11 +90,13 @@ void CSlot::Private::loadObjects(CSlot& slot, bool isPrivate) {
     const auto self = slot.shared_from_this();
     const IAS::AccessClass access = isPrivate ? IAS::ACCESS_PRIVATE : IAS::ACCESS_PUBLIC;
     std::vector<std::shared_ptr<CObject>> found;
-    for (const auto& data : Listed([&] { return Card().enumDataObjects(cia, access); })) {
+    const auto allData = Listed([&] { return Card().enumDataObjects(cia, access); });
+    for (const auto& data : allData)
         found.push_back(std::make_shared<CDataObject>(self, data));
-        if (isPrivate && data->priv())
-            CheckLogin(*data);
-    }
+    const auto users = std::find_if(allData.begin(), allData.end(),
+                                    [](const auto& data) { return IsUsers(*data); });
+    if (isPrivate && users != allData.end())
+        CheckLogin(**users);
     for (const auto& certificate : Listed([&] { return Card().enumCertificates(cia, access); }))
         found.push_back(std::make_shared<CCertificate>(self, certificate));
     for (const auto& key : Listed([&] { return Card().enumPublicKeys(cia, access); }))
@@ -218,8 +216,11 @@ void CSlot::readObject(CK_OBJECT_HANDLE handle, CK_ATTRIBUTE* attributes, CK_ULO
         if (*count != 0) {
             // After a failure the caller's buffers still have their lengths, for another attempt.
             std::vector<CK_ATTRIBUTE> read(attributes, attributes + *count);
-            for (CK_ATTRIBUTE& attribute : read)
-                ReadAttribute(object, attribute);
+            if (read.size() == 1)
+                ReadAlone(object, read.front());
+            else
+                std::for_each(read.begin(), read.end(),
+                              [&](CK_ATTRIBUTE& attribute) { ReadAttribute(object, attribute); });
             std::copy(read.begin(), read.end(), attributes);
             return;
         }
@@ -240,6 +241,20 @@ void CSlot::readObject(CK_OBJECT_HANDLE handle, CK_ATTRIBUTE* attributes, CK_ULO
 void CSlot::ReadAttribute(const CObject& object, CK_ATTRIBUTE& attribute) const {
     if (!PassOver([&] { object.getAttribute(attribute.type).getAttribute(attribute); }))
         attribute.ulValueLen = CK_UNAVAILABLE_INFORMATION;
+}
+
+// For who wants this one: that it can't be read now mustn't look like an empty value. What the card
+// refuses is no failure of the card, and others can still be read.
+void CSlot::ReadAlone(const CObject& object, CK_ATTRIBUTE& attribute) const {
+    try {
+        object.getAttribute(attribute.type).getAttribute(attribute);
+    } catch (const CkException& failure) {
+        const CK_RV rv = failure.rv();
+        if (rv != CKR_ATTRIBUTE_TYPE_INVALID && rv != CKR_BUFFER_TOO_SMALL)
+            throw CkException(rv == CKR_DEVICE_ERROR ? CKR_FUNCTION_FAILED : rv);
+        m_private->lastCkError = CKR_OK;
+        attribute.ulValueLen = CK_UNAVAILABLE_INFORMATION;
+    }
 }
 
 // False for what can't be read. That is no failure of the call, unless nothing can be read, or all

@@ -353,6 +353,66 @@ TEST_F(ObjectsTest, UsesTheRestOfADamagedCard) {
     }
 }
 
+// Lets the card refuse one kind of commands for a while.
+struct Refusal : test::Handshake {
+    std::optional<std::uint8_t> instruction;
+
+    void Reset() override {}
+    std::optional<test::FileCard::Answer> Execute(const test::FileCard::Command& command) override {
+        return command.ins == instruction ? std::optional(test::FileCard::Answer{0x6f00})
+                                          : std::nullopt;
+    }
+};
+
+TEST_F(ObjectsTest, AnUnreadableValueIsNoEmptyOne) {
+    constexpr std::uint8_t kReadFile = 0xb0, kGetData = 0xcb;
+    const auto refusal = std::make_shared<Refusal>();
+    const struct {
+        CK_OBJECT_CLASS objectClass;
+        const char* label;
+        CK_ATTRIBUTE_TYPE type;
+        std::uint8_t instruction;
+    } cases[] = {
+        {CKO_DATA, "Public data", CKA_VALUE, kReadFile},
+        {CKO_DATA, "Private data", CKA_VALUE, kReadFile},
+        {CKO_CERTIFICATE, "RSA key certificate", CKA_VALUE, kReadFile},
+        {CKO_CERTIFICATE, "RSA key certificate", CKA_CHECK_VALUE, kReadFile},
+        {CKO_PUBLIC_KEY, "RSA key", CKA_MODULUS, kGetData},
+        {CKO_PRIVATE_KEY, "RSA key", CKA_PUBLIC_EXPONENT, kGetData},
+        {CKO_PUBLIC_KEY, "EC key", CKA_EC_POINT, kGetData},
+    };
+    for (const auto& each : cases) {
+        SCOPED_TRACE(each.label + std::to_string(each.type));
+        EXPECT_EQ(m_library->C_Finalize(nullptr), CKR_OK);
+        Pull();
+        m_card = IssuedCard();
+        m_card->AddHandshake(refusal);
+        Insert();
+        m_library.Start();
+        m_session.emplace(m_library);
+        // The lists are known: what is refused now are the values, also at the login.
+        const CK_OBJECT_HANDLE open = m_session->Find(CKO_DATA, "Public data");
+        m_session->Read(open, CKA_LABEL);
+        refusal->instruction = each.instruction;
+        m_session->LogIn(kPin);
+        const CK_OBJECT_HANDLE object = m_session->Find(each.objectClass, each.label);
+        Bytes value(2000), label(100);
+        CK_ATTRIBUTE attributes[] = {{each.type, value.data(), value.size()},
+                                     {CKA_LABEL, label.data(), label.size()}};
+        EXPECT_EQ(m_library->C_GetAttributeValue(*m_session, object, attributes, 2),
+                  CKR_FUNCTION_FAILED);
+        EXPECT_EQ(attributes[0].ulValueLen, CK_UNAVAILABLE_INFORMATION);
+        EXPECT_EQ(attributes[1].ulValueLen, std::strlen(each.label));
+        const Attributes wanted = {{CKA_CLASS, each.objectClass}, {each.type, "x"}};
+        EXPECT_EQ(Count(wanted), 0U) << "the search goes on";
+
+        refusal->instruction.reset();
+        const Bytes read = m_session->Read(object, each.type);
+        EXPECT_FALSE(read.empty());
+        EXPECT_EQ(Count({{CKA_CLASS, each.objectClass}, {each.type, read}}) != 0, true);
+    }
+}
+
 // ---- New objects ----
 
 const Attributes kOnCard = {{CKA_TOKEN, true}};
