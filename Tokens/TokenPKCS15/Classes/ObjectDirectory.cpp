@@ -407,7 +407,7 @@ CObjCertificates_PKCS15* ObjectDirectory::FindCertificate(const ByteVectorBase& 
 std::optional<ByteVector> ObjectDirectory::FindSubject(const ByteVectorBase& id) {
     CObjCertificates_PKCS15* const certificate = FindCertificate(id);
     ByteVector subject(0);
-    if (certificate == nullptr || certificate->GetAttributeValue(CKA_SUBJECT, subject) != CKR_OK)
+    if (certificate != nullptr && certificate->GetAttributeValue(CKA_SUBJECT, subject) != CKR_OK)
         return std::nullopt;
     return subject;
 }

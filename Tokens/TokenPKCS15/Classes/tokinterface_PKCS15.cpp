@@ -388,8 +388,11 @@ CK_RV CTokenInterface_PKCS15::RetrieveObjectAttributes(CTokObject& object,
                                                        AttributeList& attributes) {
     for (const CK_ATTRIBUTE_TYPE type : static_cast<CTokObject_PKCS15&>(object).Types()) {
         ByteVector value(0);
-        if (object.GetAttributeValue(type, value) == CKR_OK)
+        const CK_RV rv = object.GetAttributeValue(type, value);
+        if (rv != CKR_ATTRIBUTE_TYPE_INVALID)
             attributes.emplace_back(type, value);
+        if (rv != CKR_OK && rv != CKR_ATTRIBUTE_TYPE_INVALID)
+            attributes.back().setLength(CK_UNAVAILABLE_INFORMATION);
     }
     if (object.getObjectClass() == CKO_PRIVATE_KEY)
         static_cast<CObjKeys_PKCS15&>(object).LearnPair();

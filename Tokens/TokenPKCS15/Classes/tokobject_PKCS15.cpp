@@ -150,8 +150,7 @@ void CTokObject_PKCS15::Adopt(const ByteVectorBase& encoding) {
 CK_RV CTokObject_PKCS15::GetAttributeValue(CK_ATTRIBUTE_TYPE type, ByteVector& value) {
     Value read = ReadAny(type);
     if (!read) // an empty value would look like the right one
-        return type == CKA_VALUE && !getValueFileRef().path.empty() ? CKR_FUNCTION_FAILED
-                                                                    : CKR_ATTRIBUTE_TYPE_INVALID;
+        return IsOnCard(type) ? CKR_FUNCTION_FAILED : CKR_ATTRIBUTE_TYPE_INVALID;
     value = std::move(*read);
     return CKR_OK;
 }
@@ -221,6 +220,10 @@ CTokObject_PKCS15::Value CObjKeys_PKCS15::ReadOwn(CK_ATTRIBUTE_TYPE type) {
     default:
         return std::nullopt;
     }
+}
+
+bool CObjKeys_PKCS15::IsOnCard(CK_ATTRIBUTE_TYPE type) const {
+    return type == CKA_MODULUS || type == CKA_PUBLIC_EXPONENT || type == CKA_SUBJECT;
 }
 
 bool CObjKeys_PKCS15::IsSame(CTokObject_PKCS15& other) {
@@ -346,7 +349,18 @@ void CObjCertificates_PKCS15::AddOwnTypes(std::vector<CK_ATTRIBUTE_TYPE>& types)
                   CKA_JAVA_MIDP_SECURITY_DOMAIN, CKA_NAME_HASH_ALGORITHM});
 }
 
+bool CObjCertificates_PKCS15::IsOnCard(CK_ATTRIBUTE_TYPE type) const {
+    constexpr CK_ATTRIBUTE_TYPE kInValue[] = {CKA_VALUE,        CKA_SUBJECT,    CKA_ISSUER,
+                                              CKA_CHECK_VALUE,  CKA_START_DATE, CKA_END_DATE,
+                                              CKA_SERIAL_NUMBER};
+    return std::count(std::begin(kInValue), std::end(kInValue), type) != 0;
+}
+
 // ---- Data ----
+
+bool CObjDatas_PKCS15::IsOnCard(CK_ATTRIBUTE_TYPE type) const {
+    return type == CKA_VALUE && !getValueFileRef().path.empty();
+}
 
 bool CObjDatas_PKCS15::IsSame(CTokObject_PKCS15& other) {
     const CK_ATTRIBUTE_TYPE names[] = {CKA_LABEL, CKA_APPLICATION, CKA_OBJECT_ID};

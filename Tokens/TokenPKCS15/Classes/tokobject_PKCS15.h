@@ -33,7 +33,7 @@ public:
     virtual std::optional<VC::ByteVector> ReadPublicNumber(PublicNumber number,
                                                            unsigned char reference,
                                                            const VC::ByteVectorBase& id) = 0;
-    // The subject of that certificate.
+    // The subject of that certificate; an empty one when there is none.
     virtual std::optional<VC::ByteVector> FindSubject(const VC::ByteVectorBase& id) = 0;
 };
 
@@ -71,8 +71,11 @@ protected:
     CTokObject_PKCS15(CardValues& card, std::unique_ptr<DirectoryEntry> entry)
         : m_card(card), m_entry(std::move(entry)) {}
 
-    // The attributes that aren't common to all kinds.
+    // The attributes that aren't common to all kinds; nothing for those that the object doesn't
+    // have or that can't be read now.
     virtual Value ReadOwn(CK_ATTRIBUTE_TYPE type) = 0;
+    // Whether the object has it, but not in its entry.
+    virtual bool IsOnCard(CK_ATTRIBUTE_TYPE type) const = 0;
     virtual void AddOwnTypes(std::vector<CK_ATTRIBUTE_TYPE>& types) const = 0;
     virtual void ForgetValue() {}
 
@@ -101,6 +104,7 @@ public:
 
 protected:
     Value ReadOwn(CK_ATTRIBUTE_TYPE type) override;
+    bool IsOnCard(CK_ATTRIBUTE_TYPE type) const override;
     void AddOwnTypes(std::vector<CK_ATTRIBUTE_TYPE>& types) const override;
 
 private:
@@ -121,6 +125,7 @@ public:
 
 protected:
     Value ReadOwn(CK_ATTRIBUTE_TYPE type) override;
+    bool IsOnCard(CK_ATTRIBUTE_TYPE type) const override;
     void AddOwnTypes(std::vector<CK_ATTRIBUTE_TYPE>& types) const override;
 
 private:
@@ -140,5 +145,6 @@ public:
 
 protected:
     Value ReadOwn(CK_ATTRIBUTE_TYPE type) override;
+    bool IsOnCard(CK_ATTRIBUTE_TYPE type) const override;
     void AddOwnTypes(std::vector<CK_ATTRIBUTE_TYPE>& types) const override;
 };

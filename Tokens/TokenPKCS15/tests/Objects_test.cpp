@@ -78,6 +78,18 @@ protected:
     std::optional<Session> m_session;
 };
 
+// Lets the card read no file any further than the lists go.
+struct Fault : Handshake {
+    bool isOver = false;
+
+    void Reset() override {}
+    std::optional<FileCard::Answer> Execute(const FileCard::Command& command) override {
+        constexpr std::uint8_t kReadFile = 0xb0;
+        const bool isRefused = command.ins == kReadFile && (command.p1 != 0 || command.p2 != 0);
+        return isRefused && !isOver ? std::optional(FileCard::Answer{0x6f00}) : std::nullopt;
+    }
+};
+
 // Lets the card refuse the first question for a public key.
 class Refusal : public Handshake {
 public:
@@ -152,6 +164,33 @@ TEST_F(ObjectsTest, KeysAndCertificatesHaveTheirAttributes) {
         const CK_OBJECT_HANDLE handle = m_session->Find(object.objectClass, object.label);
         for (const auto& [type, value] : object.attributes)
             EXPECT_EQ(m_session->Read(handle, type), value) << object.label << ' ' << type;
+    }
+}
+
+TEST_F(ObjectsTest, AnUnreadableValueIsNoEmptyOne) {
+    const auto fault = std::make_shared<Fault>();
+    m_card->AddHandshake(fault);
+    Begin();
+    const struct {
+        CK_OBJECT_CLASS objectClass;
+        const char* label;
+        CK_ATTRIBUTE_TYPE type;
+    } cases[] = {
+        {CKO_DATA, "Public data", CKA_VALUE},
+        {CKO_CERTIFICATE, "Signing certificate", CKA_VALUE},
+        {CKO_CERTIFICATE, "Signing certificate", CKA_ISSUER},
+        {CKO_PRIVATE_KEY, "Signing key", CKA_SUBJECT},
+    };
+    for (const CK_RV rv : {CKR_FUNCTION_FAILED, CKR_OK}) {
+        for (const auto& each : cases) {
+            SCOPED_TRACE(each.label + std::to_string(each.type));
+            const CK_OBJECT_HANDLE object = m_session->Find(each.objectClass, each.label);
+            Bytes value(2000);
+            CK_ATTRIBUTE attribute = {each.type, value.data(), value.size()};
+            EXPECT_EQ(m_library->C_GetAttributeValue(*m_session, object, &attribute, 1), rv);
+            EXPECT_NE(attribute.ulValueLen, 0U);
+        }
+        fault->isOver = true;
     }
 }
 
