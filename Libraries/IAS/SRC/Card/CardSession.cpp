@@ -58,6 +58,9 @@ CardSession::Changes CardSession::Begin() {
 }
 
 void CardSession::End() {
+    // Not before: what this process has read in the transaction counts as outdated, too.
+    if (std::exchange(m_isOutdated, false))
+        m_cache->updateMarker(ObjectsMarker);
     PublishChannel();
 }
 
@@ -325,6 +328,12 @@ void CardSession::ForgetFile(const CCiaPath& path) {
         return;
     file->second->clearCache();
     m_files.erase(file);
+}
+
+void CardSession::ForgetContents() {
+    m_isOutdated = true;
+    m_files.clear();
+    m_cache->removeDataObjects(CCardCache::FileData);
 }
 
 void CardSession::Reset() {

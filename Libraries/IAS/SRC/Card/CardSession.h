@@ -86,6 +86,10 @@ public:
     std::shared_ptr<CCiaFile> getSharedFile(const CCiaPath& path, bool useCardCache);
     // After the file has been deleted or written by other means.
     void ForgetFile(const CCiaPath& path);
+    // For changes by others that the record of the last change doesn't tell of: forgets the content
+    // of all files, also for the other processes. All of them, this one too, learn of a change of
+    // objects when their next transaction begins.
+    void ForgetContents();
     // Forgets all files, and that the channel had to do without this installation's keys.
     void Reset();
 
@@ -158,6 +162,7 @@ private:
     unsigned m_resetCount = 0; // of the terminal, when the card was known to be this one
     unsigned m_objectsMarker = 0;
     unsigned m_authenticationsMarker = 0;
+    bool m_isOutdated = false; // until the end of the transaction
 
     // Files use the cache, and so go before it.
     std::unique_ptr<CCiaFileCache> m_fileCache;

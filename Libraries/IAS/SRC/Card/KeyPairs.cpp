@@ -127,10 +127,9 @@ void KeyPairs::Reset() {
     m_ecKeys.clear();
 }
 
-void KeyPairs::Forget(const Cia& cia, int keyReference) {
-    const int reference = CardReference(keyReference);
-    if (reference >= 1 && reference <= 0xFF)
-        Forget({cia.index(), static_cast<unsigned char>(reference)});
+void KeyPairs::ForgetAll() {
+    Reset();
+    m_session.cache()->removeDataObjects(CCardCache::PublicKeyData);
 }
 
 // ---- Writing ----

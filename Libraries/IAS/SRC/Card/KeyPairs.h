@@ -20,8 +20,8 @@ class KeyPairs {
 public:
     KeyPairs(VlmCard& card, CardSession& session) : m_card(card), m_session(session) {}
 
-    void Reset();                                  // forgets what was read
-    void Forget(const Cia& cia, int keyReference); // in all processes
+    void Reset();     // forgets what was read
+    void ForgetAll(); // in all processes
 
     // Writes the halves that the blob has.
     void Store(Cia& cia, const RsaPrivateKeyBlob& key, int keyReference);

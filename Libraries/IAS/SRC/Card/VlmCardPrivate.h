@@ -32,6 +32,10 @@ public:
     void Reset();
     // Reads from the card which keys there are. May ask the user for what that takes.
     void RefreshKeyLists(Cia& cia);
+    // For changes by others that nothing told of, and that one list has shown now: forgets what was
+    // read from files, and which objects the other lists have if those were changed, too.
+    void ForgetOutdated();
+    void CheckLoadedList(Cia& cia, int file); // for ForgetOutdated
 
     // Tells everybody of a change of that kind, after it was made.
     void Mark(Cia& cia, MarkerCounter counter) noexcept;

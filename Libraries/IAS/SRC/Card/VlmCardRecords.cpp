@@ -2,6 +2,7 @@
 #include "IAS/SRC/Card/VlmCardPrivate.h"
 
 #include "CoreLib/CardFrameworkException.h"
+#include "IAS/SRC/Commands/Failures.h"
 
 #include <type_traits>
 
@@ -28,6 +29,10 @@ public:
     void Remove(const ObjectHandle& handle);
 
     void Refresh(Cia& cia, int file);
+    // False when the card hasn't the list any more that is known here, which is forgotten then.
+    bool CheckList(Cia& cia, int file);
+    // With its objects, and the keys that were read.
+    void ForgetList(Cia& cia, int file);
 
 private:
     using List = CCryptoInfoObjectFile<Record>;
@@ -46,8 +51,6 @@ private:
     ByteVector Changed(Cia& cia, int file, Change change);
 
     void Prepare(Cia& cia, int file);
-    void CheckList(Cia& cia, int file);
-    void ForgetKeys(Cia& cia, const List& list);
     void RemoveAt(const Place& place);
     template <typename Change>
     void WriteMoving(const Place& place, bool isRemoved, Change change);
@@ -128,7 +131,8 @@ void VlmCard::Private::Records<Record>::Prepare(Cia& cia, int file) {
     // What changes the list needs all of the file, and takes it from the cache then.
     if (IsAlways(cia.files().at(file).readCondition))
         list.read();
-    CheckList(cia, file);
+    if (!CheckList(cia, file))
+        m_card.ForgetOutdated();
     const int remains = FindRemains(ListIn(cia, file).source());
     if (remains >= 0)
         RemoveAt({cia, file, remains});
@@ -140,38 +144,30 @@ void VlmCard::Private::Records<Record>::Refresh(Cia& cia, int file) {
     const CCioSecurityCondition read = cia.getFile(file, false).readCondition;
     m_card.owner.establishSC(cia.index(), read, false);
     ListIn(cia, file).clearCache();
-    CheckList(cia, file);
+    if (!CheckList(cia, file))
+        m_card.ForgetOutdated();
 }
 
-// Not every change by another user's processes is noticed. If the card hasn't the list any more
-// that is known here, everything is forgotten that came from it.
 template <typename Record>
-void VlmCard::Private::Records<Record>::CheckList(Cia& cia, int file) {
+bool VlmCard::Private::Records<Record>::CheckList(Cia& cia, int file) {
     List& known = ListIn(cia, file);
     List current;
     current.load(known.readTLV());
-    if (current.source() == known.source())
-        return;
-    ForgetKeys(cia, known);
-    ForgetKeys(cia, current);
-    const int count = known.count();
+    const bool isSame = current.source() == known.source();
+    if (!isSame)
+        ForgetList(cia, file);
+    return isSame;
+}
+
+template <typename Record>
+void VlmCard::Private::Records<Record>::ForgetList(Cia& cia, int file) {
+    const int count = ListIn(cia, file).count();
     cia.ForgetFile(file);
     m_card.lists = ObjectLists();
+    m_card.keys.ForgetAll();
     CObjectTable& table = m_card.session.objectTable();
     for (int entry = 0; entry < count; ++entry)
         table.removeObject(table.sharedId(cia.index(), file, entry));
-}
-
-// What others did to the list they may have done to the keys in it.
-template <typename Record>
-void VlmCard::Private::Records<Record>::ForgetKeys([[maybe_unused]] Cia& cia,
-                                                   [[maybe_unused]] const List& list) {
-    if constexpr (std::is_base_of_v<CCioKey, Record>) {
-        for (int entry = 0; entry < list.count(); ++entry) {
-            if (const Record* const key = list.object(entry))
-                m_card.keys.Forget(cia, key->keyReference());
-        }
-    }
 }
 
 template <typename Record>
@@ -283,6 +279,33 @@ void VlmCard::Private::RefreshKeyLists(Cia& cia) {
         else if (type == Cia::PublicKeys)
             Records<CCioPublicKey>(*this).Refresh(cia, file);
     }
+}
+
+void VlmCard::Private::ForgetOutdated() {
+    session.ForgetContents();
+    for (const std::unique_ptr<Cia>& cia : cias) {
+        for (int file = 0; file < static_cast<int>(cia->files().size()); ++file)
+            CheckLoadedList(*cia, file);
+    }
+}
+
+void VlmCard::Private::CheckLoadedList(Cia& cia, int file) {
+    const Cia::DirectoryFile& list = cia.files()[static_cast<std::size_t>(file)];
+    const auto check = [&](auto records) {
+        // One that the card doesn't give now may have been changed.
+        if (!Succeeds([&] { records.CheckList(cia, file); }))
+            records.ForgetList(cia, file);
+    };
+    if (!list.isLoaded)
+        return;
+    if (list.type == Cia::PrivateKeys)
+        check(Records<CCioPrivateKey>(*this));
+    else if (list.type == Cia::PublicKeys)
+        check(Records<CCioPublicKey>(*this));
+    else if (list.type == Cia::Certificates)
+        check(Records<CCioCertificate>(*this));
+    else if (list.type == Cia::DataContainers)
+        check(Records<CCioDataContainer>(*this));
 }
 
 CCioCertificate* VlmCard::getCertificate(const ObjectHandle& handle) const {

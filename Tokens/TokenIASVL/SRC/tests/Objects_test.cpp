@@ -765,6 +765,8 @@ TEST_F(ObjectsTest, ShowsPublicObjectsToWhoDeclinesToLogInAgain) {
 // Those of another user share nothing with this program.
 class ObjectsAndOtherUsersTest : public ObjectsTest {
 protected:
+    using ObjectsTest::ObjectsTest;
+
     void SetUp() override {
         if (geteuid() != 0)
             GTEST_SKIP() << "only root can become another user";
@@ -864,6 +866,49 @@ TEST_F(ObjectsAndOtherUsersTest, ANewKeyDoesntGetTheHandleOfTheOldOne) {
         Delete(made.privateKey);
         Delete(made.publicKey);
     }
+}
+
+// Nothing but its lists tells what others have changed on such a card.
+class UnmarkedCardTest : public ObjectsAndOtherUsersTest {
+protected:
+    UnmarkedCardTest() : ObjectsAndOtherUsersTest(Unmarked()) {}
+
+    static Info Unmarked() {
+        Info information;
+        information.lastUpdate = Info::LastUpdate::Impossible;
+        return information;
+    }
+    std::map<std::string, Bytes> Certificates() const {
+        std::map<std::string, Bytes> certificates;
+        for (const char* const name : {"Old", "New", "Own"}) {
+            if (const CK_OBJECT_HANDLE found = m_session->Find(CKO_CERTIFICATE, name))
+                certificates[name] = m_session->Read(found, CKA_VALUE);
+        }
+        return certificates;
+    }
+};
+
+TEST_F(UnmarkedCardTest, CertificatesHaveTheirOwnValues) {
+    const Attributes next = CertificateTemplate("New"), own = CertificateTemplate("Own");
+    Created(CertificateTemplate("Old"));
+    EXPECT_EQ(Certificates().count("Old"), 1U);
+    const CK_OBJECT_HANDLE key = m_session->Find(CKO_PRIVATE_KEY, "EC key");
+    LetAnotherUser([&] {
+        Delete(m_session->Find(CKO_CERTIFICATE, "Old"));
+        Created(next);
+        Change(m_session->Find(CKO_PRIVATE_KEY, "RSA key"), {{CKA_LABEL, "Renamed"}});
+    });
+    Certificates();
+    Pair pair; // also shows what others have done, and must not suffer from it
+    ASSERT_EQ(Generate(CKM_EC_KEY_PAIR_GEN, kOnCard + kCurve, kOnCard, &pair), CKR_OK);
+    CheckPair(pair);
+    const CK_OBJECT_HANDLE created = Created(own);
+    const std::map<std::string, Bytes> right = {{"New", next.back().value},
+                                                {"Own", own.back().value}};
+    EXPECT_EQ(Certificates(), right);
+    EXPECT_EQ(m_session->Find(CKO_CERTIFICATE, "Own"), created);
+    EXPECT_NE(m_session->Find(CKO_PRIVATE_KEY, "Renamed"), 0U);
+    EXPECT_TRUE(CanSign(key, test::TestEcKey()));
 }
 
 class TwoApplicationsTest : public ObjectsTest {
