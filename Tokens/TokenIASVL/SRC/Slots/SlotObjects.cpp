@@ -43,28 +43,25 @@ auto Listed(List list) -> decltype(list()) {
     }
 }
 
-// Whether it's the public key of the template, with the same names.
+// Whether it's the public key of the template, with the same names. One that the template lacks is
+// an empty one.
 bool IsSameKey(const CObject& object, const Template& given) {
-    constexpr CK_ATTRIBUTE_TYPE kNames[] = {CKA_ID, CKA_LABEL};
-    constexpr CK_ATTRIBUTE_TYPE kValues[] = {CKA_MODULUS, CKA_EC_POINT};
+    std::map<CK_ATTRIBUTE_TYPE, VC::ByteVector> wanted = {{CKA_ID, VC::ByteVector(0)},
+                                                          {CKA_LABEL, VC::ByteVector(0)}};
     bool hasValue = false;
     for (const CK_ATTRIBUTE& attribute : given) {
-        const auto isOneOf = [&](const auto& types) {
-            return std::count(std::begin(types), std::end(types), attribute.type) != 0;
-        };
-        if (!isOneOf(kNames) && !isOneOf(kValues))
-            continue;
-        hasValue |= isOneOf(kValues);
-        try {
-            const VC::ByteVector its = object.getAttribute(attribute.type).asBytes();
-            if (its != (attribute.type == CKA_MODULUS ? WithoutLeadingZeros(attribute)
-                                                      : AsBytes(attribute)))
-                return false;
-        } catch (const CkException&) {
-            return false; // it's of the other kind
-        }
+        const bool isValue = attribute.type == CKA_MODULUS || attribute.type == CKA_EC_POINT;
+        hasValue |= isValue;
+        if (isValue || wanted.count(attribute.type) != 0)
+            wanted[attribute.type] =
+                attribute.type == CKA_MODULUS ? WithoutLeadingZeros(attribute) : AsBytes(attribute);
     }
-    return hasValue;
+    const auto isIts = [&](const auto& each) { return object.asBytes(each.first) == each.second; };
+    try {
+        return hasValue && std::all_of(wanted.begin(), wanted.end(), isIts);
+    } catch (const CkException&) {
+        return false; // it's of the other kind
+    }
 }
 
 } // namespace

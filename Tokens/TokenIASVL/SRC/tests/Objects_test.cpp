@@ -542,6 +542,18 @@ TEST_F(ObjectsTest, ImportsWhatProgramsGive) {
     }
 }
 
+// Some programs write the public half of a pair twice, and delete it once.
+TEST_F(ObjectsTest, OnlyAKeyOfTheSameNameIsTheSame) {
+    const Attributes key = NewKey(CKO_PUBLIC_KEY, CKK_RSA) + PublicNumbers(test::TestRsaKey());
+    const CK_OBJECT_HANDLE users = m_session->Find(CKO_PUBLIC_KEY, "RSA key");
+    Created(key);
+    Created(key);
+    Delete(m_session->Find(CKO_PUBLIC_KEY, ""));
+    EXPECT_EQ(m_session->Find(CKO_PUBLIC_KEY, ""), 0U);
+    EXPECT_EQ(m_session->Find(CKO_PUBLIC_KEY, "RSA key"), users);
+    EXPECT_EQ(EVP_PKEY_eq(PublicKey(users).get(), test::TestRsaKey().get()), 1);
+}
+
 TEST_F(ObjectsTest, RefusedTemplatesLeaveNothing) {
     const Attributes rsa =
         NewKey(CKO_PRIVATE_KEY, CKK_RSA) + RsaNumbers(test::LoadKey("other-rsa.pem"));
