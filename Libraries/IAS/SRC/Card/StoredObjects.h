@@ -60,6 +60,7 @@ public:
 class ICertificate : public ICardObject {
 public:
     virtual void iD(const VC::ByteVector& id) = 0;
+    // The card keeps both or none.
     virtual void startDate(const Date& date) = 0;
     virtual void endDate(const Date& date) = 0;
     // These three are taken from the value once the certificate is on the card.

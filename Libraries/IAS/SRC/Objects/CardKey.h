@@ -15,8 +15,10 @@ class CardKey : public CardObject<Interface, Kind> {
 
 public:
     void iD(const VC::ByteVector& id) override { m_record.Staged().setID(id); }
-    void startDate(const Date& date) override { m_record.Staged().setStartDate(date.toBER()); }
-    void endDate(const Date& date) override { m_record.Staged().setEndDate(date.toBER()); }
+    void startDate(const Date& date) override {
+        m_record.Staged().setStartDate(Base::TimeOf(date));
+    }
+    void endDate(const Date& date) override { m_record.Staged().setEndDate(Base::TimeOf(date)); }
     void subject(const VC::ByteVector& name) override {
         Kind& record = m_record.Staged();
         if (IsName(name))

@@ -85,6 +85,9 @@ protected:
         }
     }
 
+    // As records have it: absent when there is none.
+    static std::string TimeOf(const Date& date) { return date.isSet() ? date.toBER() : ""; }
+
     static int WithFlag(int flags, int flag, bool isSet) {
         return isSet ? flags | flag : flags & ~flag;
     }

@@ -34,6 +34,16 @@ struct Names {
 
 } // namespace
 
+// A record has both ends or none. Zeros in their places, as older records have them, keep other
+// programs from reading the whole list.
+static void DropPartOfValidity(CCioX509Certificate& record) {
+    const CCioObject::Validity validity = record.validity();
+    for (const std::string& end : {validity.notBefore, validity.notAfter}) {
+        if (!Date().fromBER(end).isSet())
+            record.setValidity({});
+    }
+}
+
 VlmCertificate::VlmCertificate(VlmCard& card, int cia, ProtectionClass read, ProtectionClass update)
     : ValueObject(card, cia, read, update) {}
 
@@ -51,6 +61,7 @@ void VlmCertificate::endUpdate() {
     changes.record->setSubject(ByteVector(0));
     changes.record->setIssuer(ByteVector(0));
     changes.record->setSerialNumber(ByteVector(0));
+    DropPartOfValidity(*changes.record);
     if (!m_record.IsOnCard())
         return Create(*changes.record, certificate);
     m_record.CheckChanged(*changes.record);
@@ -59,13 +70,13 @@ void VlmCertificate::endUpdate() {
 
 void VlmCertificate::startDate(const Date& date) {
     CCioObject::Validity validity = Staged().validity();
-    validity.notBefore = date.toBER();
+    validity.notBefore = TimeOf(date);
     Staged().setValidity(validity);
 }
 
 void VlmCertificate::endDate(const Date& date) {
     CCioObject::Validity validity = Staged().validity();
-    validity.notAfter = date.toBER();
+    validity.notAfter = TimeOf(date);
     Staged().setValidity(validity);
 }
 

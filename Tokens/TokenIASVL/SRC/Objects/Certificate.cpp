@@ -20,11 +20,11 @@ void CheckNameHash(const CK_ATTRIBUTE& attribute) {
     Check(AsULong(attribute) == CKM_SHA_1, CKR_ATTRIBUTE_VALUE_INVALID);
 }
 
-// The card keeps both ends of the validity or none.
+// The card can't keep one without the other.
 void SetValidity(IAS::ICertificate& certificate, const IAS::Date& start, const IAS::Date& end) {
-    const bool isWhole = start.isSet() && end.isSet();
-    certificate.startDate(isWhole ? start : IAS::Date());
-    certificate.endDate(isWhole ? end : IAS::Date());
+    Check(start.isSet() == end.isSet(), CKR_TEMPLATE_INCONSISTENT);
+    certificate.startDate(start);
+    certificate.endDate(end);
 }
 
 } // namespace

@@ -554,6 +554,34 @@ TEST_F(ObjectsTest, OnlyAKeyOfTheSameNameIsTheSame) {
     EXPECT_EQ(EVP_PKEY_eq(PublicKey(users).get(), test::TestRsaKey().get()), 1);
 }
 
+// The card has both dates of a certificate or none.
+TEST_F(ObjectsTest, DatesAreStoredOrRefused) {
+    const Attribute start = {CKA_START_DATE, "20240101"}, end = {CKA_END_DATE, "20250101"};
+    const Attribute noStart = {CKA_START_DATE, ""}, noEnd = {CKA_END_DATE, ""};
+    const std::string noDate = ToHex({'0', '0', '0', '0', '0', '0', '0', '0', '0', '0'});
+    const auto hasZeros = [&](const char* list) {
+        return ToHex(m_card->File(list)).find(noDate) != std::string::npos;
+    };
+    const Attributes certificate = CertificateTemplate("New");
+    EXPECT_EQ(Create(certificate + Attributes{start}), CKR_TEMPLATE_INCONSISTENT);
+    const CK_OBJECT_HANDLE object = Created(certificate);
+    EXPECT_FALSE(hasZeros(Info::kCertificates));
+    EXPECT_EQ(Change(object, {end}), CKR_TEMPLATE_INCONSISTENT);
+    EXPECT_EQ(m_session->Read(object, CKA_END_DATE), Bytes());
+    EXPECT_EQ(Change(object, {start, end}), CKR_OK);
+    EXPECT_EQ(m_session->Read(object, CKA_START_DATE), start.value);
+    EXPECT_EQ(Change(object, {noStart, noEnd}), CKR_OK);
+    EXPECT_EQ(m_session->Read(object, CKA_END_DATE), Bytes());
+    EXPECT_FALSE(hasZeros(Info::kCertificates));
+
+    const CK_OBJECT_HANDLE key = m_session->Find(CKO_PRIVATE_KEY, "RSA key");
+    EXPECT_EQ(Change(key, {end}), CKR_OK);
+    EXPECT_EQ(m_session->Read(key, CKA_END_DATE), end.value);
+    EXPECT_EQ(Change(key, {noEnd}), CKR_OK);
+    EXPECT_EQ(m_session->Read(key, CKA_END_DATE), Bytes());
+    EXPECT_FALSE(hasZeros(Info::kPrivateKeys));
+}
+
 TEST_F(ObjectsTest, RefusedTemplatesLeaveNothing) {
     const Attributes rsa =
         NewKey(CKO_PRIVATE_KEY, CKK_RSA) + RsaNumbers(test::LoadKey("other-rsa.pem"));
