@@ -280,6 +280,7 @@ void CSlot::Private::CheckWritable() const {
 
 void CSlot::changeObject(CK_OBJECT_HANDLE handle, const CK_ATTRIBUTE* attributes, CK_ULONG count) {
     Private::Run(*this, [&] {
+        m_private->CheckWritable();
         CObject& object = getObject(handle, CKR_OBJECT_HANDLE_INVALID);
         object.changeAttributes(attributes, count);
         m_private->hasChangedCard = true;

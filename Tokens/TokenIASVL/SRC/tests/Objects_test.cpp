@@ -718,6 +718,7 @@ TEST_F(ObjectsTest, KeepsDataOfAnySize) {
         EXPECT_EQ(m_library->C_Logout(*m_session), CKR_OK);
         EXPECT_EQ(m_session->Find(CKO_DATA, "new") == 0, isPrivate);
         EXPECT_NE(m_library->C_DestroyObject(*m_session, data), CKR_OK);
+        EXPECT_EQ(Change(data, {{CKA_LABEL, "x"}}), CKR_USER_NOT_LOGGED_IN);
         m_session->LogIn(kPin);
         Delete(data);
         EXPECT_EQ(m_session->Find(CKO_DATA, "new"), 0U);
@@ -949,6 +950,26 @@ TEST_F(UnmarkedCardTest, CertificatesHaveTheirOwnValues) {
     EXPECT_EQ(m_session->Find(CKO_CERTIFICATE, "Own"), created);
     EXPECT_NE(m_session->Find(CKO_PRIVATE_KEY, "Renamed"), 0U);
     EXPECT_TRUE(CanSign(key, test::TestEcKey()));
+}
+
+class ReadOnlyCardTest : public ObjectsTest {
+protected:
+    ReadOnlyCardTest() : ObjectsTest(ReadOnly()) {}
+
+    static Info ReadOnly() {
+        Info information;
+        information.isReadOnly = true;
+        return information;
+    }
+};
+
+TEST_F(ReadOnlyCardTest, StaysAsItIs) {
+    const auto before = Content();
+    const CK_OBJECT_HANDLE certificate = m_session->Find(CKO_CERTIFICATE, "RSA key certificate");
+    EXPECT_EQ(Change(certificate, {{CKA_LABEL, "new"}}), CKR_TOKEN_WRITE_PROTECTED);
+    EXPECT_EQ(m_library->C_DestroyObject(*m_session, certificate), CKR_TOKEN_WRITE_PROTECTED);
+    EXPECT_EQ(Create(CertificateTemplate("New")), CKR_TOKEN_WRITE_PROTECTED);
+    EXPECT_EQ(Content(), before);
 }
 
 class TwoApplicationsTest : public ObjectsTest {
