@@ -248,7 +248,6 @@ private:
     std::string m_curve;
     std::set<IAS::CryptoOperation> m_operations;
     std::optional<bool> m_alwaysAuthenticate;
-    bool m_isNeverExtractable = false;
 };
 
 void NewPrivateKey::Take(const CK_ATTRIBUTE& attribute) {
@@ -268,10 +267,8 @@ void NewPrivateKey::Take(const CK_ATTRIBUTE& attribute) {
         Check(!AsBool(attribute), CKR_ATTRIBUTE_VALUE_INVALID);
         break;
     case CKA_ALWAYS_SENSITIVE:
-        AsBool(attribute);
-        break;
     case CKA_NEVER_EXTRACTABLE:
-        m_isNeverExtractable = AsBool(attribute);
+        AsBool(attribute);
         break;
     case CKA_ALWAYS_AUTHENTICATE:
         m_alwaysAuthenticate = AsBool(attribute);
@@ -338,7 +335,7 @@ void NewPrivateKey::Set(IAS::IPrivateKey& object, bool isPrivate) const {
     object.extractable(false);
     // Nobody knows what became of a key before it was imported.
     object.alwaysSensitive(isGenerated);
-    object.neverExtractable(m_isNeverExtractable);
+    object.neverExtractable(isGenerated);
     if (m_alwaysAuthenticate)
         object.alwaysAuthenticate(*m_alwaysAuthenticate);
     SetValue(object);

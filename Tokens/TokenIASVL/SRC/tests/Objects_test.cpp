@@ -554,6 +554,17 @@ TEST_F(ObjectsTest, OnlyAKeyOfTheSameNameIsTheSame) {
     EXPECT_EQ(EVP_PKEY_eq(PublicKey(users).get(), test::TestRsaKey().get()), 1);
 }
 
+TEST_F(ObjectsTest, KeysTellWhereTheyWereMade) {
+    Pair pair;
+    ASSERT_EQ(Generate(CKM_EC_KEY_PAIR_GEN, kOnCard + kCurve, kOnCard, &pair), CKR_OK);
+    const CK_OBJECT_HANDLE imported =
+        Created(NewKey(CKO_PRIVATE_KEY, CKK_RSA) + RsaNumbers(test::LoadKey("other-rsa.pem")));
+    for (const CK_ATTRIBUTE_TYPE type : {CKA_LOCAL, CKA_ALWAYS_SENSITIVE, CKA_NEVER_EXTRACTABLE}) {
+        EXPECT_EQ(m_session->Read(pair.privateKey, type), Bytes{1}) << type;
+        EXPECT_EQ(m_session->Read(imported, type), Bytes{0}) << type;
+    }
+}
+
 // The card has both dates of a certificate or none.
 TEST_F(ObjectsTest, DatesAreStoredOrRefused) {
     const Attribute start = {CKA_START_DATE, "20240101"}, end = {CKA_END_DATE, "20250101"};
