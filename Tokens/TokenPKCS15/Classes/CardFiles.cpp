@@ -85,6 +85,8 @@ CK_RV CardFiles::RefusalOf(const ResponseApdu& response) const {
 CK_RV CardFiles::Select(CEFInfo& file) {
     ResponseApdu response;
     Card().SelectFileByPathFromRootReplyFCI(file.getShortPath(), response);
+    constexpr unsigned short kNotFound = 0x6A82;
+    file.setIsMissing(response.GetSw() == kNotFound);
     if (!response.IsSuccess() || !file.TakeControlInformation(response.GetData()))
         return TOK_RESULT(CKR_DEVICE_ERROR);
     return file.getIsPrivate() && NeedsLogin() ? CKR_USER_NOT_LOGGED_IN : CKR_OK;

@@ -26,6 +26,9 @@ public:
     bool getIsWriteProtected() const { return m_isWriteProtected; }
     bool getHasBeenRead() const { return m_hasBeenRead; }
     void setHasBeenRead(bool hasBeenRead) { m_hasBeenRead = hasBeenRead; }
+    // Whether the card said so when the file was last selected.
+    bool getIsMissing() const { return m_isMissing; }
+    void setIsMissing(bool isMissing) { m_isMissing = isMissing; }
 
     // Takes over what the card tells when the file is selected. False when that isn't enough.
     bool TakeControlInformation(const VC::ByteVectorBase& information);
@@ -36,6 +39,7 @@ private:
     bool m_isPrivate = false;        // reading takes a PIN
     bool m_isWriteProtected = false; // who may read it can't change it
     bool m_hasBeenRead = false;
+    bool m_isMissing = false;
 };
 
 // Protects the commands of a card unit with a MAC (1), or also by encryption (2), until its end.

@@ -145,10 +145,9 @@ bool ObjectDirectory::ReadNext(CK_OBJECT_CLASS objectClass, bool withPrivate) {
         const bool isWanted = withPrivate || !file.getIsPrivate();
         if (rv == CKR_OK && isWanted)
             rv = ReadObjects(objectClass, file);
-        if (rv == CKR_USER_NOT_LOGGED_IN || !isWanted)
-            continue; // perhaps later
-        file.setHasBeenRead(true);
-        if (rv == CKR_OK)
+        // What the card refuses now it may give the next time.
+        file.setHasBeenRead(file.getIsMissing() || (rv == CKR_OK && isWanted));
+        if (rv == CKR_OK && isWanted)
             return true;
     }
     return false;

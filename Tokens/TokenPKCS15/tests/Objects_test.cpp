@@ -78,14 +78,16 @@ protected:
     std::optional<Session> m_session;
 };
 
-// Lets the card read no file any further than the lists go.
+// Lets the card read no file any further than the lists go, or none at all.
 struct Fault : Handshake {
     bool isOver = false;
+    bool isForLists = false;
 
     void Reset() override {}
     std::optional<FileCard::Answer> Execute(const FileCard::Command& command) override {
         constexpr std::uint8_t kReadFile = 0xb0;
-        const bool isRefused = command.ins == kReadFile && (command.p1 != 0 || command.p2 != 0);
+        const bool isForValue = command.p1 != 0 || command.p2 != 0;
+        const bool isRefused = command.ins == kReadFile && (isForLists || isForValue);
         return isRefused && !isOver ? std::optional(FileCard::Answer{0x6f00}) : std::nullopt;
     }
 };
@@ -192,6 +194,16 @@ TEST_F(ObjectsTest, AnUnreadableValueIsNoEmptyOne) {
         }
         fault->isOver = true;
     }
+}
+
+TEST_F(ObjectsTest, ListsAreReadOnceTheCardGivesThem) {
+    Begin();
+    const auto fault = std::make_shared<Fault>();
+    fault->isForLists = true;
+    m_card->AddHandshake(fault);
+    EXPECT_EQ(Find(CKO_CERTIFICATE), Labels());
+    fault->isOver = true;
+    EXPECT_EQ(Find(CKO_CERTIFICATE), Labels{"Signing certificate"});
 }
 
 TEST_F(ObjectsTest, KeysForSignaturesThatBindSign) {
