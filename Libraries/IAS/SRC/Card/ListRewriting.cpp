@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <functional>
 #include <iterator>
 #include <vector>
 
@@ -16,12 +17,25 @@ namespace {
 
 // What any card takes in one command, also through a channel: it writes all of it or nothing.
 constexpr int kOneCommand = 200;
-constexpr unsigned char kFiller = 0x04; // the tag of an OCTET STRING
+constexpr int kLeastGap = 2;
+constexpr int kGapHeader = 4; // at most
 constexpr int kDetour = 4;
 
+// The tags of elements that no reader takes for a record, whatever is in them.
+constexpr unsigned char kGap = 0x04;
+// Behind it stand copies of records that are just being written elsewhere. It tells where.
+constexpr unsigned char kCopies = 0x02;
+constexpr int kCopiesSize = 4;
+
+using Elements = std::vector<ByteVector>;
+
+bool IsRecord(const ByteVector& element) {
+    return element[0] != kGap && element[0] != kCopies;
+}
+
 // The objects up to the first byte that begins none.
-std::vector<ByteVector> Elements(const ByteVector& list) {
-    std::vector<ByteVector> elements;
+Elements ElementsOf(const ByteVector& list) {
+    Elements elements;
     int start = 0;
     while (start < list.size() && list[start] != 0x00 && list[start] != 0xFF) {
         const int size = CBerTlv::getBerTlvSize(list, static_cast<unsigned long>(start));
@@ -33,16 +47,30 @@ std::vector<ByteVector> Elements(const ByteVector& list) {
     return elements;
 }
 
-int SizeOf(const std::vector<ByteVector>& elements) {
-    int size = 0;
-    for (const ByteVector& element : elements)
-        size += element.size();
-    return size;
+template <typename Iterator>
+ByteVector Joined(Iterator first, Iterator last) {
+    ByteVector bytes(0);
+    for (; first != last; ++first)
+        bytes += *first;
+    return bytes;
+}
+
+int SizeOf(const Elements& elements) {
+    return Joined(elements.begin(), elements.end()).size();
+}
+
+ByteVector RecordsIn(const ByteVector& list) {
+    ByteVector records(0);
+    for (const ByteVector& element : ElementsOf(list)) {
+        if (IsRecord(element))
+            records += element;
+    }
+    return records;
 }
 
 // Puts small objects together, up to that size.
-std::vector<ByteVector> Joined(const std::vector<ByteVector>& elements, int most) {
-    std::vector<ByteVector> groups;
+Elements Grouped(const Elements& elements, int most) {
+    Elements groups;
     for (const ByteVector& element : elements) {
         if (groups.empty() || groups.back().size() + element.size() > most)
             groups.push_back(element);
@@ -52,10 +80,12 @@ std::vector<ByteVector> Joined(const std::vector<ByteVector>& elements, int most
     return groups;
 }
 
-// The start of an element of that size, at least 2, that no reader takes for a record, whatever
-// follows.
-ByteVector FillerHeader(int size) {
-    ByteVector header(kFiller, 1);
+bool Takes(int gap, int size) {
+    return size == gap || size <= gap - kLeastGap;
+}
+
+ByteVector GapHeader(int size) {
+    ByteVector header(kGap, 1);
     if (size < 0x80 + 2) {
         header.Append(static_cast<unsigned char>(size - 2));
     } else if (size < 0x100 + 3) {
@@ -73,8 +103,9 @@ public:
     explicit Writer(const CCiaFile& file)
         : m_file(file), m_start(file.path().index()), m_image(m_file.read()) {}
 
-    ByteVector List() const { return m_image.substr(0, SizeOf(Elements(m_image))); }
+    ByteVector List() const { return m_image.substr(0, End()); }
     void Write(const ByteVector& list);
+    void Repair();
 
 private:
     struct Range {
@@ -82,11 +113,24 @@ private:
         int length;
     };
 
-    void CloseGap(int start, const ByteVector& changed, const std::vector<ByteVector>& moved,
-                  int gap);
-    void OpenGap(int end, const std::vector<ByteVector>& moved, int gap);
-    ByteVector Filler(int start, int size) const;
+    int End() const { return SizeOf(ElementsOf(m_image)); }
+    void ClearBehind(int end);
+    void FinishMove();
+    int CountGaps() const;
+    void RemoveGap(int number);
+
+    void WriteMoving(int start, const ByteVector& changed, const Elements& moved, int growth);
+    void CloseGap(int start, const ByteVector& changed, const Elements& moved, int gap);
+    bool CanOpenGap(const ByteVector& changed, const Elements& moved, int gap) const;
+    void OpenGap(int end, const Elements& moved, int gap);
+    void PutBehind(int start, int oldSize, const ByteVector& changed);
+    ByteVector Gap(int start, int size) const;
+
+    bool HasRoomForCopy(int start, const ByteVector& elements) const;
+    int PlaceForCopy(int end) const;
+    void AddCopy(int place, int start, const ByteVector& records);
     void Put(int start, const ByteVector& elements);
+    void PutHidden(int start, const ByteVector& elements);
     Range Changes(int start, const ByteVector& bytes) const;
     void Send(int start, const ByteVector& bytes);
 
@@ -96,89 +140,185 @@ private:
 };
 
 void Writer::Write(const ByteVector& list) {
-    const std::vector<ByteVector> before = Elements(m_image);
-    const std::vector<ByteVector> after = Elements(list);
+    const Elements before = ElementsOf(m_image);
+    const Elements after = ElementsOf(list);
     const int oldSize = SizeOf(before);
     // What lies behind the list would become part of it.
-    Send(oldSize, ByteVector(static_cast<unsigned char>(0x00), m_image.size() - oldSize));
+    ClearBehind(oldSize);
 
     const auto [oldFirst, newFirst] =
         std::mismatch(before.begin(), before.end(), after.begin(), after.end());
     const auto [oldLast, newLast] =
         std::mismatch(before.rbegin(), std::make_reverse_iterator(oldFirst), after.rbegin(),
                       std::make_reverse_iterator(newFirst));
-    const int start = SizeOf({before.begin(), oldFirst});
+    const int start = Joined(before.begin(), oldFirst).size();
     const int growth = list.size() - oldSize;
-    // What moves with one command: behind it goes the start of a filler, before it a whole one.
-    constexpr int kFillerHeader = 4;
-    const std::vector<ByteVector> unchanged =
-        Joined({newLast.base(), after.end()}, kOneCommand - std::max(growth, kFillerHeader));
-    if (unchanged.empty() || std::abs(growth) == 1) {
-        ByteVector rest = list.substr(start, list.size());
-        rest.resize(std::max(oldSize, list.size()) - start, 0x00);
-        const bool isOneCommand = Changes(start, rest).length <= kOneCommand;
-        if (unchanged.empty() || isOneCommand || oldSize + kDetour > m_image.size())
-            return Put(start, rest);
-        // No filler is as small as that gap: a larger one comes first, and goes with the change.
-        ByteVector widened = m_image.substr(0, start);
-        widened += Filler(start, kDetour);
-        widened += m_image.substr(start, oldSize - start);
+    const Elements unchanged(newLast.base(), after.end());
+    const ByteVector changed = Joined(newFirst, newLast.base());
+    if (growth == 0)
+        Put(start, changed);
+    else
+        WriteMoving(start, changed, unchanged, growth);
+    ClearBehind(End());
+}
+
+void Writer::ClearBehind(int end) {
+    Send(end, ByteVector(static_cast<unsigned char>(0x00), m_image.size() - end));
+}
+
+void Writer::WriteMoving(int start, const ByteVector& changed, const Elements& moved, int growth) {
+    ByteVector rest = changed;
+    rest += Joined(moved.begin(), moved.end());
+    const int newSize = rest.size();
+    rest.resize(std::max(newSize, newSize - growth), 0x00);
+    // What moves with one command: behind it goes the header of a gap, before it a whole one.
+    const int most = kOneCommand - std::max(growth, kGapHeader);
+    const bool isEachOneCommand = std::all_of(
+        moved.begin(), moved.end(), [&](const ByteVector& each) { return each.size() <= most; });
+    const bool isSmallest = std::abs(growth) < kLeastGap;
+    const bool isBehindAll = moved.empty() && growth > 0;
+    if (isBehindAll || Changes(start, rest).length <= kOneCommand ||
+        ((isSmallest || !isEachOneCommand) && HasRoomForCopy(start, rest)))
+        return Put(start, rest);
+    if (isSmallest) {
+        // No gap is as small as that: a larger one comes first, and goes with the change.
+        const ByteVector before = List();
+        VC::Require(before.size() + kDetour <= m_image.size(), VC::ExcCardFull);
+        ByteVector widened = before.substr(0, start);
+        widened += Gap(start, kDetour);
+        widened += before.substr(start, before.size());
+        ByteVector list = before.substr(0, start);
+        list += rest.substr(0, newSize);
         Write(widened);
         return Write(list);
     }
-    const ByteVector changed = list.substr(start, list.size() - SizeOf(unchanged) - start);
+    const Elements groups = Grouped(moved, most);
     if (growth < 0)
-        return CloseGap(start, changed, unchanged, -growth);
-    if (growth > 0)
-        OpenGap(list.size(), unchanged, growth);
+        return CloseGap(start, changed, groups, -growth);
+    if (!CanOpenGap(changed, groups, growth))
+        return PutBehind(start, changed.size() - growth, changed);
+    OpenGap(start + newSize, groups, growth);
     Put(start, changed);
 }
 
-// Moves objects towards the start, group by group, over a filler that takes the place of each.
-void Writer::CloseGap(int start, const ByteVector& changed, const std::vector<ByteVector>& moved,
-                      int gap) {
-    const auto put = [&](ByteVector element) {
+// Moves objects towards the start, group by group, over a gap that takes the place of each.
+void Writer::CloseGap(int start, const ByteVector& changed, const Elements& moved, int gap) {
+    if (!changed.empty()) {
+        ByteVector smaller = changed;
+        smaller += Gap(start + changed.size(), gap);
+        if (Changes(start, smaller).length > kOneCommand && !HasRoomForCopy(start, smaller)) {
+            // What follows the change may be where it was.
+            ByteVector aligned = Gap(start, gap);
+            aligned += changed;
+            VC::Require(Changes(start, aligned).length <= kOneCommand, VC::ExcCardFull);
+            return Put(start, aligned);
+        }
+        Put(start, smaller);
+        start += changed.size();
+    }
+    for (const ByteVector& element : moved) {
         const int end = start + element.size();
-        element += Filler(end, gap);
-        Put(start, element);
+        ByteVector swapped = element;
+        swapped += Gap(end, gap);
+        if (Changes(start, swapped).length > kOneCommand) {
+            Send(start, GapHeader(gap));
+            if (Takes(gap, element.size())) {
+                ByteVector filled = element;
+                if (element.size() < gap)
+                    filled += Gap(end, gap - element.size());
+                Put(start, filled);
+                swapped = element;
+                swapped += Gap(end, gap);
+            } else if (!HasRoomForCopy(start, swapped)) {
+                return;
+            }
+        }
+        Put(start, swapped);
         start = end;
-    };
-    if (!changed.empty())
-        put(changed);
-    for (const ByteVector& element : moved)
-        put(element);
+    }
     Put(start, ByteVector(static_cast<unsigned char>(0x00), gap));
 }
 
+bool Writer::CanOpenGap(const ByteVector& changed, const Elements& moved, int gap) const {
+    int largest = changed.size();
+    for (const ByteVector& element : moved)
+        largest = std::max(largest, element.size());
+    return largest <= kOneCommand - gap || End() + gap + kCopiesSize + largest <= m_image.size();
+}
+
 // The other way round, the last one first.
-void Writer::OpenGap(int end, const std::vector<ByteVector>& moved, int gap) {
+void Writer::OpenGap(int end, const Elements& moved, int gap) {
     for (auto element = moved.rbegin(); element != moved.rend(); ++element) {
         const int start = end - element->size() - gap;
-        ByteVector pair = Filler(start, gap);
+        ByteVector pair = Gap(start, gap);
         pair += *element;
         Put(start, pair);
         end -= element->size();
     }
 }
 
+// Leaves the others where they are.
+void Writer::PutBehind(int start, int oldSize, const ByteVector& changed) {
+    const int place = End();
+    VC::Require(place + kCopiesSize + changed.size() <= m_image.size(), VC::ExcCardFull);
+    AddCopy(place, start, changed);
+    Send(start, GapHeader(oldSize));
+    Repair();
+}
+
 // Keeps the bytes that are there, so that they needn't be sent.
-ByteVector Writer::Filler(int start, int size) const {
-    ByteVector filler = m_image.substr(start, size);
-    filler.ReplacetAtByteVector(0, FillerHeader(size));
-    return filler;
+ByteVector Writer::Gap(int start, int size) const {
+    ByteVector gap = m_image.substr(start, size);
+    gap.ReplacetAtByteVector(0, GapHeader(size));
+    return gap;
+}
+
+// Where copies go while objects are written that end there: behind those, and behind the list.
+int Writer::PlaceForCopy(int end) const {
+    const int listEnd = End();
+    return end <= listEnd ? listEnd : std::max(end, listEnd + kLeastGap);
+}
+
+bool Writer::HasRoomForCopy(int start, const ByteVector& elements) const {
+    return PlaceForCopy(start + elements.size()) + kCopiesSize + RecordsIn(elements).size() <=
+           m_image.size();
+}
+
+void Writer::AddCopy(int place, int start, const ByteVector& records) {
+    ByteVector copies(kCopies, 1);
+    copies.Append(static_cast<unsigned char>(kCopiesSize - 2));
+    copies.Append(static_cast<unsigned short>(start));
+    copies += records;
+    // Ends the list where older copies were.
+    if (place + copies.size() < m_image.size())
+        copies.Append(static_cast<unsigned char>(0x00));
+    const int end = End();
+    if (place == end)
+        return PutHidden(place, copies);
+    Send(place, copies);
+    Send(end, GapHeader(place - end));
 }
 
 // Writes whole objects in the place of whole objects.
 void Writer::Put(int start, const ByteVector& elements) {
-    if (Changes(start, elements).length > kOneCommand) {
-        // Until the start is written one filler hides the rest, unless no object begins here.
-        if (m_image[start] != 0x00)
-            Send(start, FillerHeader(elements.size()));
-        Send(start + kOneCommand, elements.substr(kOneCommand, elements.size()));
-        Send(start, elements.substr(0, kOneCommand));
-    } else {
-        Send(start, elements);
-    }
+    if (elements.empty() || elements[0] == 0x00 || Changes(start, elements).length <= kOneCommand)
+        return Send(start, elements);
+    if (RecordsIn(m_image.substr(start, elements.size())).empty())
+        return PutHidden(start, elements);
+    VC::Require(HasRoomForCopy(start, elements), VC::ExcCardFull);
+    const int place = PlaceForCopy(start + elements.size());
+    ByteVector padded = elements;
+    padded.resize(std::max(elements.size(), place == End() ? 0 : place - start), 0x00);
+    AddCopy(place, start, RecordsIn(elements));
+    Send(start, GapHeader(padded.size()));
+    PutHidden(start, padded);
+    Send(place, ByteVector(static_cast<unsigned char>(0x00), kCopiesSize));
+}
+
+// Where no record is: until the start is written, what is there hides the rest.
+void Writer::PutHidden(int start, const ByteVector& elements) {
+    Send(start + kOneCommand, elements.substr(kOneCommand, elements.size()));
+    Send(start, elements.substr(0, kOneCommand));
 }
 
 // From the first byte that differs to the last one.
@@ -203,9 +343,67 @@ void Writer::Send(int start, const ByteVector& bytes) {
     m_image.ReplacetAtByteVector(index, changed);
 }
 
+// ---- After a change that was cut off ----
+
+// Ends the list before the copies, once what they are copies of is there.
+void Writer::FinishMove() {
+    const Elements elements = ElementsOf(m_image);
+    const auto marker = std::find_if(elements.begin(), elements.end(),
+                                     [](const ByteVector& each) { return each[0] == kCopies; });
+    if (marker == elements.end())
+        return;
+    const int place = Joined(elements.begin(), marker).size();
+    const int wanted = marker->size() == kCopiesSize ? (*marker)[2] << 8 | (*marker)[3] : -1;
+    int start = 0;
+    auto moved = elements.begin();
+    while (moved != marker && start != wanted)
+        start += (moved++)->size();
+
+    const bool areThere = std::all_of(marker + 1, elements.end(), [&](const ByteVector& copy) {
+        return std::find(elements.begin(), marker, copy) != marker;
+    });
+    const ByteVector copies = Joined(marker + 1, elements.end());
+    if (!areThere && (moved == marker || !IsRecord(*moved))) {
+        // Unless others have changed the list, this is where they belong.
+        if (moved == marker || !Takes(moved->size(), copies.size()))
+            return Send(place, GapHeader(marker->size()));
+        ByteVector finished = copies;
+        if (copies.size() < moved->size())
+            finished += Gap(start + copies.size(), moved->size() - copies.size());
+        PutHidden(start, finished);
+    }
+    Send(place, ByteVector(static_cast<unsigned char>(0x00), marker->size()));
+}
+
+int Writer::CountGaps() const {
+    const Elements elements = ElementsOf(m_image);
+    return static_cast<int>(std::count_if(elements.begin(), elements.end(), std::not_fn(IsRecord)));
+}
+
+// With those that follow it.
+void Writer::RemoveGap(int number) {
+    Elements elements = ElementsOf(m_image);
+    auto gap = elements.begin();
+    while (IsRecord(*gap) || number-- > 0)
+        ++gap;
+    elements.erase(gap, std::find_if(gap, elements.end(), IsRecord));
+    Write(Joined(elements.begin(), elements.end()));
+}
+
+void Writer::Repair() {
+    FinishMove();
+    ClearBehind(End());
+    int kept = 0; // that there is no room for closing
+    for (int count = CountGaps(); count > kept; count = CountGaps()) {
+        RemoveGap(kept);
+        if (CountGaps() >= count)
+            ++kept;
+    }
+}
+
 } // namespace
 
-void RewriteList(const CCiaFile& file, const ByteVector& list) {
+ByteVector RewriteList(const CCiaFile& file, const ByteVector& list) {
     VC::Require(list.size() <= file.path().length(), VC::ExcFileFull);
     Writer writer(file);
     const ByteVector before = writer.List();
@@ -214,17 +412,32 @@ void RewriteList(const CCiaFile& file, const ByteVector& list) {
     } catch (...) {
         try {
             // The cache has no content of the file now, and the card is asked what it has taken.
-            Writer(file).Write(before);
+            Writer again(file);
+            again.Repair();
+            again.Write(before);
         } catch (...) { // the first failure tells more
         }
         throw;
     }
+    return writer.List();
 }
 
-int FindRemains(const ByteVector& list) {
-    const std::vector<ByteVector> elements = Elements(list);
-    const auto found = std::find_if(elements.begin(), elements.end(),
-                                    [](const ByteVector& each) { return each[0] == kFiller; });
+ByteVector RepairList(const CCiaFile& file) {
+    Writer writer(file);
+    writer.Repair();
+    return writer.List();
+}
+
+bool HasRemains(const ByteVector& list) {
+    const Elements elements = ElementsOf(list);
+    return !std::all_of(elements.begin(), elements.end(), IsRecord);
+}
+
+int FindGap(const ByteVector& list, int size) {
+    const Elements elements = ElementsOf(list);
+    const auto found = std::find_if(elements.begin(), elements.end(), [&](const ByteVector& each) {
+        return each[0] == kGap && Takes(each.size(), size);
+    });
     return found != elements.end() ? static_cast<int>(found - elements.begin()) : -1;
 }
 

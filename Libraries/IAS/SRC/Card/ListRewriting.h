@@ -1,4 +1,4 @@
-// Changes the list in a directory file so that nobody ever finds half of it.
+// Changes the list in a directory file so that no record is ever missing from it.
 #pragma once
 
 #include "IAS/SRC/CardFiles/CiaFile.h"
@@ -6,18 +6,27 @@
 namespace IAS {
 
 // Takes the BER-TLV objects that are to be the content of the file's window, which they must fit
-// into, and fills the rest with bytes 00.
+// into, and fills the rest with bytes 00. Gives the content that the file has then. It may have
+// gaps, elements that are no records: they stay where the file has no room for moving what is
+// behind them.
 //
-// Whoever reads the list after a process was killed here finds what stays in it, in order, and
-// perhaps one element that is no record. Only of an object that is longer than a command takes, and
-// is being written or moved just then, he may find nothing. After a failure the old list is put
-// back, as far as the card still takes commands, and the failure is thrown.
+// Whoever reads the list after a process was killed here, or the card pulled, finds every record
+// that stays in it, and the changed one as it was or as it is to be. He may find some of them
+// twice, and gaps. RepairList makes such a list whole again; until then nobody else may change it.
 //
-// Reads the file, by way of its cache: clear that first if it may be wrong. The file object's own
-// window stays as it is.
-void RewriteList(const CCiaFile& file, const VC::ByteVector& list);
+// Throws "There is no more space on the card." when the change can't be made without losing
+// something. After a failure the old list is put back, as far as the card still takes commands, and
+// the failure is thrown.
+//
+// Both read the file, by way of its cache: clear that first if it may be wrong. The file object's
+// own window stays as it is.
+VC::ByteVector RewriteList(const CCiaFile& file, const VC::ByteVector& list);
+// Removes what a change that was cut off has left, and gaps. Gives the content like RewriteList.
+VC::ByteVector RepairList(const CCiaFile& file);
 
-// The number of such an element that is no record; -1 when there is none.
-int FindRemains(const VC::ByteVector& list);
+// Whether there is something to repair. That may be a gap that can't be closed yet.
+bool HasRemains(const VC::ByteVector& list);
+// The number of a gap that takes a record of that size; -1 when there is none.
+int FindGap(const VC::ByteVector& list, int size);
 
 } // namespace IAS

@@ -2,8 +2,10 @@
 #include "IAS/SRC/Card/VlmCardPrivate.h"
 
 #include "CoreLib/CardFrameworkException.h"
+#include "IAS/SRC/CardInformation/IsoSequence.h"
 #include "IAS/SRC/Commands/Failures.h"
 
+#include <algorithm>
 #include <type_traits>
 
 namespace IAS {
@@ -43,6 +45,12 @@ private:
         int file;
         int entry;
     };
+    // Of an object, and what stands in the file for it.
+    struct Identifier {
+        ByteVector id;
+        ByteVector record;
+    };
+    using Identifiers = std::vector<Identifier>;
 
     Place Locate(const ObjectHandle& handle);
     Place LocateToChange(const ObjectHandle& handle);
@@ -51,12 +59,14 @@ private:
     ByteVector Changed(Cia& cia, int file, Change change);
 
     void Prepare(Cia& cia, int file);
-    void RemoveAt(const Place& place);
+    void Repair(Cia& cia, int file);
     template <typename Change>
     void WriteMoving(const Place& place, bool isRemoved, Change change);
-    void Write(Cia& cia, int file, const ByteVector& list);
-    std::vector<ByteVector> TakeIdentifiers(const Place& from);
-    void GiveIdentifiers(const Place& from, const std::vector<ByteVector>& identifiers);
+    template <typename Rewrite>
+    void Write(Cia& cia, int file, Rewrite rewrite);
+    int GapFor(Cia& cia, int file, const Record& record);
+    Identifiers TakeIdentifiers(const Place& from);
+    void GiveIdentifiers(const Place& from, const Identifiers& identifiers);
 
     Private& m_card;
 };
@@ -109,7 +119,9 @@ ByteVector VlmCard::Private::Records<Record>::Changed(Cia& cia, int file, Change
 
 template <typename Record>
 void VlmCard::Private::Records<Record>::CheckNew(int cia, int file, const Record& record) {
-    Changed(m_card.SetUp(cia), file, [&](List& list) { list.append(record); });
+    Cia& application = m_card.SetUp(cia);
+    if (GapFor(application, file, record) < 0)
+        Changed(application, file, [&](List& list) { list.append(record); });
 }
 
 template <typename Record>
@@ -133,9 +145,8 @@ void VlmCard::Private::Records<Record>::Prepare(Cia& cia, int file) {
         list.read();
     if (!CheckList(cia, file))
         m_card.ForgetOutdated();
-    const int remains = FindRemains(ListIn(cia, file).source());
-    if (remains >= 0)
-        RemoveAt({cia, file, remains});
+    if (HasRemains(ListIn(cia, file).source()))
+        Repair(cia, file);
 }
 
 // For those who only want to know what stands in the file.
@@ -170,13 +181,16 @@ void VlmCard::Private::Records<Record>::ForgetList(Cia& cia, int file) {
         table.removeObject(table.sharedId(cia.index(), file, entry));
 }
 
+// `rewrite` gives the content that the file has then.
 template <typename Record>
-void VlmCard::Private::Records<Record>::Write(Cia& cia, int file, const ByteVector& list) {
+template <typename Rewrite>
+void VlmCard::Private::Records<Record>::Write(Cia& cia, int file, Rewrite rewrite) {
     List& known = ListIn(cia, file);
     // Should this process be killed now, the others still learn that there is something new.
     m_card.session.Announce(kMarker);
+    ByteVector content;
     try {
-        RewriteList(known, list);
+        content = rewrite(known);
     } catch (...) {
         try {
             known.clearCache();
@@ -186,7 +200,35 @@ void VlmCard::Private::Records<Record>::Write(Cia& cia, int file, const ByteVect
         }
         throw;
     }
-    known.load(list);
+    known.load(content);
+}
+
+// After a process was killed in the middle of a change, or the card pulled.
+template <typename Record>
+void VlmCard::Private::Records<Record>::Repair(Cia& cia, int file) {
+    const Place first{cia, file, 0};
+    const ByteVector before = ListIn(cia, file).source();
+    const Identifiers identifiers = TakeIdentifiers(first);
+    try {
+        Write(cia, file, &RepairList);
+    } catch (...) {
+        if (cia.files().at(file).isLoaded)
+            GiveIdentifiers(first, identifiers);
+        throw;
+    }
+    GiveIdentifiers(first, identifiers);
+    if (ListIn(cia, file).source() == before)
+        return;
+    m_card.lists = ObjectLists();
+    m_card.Mark(cia, kMarker);
+}
+
+// The number of a gap between the others that takes the record; -1 when there is none.
+template <typename Record>
+int VlmCard::Private::Records<Record>::GapFor(Cia& cia, int file, const Record& record) {
+    List alone;
+    alone.append(record);
+    return FindGap(ListIn(cia, file).source(), ByteVector(alone).size());
 }
 
 template <typename Record>
@@ -198,10 +240,17 @@ ObjectHandle VlmCard::Private::Records<Record>::Append(int cia, int file, const 
     // Read afterwards, it would have an object of its own for the new record.
     (m_card.owner.*lists)(cia, (record.flags() & CCioObject::Private) != 0 ? ACCESS_PRIVATE
                                                                            : ACCESS_PUBLIC);
-    const ByteVector changed = Changed(application, file, [&](List& list) { list.append(record); });
-    const int entry = ListIn(application, file).count();
+    const int gap = GapFor(application, file, record);
+    const int entry = gap >= 0 ? gap : ListIn(application, file).count();
     const ObjectHandle handle{cia, file, m_card.session.objectTable().sharedId(cia, file, entry)};
-    Write(application, file, changed);
+    if (gap >= 0) {
+        WriteMoving({application, file, gap}, false,
+                    [&](List& list) { list.replace(gap, record); });
+    } else {
+        const ByteVector changed =
+            Changed(application, file, [&](List& list) { list.append(record); });
+        Write(application, file, [&](const CCiaFile& f) { return RewriteList(f, changed); });
+    }
     m_card.Mark(application, kMarker);
     return handle;
 }
@@ -218,13 +267,8 @@ template <typename Record>
 void VlmCard::Private::Records<Record>::Remove(const ObjectHandle& handle) {
     const Place place = LocateToChange(handle);
     Require(place.entry < ListIn(place.cia, place.file).count());
-    RemoveAt(place);
-    m_card.Mark(place.cia, kMarker);
-}
-
-template <typename Record>
-void VlmCard::Private::Records<Record>::RemoveAt(const Place& place) {
     WriteMoving(place, true, [&](List& list) { list.remove(place.entry); });
+    m_card.Mark(place.cia, kMarker);
 }
 
 // Writes a change of one record, which moves those behind it.
@@ -233,9 +277,9 @@ template <typename Change>
 void VlmCard::Private::Records<Record>::WriteMoving(const Place& place, bool isRemoved,
                                                     Change change) {
     const ByteVector list = Changed(place.cia, place.file, change);
-    std::vector<ByteVector> identifiers = TakeIdentifiers(place);
+    Identifiers identifiers = TakeIdentifiers(place);
     try {
-        Write(place.cia, place.file, list);
+        Write(place.cia, place.file, [&](const CCiaFile& file) { return RewriteList(file, list); });
     } catch (...) {
         if (place.cia.files().at(place.file).isLoaded)
             GiveIdentifiers(place, identifiers);
@@ -243,30 +287,45 @@ void VlmCard::Private::Records<Record>::WriteMoving(const Place& place, bool isR
     }
     if (isRemoved)
         identifiers.erase(identifiers.begin());
+    const std::vector<ByteVector> records = IASSCU::getConcatinatedOctets(list);
+    auto record = records.begin() + place.entry;
+    for (Identifier& identifier : identifiers)
+        identifier.record = *record++;
     GiveIdentifiers(place, identifiers);
 }
 
 // Those of a record and all behind it. While records move theirs name nothing, lest a process that
 // is killed then leaves identifiers that name another object.
 template <typename Record>
-std::vector<ByteVector> VlmCard::Private::Records<Record>::TakeIdentifiers(const Place& from) {
+typename VlmCard::Private::Records<Record>::Identifiers
+VlmCard::Private::Records<Record>::TakeIdentifiers(const Place& from) {
     CObjectTable& table = m_card.session.objectTable();
-    std::vector<ByteVector> identifiers;
-    const int count = ListIn(from.cia, from.file).count();
-    for (int entry = from.entry; entry < count; ++entry) {
-        identifiers.push_back(table.sharedId(from.cia.index(), from.file, entry));
-        table.removeObject(identifiers.back());
+    const std::vector<ByteVector> records =
+        IASSCU::getConcatinatedOctets(ListIn(from.cia, from.file).source());
+    Identifiers identifiers;
+    for (int entry = from.entry; entry < static_cast<int>(records.size()); ++entry) {
+        identifiers.push_back({table.sharedId(from.cia.index(), from.file, entry),
+                               records[static_cast<std::size_t>(entry)]});
+        table.removeObject(identifiers.back().id);
     }
     return identifiers;
 }
 
 template <typename Record>
-void VlmCard::Private::Records<Record>::GiveIdentifiers(
-    const Place& from, const std::vector<ByteVector>& identifiers) {
-    int entry = from.entry;
+void VlmCard::Private::Records<Record>::GiveIdentifiers(const Place& from,
+                                                        const Identifiers& identifiers) {
+    std::vector<ByteVector> records =
+        IASSCU::getConcatinatedOctets(ListIn(from.cia, from.file).source());
+    const auto first = records.begin() + from.entry;
     try {
-        for (const ByteVector& id : identifiers)
-            m_card.session.objectTable().addObject(id, from.cia.index(), from.file, entry++);
+        for (const Identifier& identifier : identifiers) {
+            const auto record = std::find(first, records.end(), identifier.record);
+            if (record == records.end())
+                continue;
+            m_card.session.objectTable().addObject(identifier.id, from.cia.index(), from.file,
+                                                   static_cast<int>(record - records.begin()));
+            record->clear(); // there may be another one like it
+        }
     } catch (const VC::CardFrameworkException&) { // the records get new ones
     }
 }

@@ -193,6 +193,9 @@ ByteVector CCiaFile::readTLV() {
     // The card is read from the start of the file only.
     ByteVector objects =
         window.index == 0 && window.length > 0 ? ReadObjects(window.length) : read();
+    const int end = EndOfObjects(objects);
+    if (end >= 0)
+        objects = objects.substr(0, end);
     objects.resize(window.length, 0x00);
     return objects;
 }

@@ -4,8 +4,8 @@
 #include "IAS/SRC/Commands/BerTlv.h"
 #include "IAS/SRC/Commands/CardException.h"
 #include "IAS/SRC/Commands/CiaCard.h"
-#include "IAS/SRC/tests/CardTerminal.h"
 #include "IAS/SRC/tests/StatusOf.h"
+#include "IAS/SRC/tests/WritingTerminal.h"
 
 #include <gtest/gtest.h>
 
@@ -19,28 +19,6 @@ using VC::ByteVector;
 
 const char kFile[] = "2f10";
 constexpr int kFileSize = 1500;
-
-// Refuses commands to write from one on: that one only, or all.
-class WritingTerminal : public test::CardTerminal {
-public:
-    using CardTerminal::CardTerminal;
-
-    void sendAPDU(unsigned char cla, unsigned char ins, unsigned char p1, unsigned char p2,
-                  const ByteVector& data, unsigned long le, ByteVector& response,
-                  unsigned short& sw) override {
-        const int number = ins == 0xD6 ? writes++ : -1;
-        if (number == refused || (isLast && number > refused)) {
-            response.clear();
-            sw = 0x6581;
-            return;
-        }
-        CardTerminal::sendAPDU(cla, ins, p1, p2, data, le, response, sw);
-    }
-
-    int writes = 0;
-    int refused = -2;
-    bool isLast = false;
-};
 
 // An object of that size, with its own letter inside.
 struct Object {
@@ -79,8 +57,8 @@ Bytes WithoutFiller(Bytes file) {
     return file;
 }
 
-// The letters of the objects that a reader finds whole, and how many elements are none of them.
-std::string Found(const Bytes& file, const Objects& known, int& others) {
+// The letters of the objects that a reader finds whole; a question mark for other elements.
+std::string Found(const Bytes& file, const Objects& known) {
     std::string letters;
     const ByteVector content = test::VectorOf(file);
     for (int start = 0; start < content.size() && !IsFiller(content[start]);) {
@@ -90,11 +68,19 @@ std::string Found(const Bytes& file, const Objects& known, int& others) {
         const Bytes element(file.begin() + start, file.begin() + start + size);
         const auto object = std::find_if(known.begin(), known.end(),
                                          [&](const auto& o) { return o.Encoded() == element; });
-        if (object != known.end())
-            letters += object->letter;
-        else
-            ++others;
+        letters += object != known.end() ? object->letter : '?';
         start += size;
+    }
+    return letters;
+}
+
+// What must be found whatever happens: those that are in both lists.
+std::string Staying(const Objects& before, const Objects& after) {
+    std::string letters;
+    for (const Object& object : before) {
+        if (std::any_of(after.begin(), after.end(),
+                        [&](const auto& o) { return o.Encoded() == object.Encoded(); }))
+            letters += object.letter;
     }
     return letters;
 }
@@ -102,83 +88,174 @@ std::string Found(const Bytes& file, const Objects& known, int& others) {
 class ListRewritingTest : public testing::TestWithParam<bool> {
 protected:
     // Gives the status of the change.
-    int Rewrite(const Objects& before, std::uint8_t fill, const Objects& after, int refused,
-                bool isLast) {
+    int Rewrite(const Bytes& before, const Objects& after, int refused, bool isLast) {
         card = std::make_shared<test::IasCard>();
-        card->AddFile(kFile, ListOf(before, fill));
-        terminal = std::make_unique<WritingTerminal>(card);
+        card->AddFile(kFile, before);
+        terminal = std::make_unique<test::WritingTerminal>(card);
         terminal->refused = refused;
         terminal->isLast = isLast;
-        IAS::CCiaCard commands(*terminal);
+        const ByteVector list = test::VectorOf(ListOf(after, kNoFill));
+        try {
+            return test::StatusOf([&] { IAS::RewriteList(File(), list); });
+        } catch (const VC::CardFrameworkException& e) {
+            EXPECT_STREQ(e.GetDebugMessage(), VC::ExcCardFull);
+            return 0x6A84;
+        }
+    }
+
+    // What was cut off is repaired, and that may be cut off, too.
+    void Repair(int refused = -2) {
+        terminal = std::make_unique<test::WritingTerminal>(card);
+        terminal->refused = refused;
+        terminal->isLast = refused >= 0;
+        test::StatusOf([&] { IAS::RepairList(File()); });
+    }
+
+    IAS::CCiaFile File() {
+        commands = std::make_unique<IAS::CCiaCard>(*terminal);
         const IAS::CCiaPath path(ByteVector(0), ByteVector(kFile));
-        const IAS::CCiaFile file =
-            GetParam() ? IAS::CCiaFile(commands, path, nullptr) : IAS::CCiaFile(commands, path);
-        return test::StatusOf(
-            [&] { IAS::RewriteList(file, test::VectorOf(ListOf(after, kNoFill))); });
+        return GetParam() ? IAS::CCiaFile(*commands, path, nullptr)
+                          : IAS::CCiaFile(*commands, path);
+    }
+
+    void ExpectAll(const std::string& letters, const Objects& known) const {
+        const std::string found = Found(card->File(kFile), known);
+        EXPECT_NE(found, "unreadable");
+        for (const char letter : letters)
+            EXPECT_NE(found.find(letter), std::string::npos) << letter << " in " << found;
     }
 
     std::shared_ptr<test::IasCard> card;
-    std::unique_ptr<WritingTerminal> terminal;
+    std::unique_ptr<test::WritingTerminal> terminal;
+    std::unique_ptr<IAS::CCiaCard> commands;
 };
 
 TEST_P(ListRewritingTest, LosesNothingWhereverItEnds) {
-    const Object a{'a', 100}, b{'b', 150}, c{'c', 120}, d{'d', 90}, big{'B', 500};
+    const Object a{'a', 100}, b{'b', 150}, c{'c', 120}, d{'d', 90}, big{'B', 500}, large{'L', 300};
     const struct {
         Objects before;
         Objects after;
-        std::string stay;
-        int mostHidden; // of those that stay
         std::uint8_t fill = 0x00;
     } cases[] = {
-        {{}, {a}, "", 0},
-        {{a, b}, {a, b, c}, "ab", 0},
-        {{a, b}, {a, b, big}, "ab", 0},
-        {{a, b}, {a, b, c}, "ab", 0, 0xFF},
-        {{a, d, c, b}, {a, c, b}, "acb", 1},
-        {{d, a, a}, {a, a}, "aa", 1},
-        {{a, b, c}, {a, b}, "ab", 0},
-        {{a, big}, {a}, "a", 0},
-        {{a, big, b, c}, {a, b, c}, "abc", 1},
-        {{a, b, big, c}, {a, big, c}, "aBc", 1},
-        {{a, b, c, d}, {a, {'x', 100}, c, d}, "acd", 1}, // shorter
-        {{a, b, d, d}, {a, {'x', 180}, d, d}, "add", 0}, // longer
-        {{a, b, c, d}, {a, {'x', 152}, c, d}, "acd", 0},
-        {{a, b, c, d}, {a, {'x', 148}, c, d}, "acd", 0},
-        {{a, b, c, d}, {a, {'x', 150}, c, d}, "acd", 0},
-        {{a, b, c, d}, {a, {'x', 151}, c, d}, "acd", 0},
-        {{a, b, c, d}, {a, {'x', 149}, c, d}, "acd", 0},
-        {{a, {'e', 20}, {'f', 20}}, {a, {'x', 21}, {'f', 20}}, "af", 0},
-        {{d, {'e', 90}, {'f', 90}, {'g', 20}}, {{'e', 90}, {'f', 90}, {'g', 20}}, "efg", 0},
+        {{}, {a}},
+        {{a, b}, {a, b, c}},
+        {{a, b}, {a, b, big}},
+        {{a, b}, {a, b, c}, 0xFF},
+        {{a, d, c, b}, {a, c, b}},
+        {{d, a, a}, {a, a}},
+        {{a, b, c}, {a, b}},
+        {{a, big}, {a}},
+        {{a, big, b, c}, {a, b, c}},
+        {{a, b, big, c}, {a, big, c}},
+        {{big, large, a}, {large, a}},
+        {{b, {'M', 400}, large, a}, {{'M', 400}, large, a}},
+        {{a, large, c, {'M', 400}}, {{'x', 101}, large, c, {'M', 400}}},
+        {{a, large, c, {'M', 400}}, {{'x', 99}, large, c, {'M', 400}}},
+        {{a, large, c, {'M', 400}}, {{'x', 110}, large, c, {'M', 400}}},
+        {{a, large, c, {'M', 400}}, {{'x', 94}, large, c, {'M', 400}}},
+        {{a, large, c}, {a, {'x', 310}, c}},
+        {{a, large, c}, {a, {'x', 290}, c}},
+        {{a, large, c}, {a, {'x', 300}, c}},
+        {{a, c, large}, {a, c, {'x', 301}}},
+        {{a, c, large}, {a, c, {'x', 299}}},
+        {{a, b, c, d}, {a, {'x', 100}, c, d}},
+        {{a, b, d, d}, {a, {'x', 180}, d, d}},
+        {{a, b, c, d}, {a, {'x', 152}, c, d}},
+        {{a, b, c, d}, {a, {'x', 148}, c, d}},
+        {{a, b, c, d}, {a, {'x', 150}, c, d}},
+        {{a, b, c, d}, {a, {'x', 151}, c, d}},
+        {{a, b, c, d}, {a, {'x', 149}, c, d}},
+        {{a, {'e', 20}, {'f', 20}}, {a, {'x', 21}, {'f', 20}}},
+        {{d, {'e', 90}, {'f', 90}, {'g', 20}}, {{'e', 90}, {'f', 90}, {'g', 20}}},
     };
     for (const auto& test : cases) {
         SCOPED_TRACE(testing::Message() << "case " << &test - cases);
-        ASSERT_EQ(Rewrite(test.before, test.fill, test.after, -2, false), 0x9000);
+        const Bytes before = ListOf(test.before, test.fill);
+        ASSERT_EQ(Rewrite(before, test.after, -2, false), 0x9000);
         EXPECT_EQ(card->File(kFile), ListOf(test.after));
         const int writes = terminal->writes;
+        Objects known = test.before;
+        known.insert(known.end(), test.after.begin(), test.after.end());
+        const std::string staying = Staying(test.before, test.after);
         for (int n = 0; n < writes; ++n) {
             SCOPED_TRACE(testing::Message() << "command " << n);
-            EXPECT_EQ(Rewrite(test.before, test.fill, test.after, n, true), 0x6581);
-            Objects known = test.before;
-            known.insert(known.end(), test.after.begin(), test.after.end());
-            int others = 0;
-            const std::string found = Found(card->File(kFile), known, others);
-            EXPECT_NE(found, "unreadable");
-            EXPECT_LE(others, 1);
-            int hidden = 0;
-            auto next = found.begin();
-            for (const char letter : test.stay) {
-                const auto place = std::find(next, found.end(), letter);
-                if (place == found.end())
-                    ++hidden;
-                else
-                    next = place + 1;
+            EXPECT_EQ(Rewrite(before, test.after, n, true), 0x6581);
+            ExpectAll(staying, known);
+            // A changed one is there, too.
+            if (test.before.size() == test.after.size()) {
+                EXPECT_GE(Found(card->File(kFile), known).size(), test.before.size());
             }
-            EXPECT_LE(hidden, test.mostHidden) << found;
 
-            EXPECT_EQ(Rewrite(test.before, test.fill, test.after, n, false), 0x6581);
+            const Bytes left = card->File(kFile);
+            Repair();
+            const Bytes repaired = card->File(kFile);
+            EXPECT_TRUE(repaired == ListOf(test.before) || repaired == ListOf(test.after) ||
+                        WithoutFiller(repaired) == ListOf(test.before, kNoFill))
+                << Found(left, known) << " " << Found(repaired, known);
+            const int repairs = terminal->writes;
+            for (int m = 0; m < repairs; ++m) {
+                card->AddFile(kFile, left);
+                Repair(m);
+                ExpectAll(staying, known);
+                Repair();
+                EXPECT_EQ(card->File(kFile), repaired) << "repaired up to " << m;
+            }
+
+            EXPECT_EQ(Rewrite(before, test.after, n, false), 0x6581);
             EXPECT_EQ(WithoutFiller(card->File(kFile)), ListOf(test.before, kNoFill));
         }
     }
+}
+
+// Without room for a copy a gap stays, or nothing is changed.
+TEST_P(ListRewritingTest, FullFilesLoseNothing) {
+    const Object a{'a', 100}, large{'L', 700}, rest{'R', kFileSize - 100 - 700 - 500};
+    const Objects before = {a, large, {'B', 500}, rest};
+    const struct {
+        Objects after;
+        std::string found; // nothing when it can't be done
+    } cases[] = {
+        {{large, {'B', 500}, rest}, "?LBR"},
+        {{a, {'B', 500}, rest}, "aBR"},
+        {{a, large, {'B', 500}}, "aLB"},
+        {{a, {'x', 690}, {'B', 500}, rest}, ""},
+        {{{'x', 100}, large, {'B', 500}, rest}, "xLBR"},
+        {{a, large, {'B', 500}, {'x', 110}}, "aLBx"},
+    };
+    for (const auto& test : cases) {
+        SCOPED_TRACE(testing::Message() << "case " << &test - cases);
+        const int status = Rewrite(ListOf(before), test.after, -2, false);
+        EXPECT_EQ(status == 0x9000, !test.found.empty());
+        Objects known = before;
+        known.insert(known.end(), {{'x', 100}, {'x', 110}});
+        EXPECT_EQ(Found(card->File(kFile), known), test.found.empty() ? "aLBR" : test.found);
+        const int writes = terminal->writes;
+        for (int n = 0; n < writes; ++n) {
+            Rewrite(ListOf(before), test.after, n, true);
+            ExpectAll(Staying(before, test.after), known);
+        }
+    }
+    // A larger one goes behind the others.
+    const Objects fewer = {a, large, {'B', 500}};
+    const Objects larger = {{'x', 110}, large, {'B', 500}};
+    ASSERT_EQ(Rewrite(ListOf(fewer), larger, -2, false), 0x9000);
+    EXPECT_EQ(Found(card->File(kFile), larger), "?LBx");
+    const int writes = terminal->writes;
+    for (int n = 0; n < writes; ++n) {
+        Rewrite(ListOf(fewer), larger, n, true);
+        ExpectAll("LB", {a, large, {'B', 500}, {'x', 110}});
+        EXPECT_NE(Found(card->File(kFile), {a, {'x', 110}}).find_first_of("ax"), std::string::npos);
+        Repair();
+        const std::string found = Found(card->File(kFile), {a, large, {'B', 500}, {'x', 110}});
+        EXPECT_TRUE(found == "aLB" || found == "?LBx") << found;
+    }
+    // A new record goes into the gap.
+    Rewrite(ListOf(before), cases[0].after, -2, false);
+    const ByteVector list = test::VectorOf(card->File(kFile));
+    EXPECT_TRUE(IAS::HasRemains(list));
+    EXPECT_EQ(IAS::FindGap(list, 100), 0);
+    EXPECT_EQ(IAS::FindGap(list, 99), -1);
+    EXPECT_EQ(IAS::FindGap(list, 98), 0);
 }
 
 INSTANTIATE_TEST_SUITE_P(Caching, ListRewritingTest, testing::Bool());

@@ -65,7 +65,8 @@ protected:
     // What stands in the file.
     Texts LabelsOnCard() const {
         IAS::CCryptoInfoObjectFile<IAS::CCioCertificate> list;
-        list.load(test::VectorOf(m_card->File(Info::kCertificates)));
+        const ByteVector file = test::VectorOf(m_card->File(Info::kCertificates));
+        list.load(file.substr(0, IAS::CBerTlv::endOfObjects(file)));
         Texts labels;
         for (int i = 0; i < list.count(); ++i)
             labels.push_back(list.object(i) != nullptr ? VC::AsString(list.object(i)->label())
