@@ -1,6 +1,7 @@
 #include "IAS/SRC/Card/Cia.h"
 
 #include "IAS/SRC/Card/VlmCard.h"
+#include "IAS/SRC/CardFiles/CiaInfoRewriting.h"
 #include "IAS/SRC/CardFiles/ObjectDirectoryFile.h"
 #include "IAS/SRC/CardInformation/CioBiometricAuth.h"
 #include "IAS/SRC/CardInformation/CioSecretKey.h"
@@ -65,7 +66,7 @@ void Cia::SetUpInfo() {
     const CFileControlParameters parameters = ReadFolderParameters();
     auto info =
         std::make_unique<CCiaInfoFile>(card, m_appPath + m_infoPath, &m_session.fileCache());
-    info->load(info->readTLV());
+    LoadInfo(*info);
     m_algorithms = Algorithms(info->supportedAlgorithms());
     m_dfParameters = parameters;
     m_info = std::move(info);

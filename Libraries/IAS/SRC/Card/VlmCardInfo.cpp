@@ -2,6 +2,7 @@
 
 #include "CoreLib/ByteVectorUtils.h"
 #include "CoreLib/CardFrameworkException.h"
+#include "IAS/SRC/CardFiles/CiaInfoRewriting.h"
 #include "IAS/SRC/Values/Hex.h"
 
 #include <algorithm>
@@ -23,10 +24,17 @@ std::string WithoutTrailingBlanks(const std::string& text) {
     return text.substr(0, text.find_last_not_of(' ') + 1);
 }
 
+// A label that takes no more bytes than the old one moves nothing, and is written by one command.
+ByteVector InPlaceOf(const ByteVector& old, const std::string& text) {
+    ByteVector label = VC::AsByteVector(WithoutTrailingBlanks(text));
+    label.resize(std::max(label.size(), old.size()), ' ');
+    return label;
+}
+
 // After a failure the old content is put back, as far as the card still takes commands.
-void Write(CCiaInfoFile& changed, const CCiaInfoFile& before) {
+void Write(const CCiaInfoFile& changed, const CCiaInfoFile& before) {
     try {
-        changed.update();
+        RewriteInfo(changed, before, changed);
     } catch (...) {
         try {
             CCiaInfoFile(before).update();
@@ -99,7 +107,7 @@ std::string VlmCard::manufacturer(int cia) const {
 }
 
 std::string VlmCard::label(int cia) const {
-    return VC::AsString(m_private->WithInfo(cia).info().label());
+    return WithoutTrailingBlanks(VC::AsString(m_private->WithInfo(cia).info().label()));
 }
 
 void VlmCard::label(int cia, const std::string& text) {
@@ -111,9 +119,9 @@ void VlmCard::label(int cia, const std::string& text) {
     Cia& application = m_private->SetUp(cia);
     CCiaInfoFile before(application.info());
     before.clearCache();
-    before.load(before.readTLV());
+    LoadInfo(before);
     auto changed = std::make_unique<CCiaInfoFile>(before);
-    changed->setLabel(VC::AsByteVector(WithoutTrailingBlanks(text)));
+    changed->setLabel(InPlaceOf(before.label(), text));
     Require(ByteVector(*changed).size() <= changed->path().length(), VC::ExcCardFull);
     // Should this process be killed now, the others still learn that there is something new.
     m_private->session.Announce(ObjectsMarker);

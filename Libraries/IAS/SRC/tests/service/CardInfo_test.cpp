@@ -121,7 +121,7 @@ TEST_F(CardInfoTest, TakesLabels) {
     card->registerSecurityHandler(&m_handler);
     for (const int refused : {0, 1}) {
         m_interference->Refuse({0xd6}, refused);
-        EXPECT_NE(set(longLabel), "");
+        EXPECT_NE(set(longLabel + "longer than it was"), "");
         EXPECT_EQ(m_card->File(Info::kCardInfo), before);
         EXPECT_EQ(labelOf(*card), "Mine");
     }
