@@ -31,6 +31,10 @@ struct CardServices {
     IPasswordEntry& passwords;
 };
 
+// How the identifiers of the files begin that hold the values of certificates and of data objects.
+constexpr unsigned char kCertificateFiles = 0xB0;
+constexpr unsigned char kDataFiles = 0xB1;
+
 // What ICard says holds here, too. Records that are given belong to the card object, and to its
 // lists: they hold until the next change of that list, and until the next transaction.
 //
@@ -212,9 +216,16 @@ public:
     // be another key.
     CCiaPath iasPath(int cia) const;
     CCiaPath cioFilePath(int cia, int file) const; // of a directory file
-    // Not there yet, with that first byte of its identifier. Throws "There is no more space on the
-    // card.".
+    // Asks the user for all that changing a directory file takes. Whoever makes a file that a record
+    // there is to name does this before: a file without a record belongs to nobody, and while the
+    // user is asked other processes have the card.
+    void prepareChanges(int cia, int file);
+    // Not there, with that first byte of its identifier. One that no record names is deleted for
+    // that. Throws "There is no more space on the card.".
     CCiaPath getFreeFilePath(int cia, unsigned char high);
+    // Deletes files that no record names, which processes have left that were killed. Gives their
+    // number. Whatever can't be read may name a file, which then stays.
+    int deleteUnnamedFiles(int cia);
     // The parameters of a new file that these classes may read and change, and the conditions that
     // they mean on the card. Changes are bound to a channel with this installation's key only if
     // the card knows that key.

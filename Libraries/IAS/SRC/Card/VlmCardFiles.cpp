@@ -2,6 +2,7 @@
 
 #include "CoreLib/CardFrameworkException.h"
 #include "IAS/SRC/Commands/CardException.h"
+#include "IAS/SRC/Commands/Failures.h"
 #include "SmartCardUtility/SRC/Readers/ApduTrace.h"
 
 #include <algorithm>
@@ -69,7 +70,94 @@ bool HasFile(const CCioObjectValue& value) {
            !CCiaPath(value.value()).efidOrPath().empty();
 }
 
+bool Contains(const ByteVector& bytes, const ByteVector& part) {
+    return std::search(bytes.begin(), bytes.end(), part.begin(), part.end()) != bytes.end();
+}
+
+bool Exists(CCiaCard& card, const CCiaPath& file) {
+    try {
+        card.selectEF(file.aid(), file.efidOrPath(), nullptr);
+    } catch (const SCU::IsoException& e) {
+        if (e.sw12() != kNotFound)
+            throw;
+        return false;
+    }
+    return true;
+}
+
+ByteVector ValueFileId(unsigned char high, int low) {
+    ByteVector identifier(high, 1);
+    identifier.Append(static_cast<unsigned char>(low));
+    return identifier;
+}
+
 } // namespace
+
+// What the records on the card say of the files in an application's folder. Looks for their
+// identifiers wherever they stand: also what this program can't read may name a file.
+class VlmCard::Private::FileNames {
+public:
+    FileNames(Private& card, int cia) : m_card(card), m_cia(card.SetUp(cia)) {}
+
+    // As far as the lists are known; sends no command.
+    bool Have(const ByteVector& identifier) const;
+    // Whether no list has it now. Reads them all, the first time.
+    bool Lack(const ByteVector& identifier);
+    // For a file that is there: whether it belonged to nobody, and has gone.
+    bool DeleteUnnamed(const ByteVector& identifier);
+
+    CCiaPath PathOf(const ByteVector& identifier) const {
+        return m_cia.dfPath() + CCiaPath(ByteVector(0), identifier);
+    }
+
+private:
+    void Read();
+
+    Private& m_card;
+    Cia& m_cia;
+    bool m_isRead = false;
+    bool m_areAllRead = false;
+    ByteVector m_own{0};    // lists whose paths begin in this folder
+    ByteVector m_others{0}; // and those in others
+};
+
+bool VlmCard::Private::FileNames::Have(const ByteVector& identifier) const {
+    const auto& files = m_cia.files();
+    return std::any_of(files.begin(), files.end(), [&](const Cia::DirectoryFile& file) {
+        return file.isLoaded && Contains(file.file->source(), identifier);
+    });
+}
+
+void VlmCard::Private::FileNames::Read() {
+    m_isRead = true;
+    if (m_card.cias.size() != m_card.session.applications().size())
+        return; // one of them can't be read
+    m_areAllRead = Succeeds([&] {
+        for (std::size_t cia = 0; cia < m_card.cias.size(); ++cia) {
+            const Cia& each = m_card.SetUp(static_cast<int>(cia));
+            ByteVector& lists = each.dfPath() == m_cia.dfPath() ? m_own : m_others;
+            for (const Cia::DirectoryFile& file : each.files()) {
+                if (file.file != nullptr)
+                    lists += CCiaFile(m_card.session.card(), file.file->path()).readTLV();
+            }
+        }
+    });
+}
+
+bool VlmCard::Private::FileNames::Lack(const ByteVector& identifier) {
+    if (!m_isRead)
+        Read();
+    const ByteVector folder = m_cia.appPath().efidOrPath();
+    ByteVector path = folder.substr(std::max(folder.size() - 2, 0), 2);
+    path += identifier;
+    const ByteVector aid = m_cia.dfPath().aid();
+    return m_areAllRead && !Contains(m_own, identifier) && !Contains(m_others, path) &&
+           (aid.empty() || !Contains(m_others, aid));
+}
+
+bool VlmCard::Private::FileNames::DeleteUnnamed(const ByteVector& identifier) {
+    return Lack(identifier) && Succeeds([&] { m_card.owner.deleteFile(PathOf(identifier)); });
+}
 
 int VlmCard::getFileNewCertificate(int cia, ProtectionClass read, ProtectionClass update) const {
     return FileForNew(m_private->SetUp(cia), Cia::Certificates, read, update);
@@ -109,21 +197,43 @@ CCiaPath VlmCard::cioFilePath(int cia, int file) const {
     return m_private->SetUp(cia).getFile(file, false).file->path();
 }
 
+void VlmCard::prepareChanges(int cia, int file) {
+    m_private->SetUp(cia).getFile(file, true);
+}
+
 CCiaPath VlmCard::getFreeFilePath(int cia, unsigned char high) {
-    const CCiaPath folder = iasPath(cia);
+    Private::FileNames names(*m_private, cia);
     for (int low = 0x01; low <= 0xFF; ++low) {
-        ByteVector identifier(high, 1);
-        identifier.Append(static_cast<unsigned char>(low));
-        const CCiaPath candidate = folder + CCiaPath(ByteVector(0), identifier);
-        try {
-            m_private->session.card().selectEF(candidate.aid(), candidate.efidOrPath(), nullptr);
-        } catch (const SCU::IsoException& e) {
-            if (e.sw12() == kNotFound)
-                return candidate;
-            throw;
-        }
+        const ByteVector identifier = ValueFileId(high, low);
+        if (names.Have(identifier))
+            continue;
+        const CCiaPath path = names.PathOf(identifier);
+        if (!Exists(m_private->session.card(), path) || names.DeleteUnnamed(identifier))
+            return path;
     }
     throw VC::CardFrameworkException(VC::ExcCardFull);
+}
+
+int VlmCard::deleteUnnamedFiles(int cia) {
+    // New files get the lowest free number: behind so many there are hardly any others.
+    constexpr int kMostMissing = 32;
+    Private::FileNames names(*m_private, cia);
+    int deleted = 0;
+    for (const unsigned char high : {kCertificateFiles, kDataFiles}) {
+        int missing = 0;
+        for (int low = 0x01; low <= 0xFF && missing < kMostMissing; ++low) {
+            const ByteVector identifier = ValueFileId(high, low);
+            if (names.Have(identifier)) {
+                missing = 0;
+            } else if (!Exists(m_private->session.card(), names.PathOf(identifier))) {
+                ++missing;
+            } else {
+                missing = 0;
+                deleted += names.DeleteUnnamed(identifier) ? 1 : 0;
+            }
+        }
+    }
+    return deleted;
 }
 
 VlmCard::FileConditions VlmCard::makeFileParams(int cia, ProtectionClass read, bool readByChannel,

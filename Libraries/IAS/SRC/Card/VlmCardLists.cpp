@@ -212,6 +212,7 @@ void VlmCard::initCard(int cia) {
         note(Private::Objects<CCioPrivateKey>(*m_private).Destroy(cia, access));
         note(Private::Objects<CCioPublicKey>(*m_private).Destroy(cia, access));
     }
+    Succeeds([&] { deleteUnnamedFiles(cia); });
     if (failure)
         std::rethrow_exception(failure);
 }

@@ -48,6 +48,7 @@ public:
     class Records; // of VlmCardRecords.cpp
     template <typename Record>
     class Objects; // of VlmCardLists.cpp
+    class FileNames; // of VlmCardFiles.cpp
 
     VlmCard& owner;
     CardSession session;

@@ -25,6 +25,8 @@ public:
     // Write the list and fill the window behind it.
     virtual void update() = 0; // with FF
     virtual void update(unsigned char pad) = 0;
+    virtual VC::ByteVector
+    source() const = 0; // the records as they were read, whatever has changed
 
 protected:
     // The tag of a record in the file, as CCioObjectFactory numbers it.
@@ -48,7 +50,7 @@ public:
     void update() override { update(0xFF); }
     void update(unsigned char pad) override { write(VC::ByteVector(*this), pad); }
     operator VC::ByteVector() const;
-    VC::ByteVector source() const; // the records as they were read, whatever has changed since
+    VC::ByteVector source() const override;
 
     int count() const { return static_cast<int>(m_records.size()); }
     // Null for a record that this program can't read. Throws std::out_of_range, like all that take

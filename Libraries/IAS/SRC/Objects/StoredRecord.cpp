@@ -90,6 +90,12 @@ void StoredRecord<Kind>::CheckChanged(const Kind& record) const {
 }
 
 template <typename Kind>
+void StoredRecord<Kind>::Prepare(int file, int flags) const {
+    m_card.prepareChanges(m_cia, file);
+    (m_card.*kOperations<Kind>.list)(m_cia, ListFor(flags));
+}
+
+template <typename Kind>
 void StoredRecord<Kind>::Create(int file, const Kind& record,
                                 const std::shared_ptr<Object>& object) {
     m_handle = (m_card.*kOperations<Kind>.create)(m_cia, file, record);

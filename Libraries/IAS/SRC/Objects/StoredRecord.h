@@ -72,6 +72,10 @@ public:
     void CheckNew(int file, const Kind& record) const;
     void CheckChanged(const Kind& record) const;
 
+    // Before a file is made that a record is to name, so that nobody is asked until it does: what
+    // changing that list takes is established then.
+    void Prepare(int file, int flags) const;
+
     // Write a record that was checked to fit, and keep the card object's lists. Create and Delete
     // take the object that stands for the record.
     void Create(int file, const Kind& record, const std::shared_ptr<Object>& object);

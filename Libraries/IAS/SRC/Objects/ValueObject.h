@@ -4,6 +4,7 @@
 #include "IAS/SRC/Objects/CardObject.h"
 #include "IAS/SRC/Objects/ValueFile.h"
 
+#include <cstring>
 #include <memory>
 #include <optional>
 #include <utility>
@@ -73,6 +74,14 @@ protected:
         return ValueFile(m_record.card(),
                          m_record.card().getFreeFilePath(this->cia(), FileNumbers));
     }
+    ValueFile AnyFile() const {
+        return ValueFile(m_record.card(),
+                         m_record.card().iasPath(this->cia()) +
+                             CCiaPath(VC::ByteVector(0), VC::ByteVector(FileNumbers, 2)));
+    }
+    // With what that takes established, and the record's list prepared.
+    void CreateFile(const ValueFile& file, const VC::ByteVector& content,
+                    const CFileControlParameters& parameters) const;
     // The parameters of a new file for these classes, and what the record says of them.
     CFileControlParameters ParametersFor(Type& record) const;
 
@@ -120,18 +129,38 @@ ValueObject<Interface, Kind, Type, FileNumbers>::ParametersFor(Type& record) con
 }
 
 template <typename Interface, typename Kind, typename Type, unsigned char FileNumbers>
+void ValueObject<Interface, Kind, Type, FileNumbers>::CreateFile(
+    const ValueFile& file, const VC::ByteVector& content,
+    const CFileControlParameters& parameters) const {
+    try {
+        file.Create(content, parameters);
+    } catch (const VC::CardFrameworkException& e) {
+        const bool isFull = std::strcmp(e.GetDebugMessage(), VC::ExcCardFull) == 0;
+        if (!isFull || m_record.card().deleteUnnamedFiles(this->cia()) == 0)
+            throw;
+        file.Create(content, parameters);
+    }
+}
+
+template <typename Interface, typename Kind, typename Type, unsigned char FileNumbers>
 void ValueObject<Interface, Kind, Type, FileNumbers>::Create(Type& record,
                                                              const VC::ByteVector& value) {
     VlmCard& card = m_record.card();
     const int list = m_record.FileForNew(this->m_read, this->m_update);
-    const ValueFile file = value.empty() ? ValueFile(card, CCiaPath()) : NewFile();
+    const CCiaPath folder = card.cioFilePath(this->cia(), list).parent();
     const CFileControlParameters parameters = ParametersFor(record);
-    record.setValue(file.Reference(card.cioFilePath(this->cia(), list).parent()));
+    const auto setFile = [&](const ValueFile& file) { record.setValue(file.Reference(folder)); };
+    // Whether it fits doesn't depend on which file it will be.
+    const ValueFile none(card, CCiaPath());
+    setFile(value.empty() ? none : AnyFile());
     m_record.CheckNew(list, record);
     Establish(VlmCard::scOfObject(record, Rule::Update));
     EstablishCreation();
+    m_record.Prepare(list, record.flags());
+    const ValueFile file = value.empty() ? none : NewFile();
+    setFile(file);
     if (!value.empty())
-        file.Create(value, parameters);
+        CreateFile(file, value, parameters);
     try {
         m_record.Create(list, record, this->Self());
     } catch (...) {

@@ -7,7 +7,7 @@ namespace IAS {
 
 // ICertificate tells what the operations do. A new one needs a value, which never changes then.
 class VlmCertificate
-    : public ValueObject<ICertificate, CCioCertificate, CCioX509Certificate, 0xB0> {
+    : public ValueObject<ICertificate, CCioCertificate, CCioX509Certificate, kCertificateFiles> {
 public:
     // One that isn't on the card yet, and one that is; see CardObject.
     VlmCertificate(VlmCard& card, int cia, ProtectionClass read, ProtectionClass update);

@@ -13,7 +13,7 @@ namespace IAS {
 // a file demands counts, whatever the record says, only those that everybody may change can be
 // changed, and a new value of the same length leaves the record alone: other attributes that were
 // staged with it are lost.
-class VlmDataObject : public ValueObject<IDataObject, CCioDataContainer, CCioOpaqueDO, 0xB1> {
+class VlmDataObject : public ValueObject<IDataObject, CCioDataContainer, CCioOpaqueDO, kDataFiles> {
 public:
     // One that isn't on the card yet, and one that is; see CardObject.
     VlmDataObject(VlmCard& card, int cia, ProtectionClass read, ProtectionClass update);
@@ -38,6 +38,8 @@ private:
     void WriteRecord(const CCioOpaqueDO& record);
     void RemoveValue(CCioOpaqueDO& record);
     void ReplaceValue(CCioOpaqueDO& record, const VC::ByteVector& value);
+    void Prepare(const CCioOpaqueDO& record) const;
+    ValueFile PreparedFile(const CCioOpaqueDO& record) const;
     void PutInto(const ValueFile& file, const VC::ByteVector& value,
                  const CFileControlParameters& parameters, CCioOpaqueDO& record);
     bool Move(const VC::ByteVector& value, const CFileControlParameters& parameters,
