@@ -303,8 +303,11 @@ void Writer::AddCopy(int place, int start, const ByteVector& records) {
 void Writer::Put(int start, const ByteVector& elements) {
     if (elements.empty() || elements[0] == 0x00 || Changes(start, elements).length <= kOneCommand)
         return Send(start, elements);
-    if (RecordsIn(m_image.substr(start, elements.size())).empty())
+    if (RecordsIn(m_image.substr(start, elements.size())).empty()) {
+        if (m_image[start] != 0x00)
+            Send(start, GapHeader(elements.size()));
         return PutHidden(start, elements);
+    }
     VC::Require(HasRoomForCopy(start, elements), VC::ExcCardFull);
     const int place = PlaceForCopy(start + elements.size());
     ByteVector padded = elements;

@@ -136,14 +136,22 @@ bool IsWhole(const ByteVector& window) {
     return size > 0 && size <= window.size() && IsFillFrom(window, size) && CanBeRead(window);
 }
 
-// While something moves, some bytes stand there twice, one behind the other.
+int EndOfContent(const ByteVector& window) {
+    int end = window.size();
+    while (end > 0 && IsFill(window[end - 1]))
+        --end;
+    return end;
+}
+
+// While something moves, some bytes stand there twice, one behind the other: as many as there are
+// more than the length says.
 ByteVector WithoutRepetition(const ByteVector& window, int start) {
-    constexpr int kLongest = 128;
-    const int most = std::min(kLongest, (window.size() - start) / 2);
-    for (int length = 1; length <= most; ++length) {
+    constexpr int kMostFill = 2; // that the content itself ends with
+    const int surplus = EndOfContent(window) - CBerTlv::getBerTlvSize(window, 0);
+    const int most = std::min(surplus + kMostFill, (window.size() - start) / 2);
+    for (int length = std::max(surplus, 1); length <= most; ++length) {
         const auto* const first = window.begin() + start;
-        if (!std::equal(first, first + length, first + length) ||
-            IsFillFrom(window, start + length))
+        if (!std::equal(first, first + length, first + length))
             continue;
         ByteVector info = window.substr(0, start);
         info += window.substr(start + length, window.size());
@@ -198,6 +206,9 @@ ByteVector WithoutDamage(const ByteVector& window) {
 }
 
 ByteVector Repaired(const ByteVector& window) {
+    constexpr int kMost = 0x1000; // no card tells more of itself
+    if (EndOfContent(window) > kMost)
+        return window;
     const Parts parts = PartsOf(window);
     std::vector<int> starts = {parts.End()};
     for (const Part& part : parts.All())
