@@ -20,12 +20,28 @@ using Rule = CCioAccessControlRule;
 
 constexpr char kContainerFile[] = "5034";
 
+// Of a key of a kind that this program doesn't know: the only number among what all keys have.
+void AddReferenceIn(const ByteVector& record, std::set<int>& references) {
+    constexpr std::size_t kOfAllKeys = 1;
+    constexpr unsigned long kNumber = 0x02;
+    Succeeds([&] {
+        const std::vector<CBerTlv> members = CBerTlv(record).getSubTlvs();
+        if (members.size() <= kOfAllKeys)
+            return;
+        for (const CBerTlv& number : members[kOfAllKeys].getSubTlvs(kNumber))
+            references.insert(CardReference(static_cast<int>(number.asNumber())));
+    });
+}
+
 template <typename Record>
 void AddReferences(const Cia::DirectoryFile& file, std::set<int>& references) {
     const auto& records = ListOf<Record>(file);
+    const std::vector<ByteVector> sources = IASSCU::getConcatinatedOctets(records.source());
     for (int entry = 0; entry < records.count(); ++entry) {
         if (const Record* const record = records.object(entry))
             references.insert(CardReference(record->keyReference()));
+        else
+            AddReferenceIn(sources.at(static_cast<std::size_t>(entry)), references);
     }
 }
 

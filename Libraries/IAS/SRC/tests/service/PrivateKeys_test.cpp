@@ -248,12 +248,15 @@ TEST_F(PrivateKeysTest, KeepOutOfThePlacesOfOthers) {
     EXPECT_EQ(Keys(*card).size(), 2U);
     IAS::CCryptoInfoObjectFile<IAS::CCioPrivateKey> list;
     list.load(test::VectorOf(m_card->File(test::CardInformation::kPrivateKeys)));
+    std::size_t size = 0;
     for (const int place : {kRsaPlace, kEcPlace}) {
         const auto other = list.object(0)->clone();
         other->setKeyReference(place);
+        size = test::BytesOf(ByteVector(list)).size();
         list.append(*other);
     }
     test::Bytes content = test::BytesOf(ByteVector(list));
+    content.at(size) = 0xA2; // of a kind that only others know
     content.resize(m_card->File(test::CardInformation::kPrivateKeys).size());
     m_card->AddFile(test::CardInformation::kPrivateKeys, content);
     m_inserted->ClearLog();
