@@ -68,9 +68,11 @@ void FingerWindow::done(int result) {
 
 // The library closes the window when it has all it needs.
 void FingerWindow::Confirm() {
-    const crypto::SecretVector pin = m_pin->TakeSecret();
     m_pin->setFocus();
     m_pinState->clear(); // what is said again is heard again
+    if (!m_pin->Refusal().isEmpty())
+        return ShowText(m_pinState, m_pin->Refusal());
+    const crypto::SecretVector pin = m_pin->TakeSecret();
     if (pin.empty())
         return ShowText(m_pinState, tr("No PIN has been entered yet."));
     m_library.encryptWrite(VC::BioPinEntered, pin.data(), static_cast<unsigned>(pin.size()));
@@ -103,7 +105,7 @@ void FingerWindow::AddFingers() {
 void FingerWindow::AddPin() {
     m_pinPart = new QWidget;
     m_combination = NewCentredText();
-    m_pin = new SecretField(SecretField::Printable, kLongestPin);
+    m_pin = new SecretField(SecretField::AnyCharacters, kLongestPin);
     m_pinState = NewText(QString());
     QSizePolicy policy = m_pinState->sizePolicy();
     policy.setRetainSizeWhenHidden(true); // no button moves away from under the mouse
@@ -113,7 +115,8 @@ void FingerWindow::AddPin() {
     layout->addRow(m_combination);
     layout->addRow(tr("Enter PIN:"), m_pin);
     layout->addRow(m_pinState);
-    connect(m_pin, &QLineEdit::textChanged, this, [this] { ShowText(m_pinState, QString()); });
+    connect(m_pin, &QLineEdit::textChanged, this,
+            [this] { ShowText(m_pinState, m_pin->Refusal()); });
     Content()->addWidget(m_pinPart);
 }
 

@@ -1,15 +1,32 @@
 #include "Common/SecretField.h"
 
-#include <QCoreApplication>
 #include <QKeyEvent>
 
 #include <algorithm>
 
 namespace prompter {
 
+namespace {
+
+constexpr std::size_t kLongestCharacter = 4;
+
+bool IsFirstOfCharacter(unsigned char byte) {
+    return (byte & 0xC0) != 0x80;
+}
+
+void AppendUtf8(crypto::SecretVector& bytes, char32_t character) {
+    constexpr unsigned char kFirstByte[kLongestCharacter] = {0x00, 0xC0, 0xE0, 0xF0};
+    int rest = character < 0x80 ? 0 : character < 0x800 ? 1 : character < 0x10000 ? 2 : 3;
+    bytes.push_back(static_cast<unsigned char>(kFirstByte[rest] | character >> 6 * rest));
+    while (rest-- > 0)
+        bytes.push_back(static_cast<unsigned char>(0x80 | (character >> 6 * rest & 0x3F)));
+}
+
+} // namespace
+
 SecretField::SecretField(Characters characters, std::size_t longest)
     : m_characters(characters), m_longest(longest) {
-    m_secret.reserve(longest);
+    m_secret.reserve(longest + kLongestCharacter);
     setEchoMode(Password);
     setContextMenuPolicy(Qt::NoContextMenu);
     setAcceptDrops(false);
@@ -18,24 +35,27 @@ SecretField::SecretField(Characters characters, std::size_t longest)
 
 crypto::SecretVector SecretField::TakeSecret() {
     crypto::SecretVector secret;
-    secret.reserve(m_longest);
+    secret.reserve(m_secret.capacity());
     secret.swap(m_secret);
+    Clear();
     ShowDots();
     return secret;
 }
 
 bool SecretField::TakeKey(const QKeyEvent& event) {
+    const QString text = event.text();
     if (event.key() == Qt::Key_Backspace || event.key() == Qt::Key_Delete) {
         const bool isAll = event.modifiers() & Qt::ControlModifier;
-        m_secret.resize(isAll || m_secret.empty() ? 0 : m_secret.size() - 1);
-        ShowDots();
-        return true;
-    }
-    const QString text = event.text();
-    if (text.isEmpty() || !text[0].isPrint() ||
-        event.modifiers() & (Qt::ControlModifier | Qt::AltModifier | Qt::MetaModifier))
+        isAll ? Clear() : RemoveLast();
+    } else if (event.matches(QKeySequence::Paste)) {
+        Refuse(tr("Nothing can be pasted here."));
+    } else if (text.isEmpty() || text[0].category() == QChar::Other_Control ||
+               event.modifiers() & (Qt::ControlModifier | Qt::AltModifier | Qt::MetaModifier)) {
         return false;
-    Add(text);
+    } else {
+        Add(text);
+    }
+    ShowDots();
     return true;
 }
 
@@ -43,26 +63,69 @@ void SecretField::keyPressEvent(QKeyEvent* event) {
     event->setAccepted(TakeKey(*event));
 }
 
-// Characters that take several keys.
+// Characters that take several keys. Some methods replace the last ones by others.
 void SecretField::inputMethodEvent(QInputMethodEvent* event) {
+    for (int i = 0; i < event->replacementLength(); ++i)
+        RemoveLast();
     Add(event->commitString());
-}
-
-bool SecretField::Accepts(QChar character) const {
-    return m_characters == Digits ? character >= '0' && character <= '9'
-                                  : character >= ' ' && character <= '~';
-}
-
-void SecretField::Add(const QString& text) {
-    for (const QChar character : text) {
-        if (Accepts(character) && m_secret.size() < m_longest)
-            m_secret.push_back(static_cast<unsigned char>(character.toLatin1()));
-    }
     ShowDots();
 }
 
+bool SecretField::Accepts(char32_t character) const {
+    if (m_characters == Digits)
+        return character >= '0' && character <= '9';
+    const QChar::Category category = QChar::category(character);
+    return category != QChar::Other_Control && category != QChar::Other_Surrogate;
+}
+
+void SecretField::Add(const QString& text) {
+    for (int i = 0; i < text.size(); ++i) {
+        const bool isPair =
+            text[i].isHighSurrogate() && i + 1 < text.size() && text[i + 1].isLowSurrogate();
+        Add(isPair ? QChar::surrogateToUcs4(text[i], text[i + 1]) : text[i].unicode());
+        i += isPair ? 1 : 0;
+    }
+}
+
+void SecretField::Add(char32_t character) {
+    if (m_refused > 0 || !Accepts(character))
+        return Refuse(m_characters == Digits ? tr("Please type digits only.")
+                                             : tr("Please type each character."));
+    const std::size_t before = m_secret.size();
+    AppendUtf8(m_secret, character);
+    if (m_secret.size() <= m_longest)
+        return;
+    m_secret.resize(before);
+    Refuse(m_characters == Digits ? tr("The PIN has at most %1 digits.").arg(m_longest)
+                                  : tr("This is too long."));
+}
+
+// The first reason stays.
+void SecretField::Refuse(const QString& reason) {
+    if (m_refused++ == 0)
+        m_refusal = reason;
+}
+
+void SecretField::RemoveLast() {
+    if (m_refused > 0) {
+        if (--m_refused == 0)
+            m_refusal.clear();
+        return;
+    }
+    const auto last = std::find_if(m_secret.rbegin(), m_secret.rend(), IsFirstOfCharacter);
+    if (last != m_secret.rend())
+        m_secret.erase(last.base() - 1, m_secret.end());
+}
+
+void SecretField::Clear() {
+    m_secret.clear();
+    m_refused = 0;
+    m_refusal.clear();
+}
+
 void SecretField::ShowDots() {
-    setText(QString(static_cast<int>(m_secret.size()), QLatin1Char('x')));
+    const auto taken = std::count_if(m_secret.begin(), m_secret.end(), IsFirstOfCharacter);
+    setText(QString(static_cast<int>(taken) + m_refused, QLatin1Char('x')));
 }
 
 void PressKey(QLineEdit& field, int key, const QString& text) {

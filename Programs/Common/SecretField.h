@@ -1,22 +1,32 @@
 // A field that shows a dot for each character and keeps the characters to itself.
 //
-// They can be added and taken away at the end only, by keys: nothing gets them to the clipboard or
-// to the history of changes.
+// They can be added and taken away at the end only, by keys and input methods: nothing gets them to
+// the clipboard or to the history of changes.
+//
+// What the field can't take is shown, too, until the user removes it. There is a refusal as long:
+// the secret isn't what the user has entered.
 #pragma once
 
 #include "CryptoTools/SecretBytes.h"
 
+#include <QCoreApplication>
 #include <QLineEdit>
 
 namespace prompter {
 
 class SecretField : public QLineEdit {
-public:
-    enum Characters { Digits, Printable };
+    Q_DECLARE_TR_FUNCTIONS(SecretField)
 
-    // More characters than `longest` are not taken.
+public:
+    enum Characters { Digits, AnyCharacters };
+
+    // The longest secret, in bytes.
     SecretField(Characters characters, std::size_t longest);
 
+    // What to tell the user of it; empty when all was taken.
+    const QString& Refusal() const { return m_refusal; }
+
+    // In UTF-8, with the characters as they came: programs give them to a card in the same way.
     const crypto::SecretVector& Secret() const { return m_secret; }
     crypto::SecretVector TakeSecret(); // leaves the field empty
 
@@ -31,13 +41,19 @@ protected:
     void mouseDoubleClickEvent(QMouseEvent*) override {}
 
 private:
-    bool Accepts(QChar character) const;
+    bool Accepts(char32_t character) const;
     void Add(const QString& text);
+    void Add(char32_t character);
+    void Refuse(const QString& reason);
+    void RemoveLast();
+    void Clear();
     void ShowDots();
 
     Characters m_characters;
     std::size_t m_longest;
     crypto::SecretVector m_secret;
+    int m_refused = 0; // how many characters: the first one that wasn't taken, and all behind it
+    QString m_refusal;
 };
 
 // Presses a key in a field, as if on the keyboard.

@@ -114,13 +114,11 @@ void Window::AddComplaintLine() {
 
 void Window::Complain(const QString& text, QWidget* field) {
     m_complaint->setText(text);
-    m_complaintLine->show();
-    Announce(m_complaint);
-    field->setFocus();
-}
-
-void Window::ForgetComplaint() {
-    m_complaintLine->hide();
+    m_complaintLine->setVisible(!text.isEmpty());
+    if (!text.isEmpty())
+        Announce(m_complaint);
+    if (field)
+        field->setFocus();
 }
 
 void Window::showEvent(QShowEvent* event) {

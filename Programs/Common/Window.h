@@ -31,10 +31,10 @@ protected:
     void AddBesideButtons(QWidget* widget);
     void AddMessage(const QString& text, QStyle::StandardPixmap icon);
 
-    // A place in the content for what is wrong with the entry. Saying so leads back to the field.
+    // A place in the content for what is wrong with the entry; an empty text clears it. With a
+    // field it leads back to that.
     void AddComplaintLine();
-    void Complain(const QString& text, QWidget* field);
-    void ForgetComplaint();
+    void Complain(const QString& text, QWidget* field = nullptr);
 
     // Called by the button for Confirmed; the window stays open until done() is called.
     virtual void Confirm() { done(Confirmed); }

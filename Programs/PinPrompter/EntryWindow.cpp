@@ -33,7 +33,6 @@ void KeepNoCopies(QLineEdit* field) {
 QLineEdit* NewLine() {
     auto* field = new QLineEdit;
     field->setFont(QFontDatabase::systemFont(QFontDatabase::FixedFont));
-    field->setMaxLength(static_cast<int>(VC::kLongestSecret));
     field->setInputMethodHints(Qt::ImhSensitiveData | Qt::ImhUppercaseOnly |
                                Qt::ImhNoPredictiveText);
     field->setValidator(new QRegularExpressionValidator(
@@ -41,6 +40,14 @@ QLineEdit* NewLine() {
     field->setMinimumWidth(field->fontMetrics().horizontalAdvance('<') * (kUsualLine + 2));
     KeepNoCopies(field);
     return field;
+}
+
+// Why the module can't get what is entered there; empty when it can.
+QString RefusalOf(const QLineEdit* field) {
+    if (const auto* secret = dynamic_cast<const SecretField*>(field))
+        return secret->Refusal();
+    const bool fits = field->text().size() <= static_cast<int>(VC::kLongestSecret);
+    return fits ? QString() : EntryWindow::tr("This line is too long.");
 }
 
 crypto::SecretVector SecretOf(const QLineEdit* field) {
@@ -70,7 +77,8 @@ EntryWindow::EntryWindow(Kind kind, const std::vector<QString>& texts, bool hasK
     AddButton(texts[2], Confirmed);
     AddButton(texts[3], Cancelled);
     for (QLineEdit* field : m_fields)
-        connect(field, &QLineEdit::textChanged, this, [this] { ForgetComplaint(); });
+        connect(field, &QLineEdit::textChanged, this,
+                [this, field] { Complain(RefusalOf(field)); });
     m_fields[0]->setFocus();
 }
 
@@ -85,6 +93,10 @@ std::vector<crypto::SecretVector> EntryWindow::Secrets() const {
 
 // Lines may be missing at the end only.
 void EntryWindow::Confirm() {
+    for (QLineEdit* field : m_fields) {
+        if (const QString refusal = RefusalOf(field); !refusal.isEmpty())
+            return Complain(refusal, field);
+    }
     const auto isEmpty = [](const QLineEdit* field) { return field->text().isEmpty(); };
     const auto gap = std::find_if(m_fields.begin(), m_fields.end(), isEmpty);
     if (gap != m_fields.begin() && std::all_of(gap, m_fields.end(), isEmpty))
@@ -95,7 +107,7 @@ void EntryWindow::Confirm() {
 }
 
 void EntryWindow::AddSecretField(const QString& name) {
-    auto* field = new SecretField(SecretField::Printable, VC::kLongestSecret);
+    auto* field = new SecretField(SecretField::AnyCharacters, VC::kLongestSecret);
     field->setAccessibleName(name);
     Content()->addWidget(field);
     m_fields.push_back(field);

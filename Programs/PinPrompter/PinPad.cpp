@@ -65,11 +65,14 @@ PinPad::PinPad(const std::vector<QString>& texts, const std::array<int, 10>& dig
 
 void PinPad::Confirm() {
     const std::size_t length = m_field->Secret().size();
-    if (length >= m_limits.shortest)
-        return done(Confirmed);
-    Complain(length == 0 ? tr("No digit has been entered yet.")
-                         : tr("The PIN has at least %1 digits.").arg(m_limits.shortest),
-             m_field);
+    if (!m_field->Refusal().isEmpty())
+        Complain(m_field->Refusal(), m_field);
+    else if (length == 0)
+        Complain(tr("No digit has been entered yet."), m_field);
+    else if (length < m_limits.shortest)
+        Complain(tr("The PIN has at least %1 digits.").arg(m_limits.shortest), m_field);
+    else
+        done(Confirmed);
 }
 
 // Digits count wherever the focus is.
@@ -103,7 +106,7 @@ QLayout* PinPad::NewKeys(const std::array<int, 10>& digits) {
 }
 
 void PinPad::OnChange() {
-    ForgetComplaint();
+    Complain(m_field->Refusal());
     if (m_hasStarted)
         return;
     m_hasStarted = true;

@@ -45,7 +45,8 @@ std::string Quoted(const std::string& text) {
 
 // What xdotool prints; nothing when it fails.
 std::string Xdotool(const std::string& arguments) {
-    FILE* const output = popen(("exec xdotool " + arguments + " 2>/dev/null").c_str(), "r");
+    FILE* const output =
+        popen(("LC_ALL=C.UTF-8 exec xdotool " + arguments + " 2>/dev/null").c_str(), "r");
     Require(output, "no shell");
     std::string text;
     std::array<char, 256> line;
@@ -122,6 +123,8 @@ Desktop::Desktop() {
     Require(!number.empty(), "Xvfb doesn't start");
     setenv("DISPLAY", (":" + number).c_str(), 1);
     setenv("QT_QPA_PLATFORM", "xcb", 1);
+    // Keys that it lacks xdotool adds for moments, and programs that are late don't know them.
+    Require(std::system("setxkbmap us altgr-intl") == 0, "no keyboard");
 }
 
 Desktop::~Desktop() {

@@ -21,7 +21,8 @@ public:
     void WaitForNoWindow(const std::string& title);
     void Focus(const std::string& title); // also brings it to the front
 
-    // Characters go to the window that has the focus; keys have the names of X, such as "Return",
+    // Characters, of which the keyboard has those of western Europe, go to the window that has the
+    // focus; keys have the names of X, such as "Return",
     // "shift+Tab" or "BackSpace", with blanks between them.
     void Type(const std::string& text);
     void Press(const std::string& keys);

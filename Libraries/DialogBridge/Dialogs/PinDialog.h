@@ -18,7 +18,8 @@ namespace VC {
 // cancel; on the PIN pad those of the field and of the button that closes.
 using EntryTexts = std::array<std::wstring_view, 4>;
 
-// Bytes as they were typed, without a terminating zero. All are empty unless the result is Done.
+// The characters that were typed, in UTF-8 and without a terminating zero. All are empty unless the
+// result is Done.
 struct Entry {
     DialogResult result = DialogResult::Failed;
     std::array<crypto::SecretVector, 3> secrets; // only an MRZ has more than the first

@@ -34,7 +34,7 @@ constexpr char kRetryPressed[] = "retry_pressed";
 // tag, "-", the secret and "-"; only "-" for an empty one. The text and its terminating zero are
 // enciphered and followed by zeros.
 constexpr std::size_t kSecretBlockSize = 80;
-constexpr std::size_t kLongestSecret = 73;
+constexpr std::size_t kLongestSecret = 73; // in bytes, of UTF-8
 constexpr char kCountTag[] = "dat-";
 
 // The kinds of windows: parts of the first argument. Behind those from kMrzEntry to kTransportEntry

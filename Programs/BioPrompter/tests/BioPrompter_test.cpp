@@ -130,6 +130,8 @@ TEST_F(BioPrompter, TakesPinsSensorsAndFingersByKeyboard) {
     } cases[] = {
         {"PIN", "1 a Return", "pin:1a"},
         {"no PIN at first", "Return 1 2 BackSpace Return 3 Return", "pin:1 pin:3"},
+        {"umlaut, then what can't be entered", "udiaeresis Return 1 ctrl+v Return BackSpace Return",
+         "pin:\u00FC pin:1"},
         {"finger that the card has", "shift+Tab Right Left", "finger:6 finger:3"},
         {"sensor", "shift+Tab shift+Tab Down", "unit:1"},
         {"Cancel", "1 Tab Tab space", "exit:2"},

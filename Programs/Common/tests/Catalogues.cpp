@@ -29,9 +29,9 @@ std::string Conversions(const std::string& text) {
     return found;
 }
 
-std::vector<std::string> TextsInCode(const std::string& program) {
+std::vector<std::string> TextsInCode(const std::string& directory) {
     std::vector<std::string> texts;
-    for (const auto& file : std::filesystem::directory_iterator(program)) {
+    for (const auto& file : std::filesystem::directory_iterator(directory)) {
         const std::string extension = file.path().extension();
         if (extension != ".cpp" && extension != ".h")
             continue;
@@ -59,14 +59,17 @@ Texts ReadCatalogue(const std::string& file, const std::string& context) {
 }
 
 void CheckCatalogues(const std::string& program) {
-    const auto ownTexts = TextsInCode(program);
-    EXPECT_FALSE(ownTexts.empty());
+    auto texts = TextsInCode(program);
+    const auto commonTexts = TextsInCode(program + "/../Common");
+    EXPECT_FALSE(texts.empty());
+    EXPECT_FALSE(commonTexts.empty());
+    texts.insert(texts.end(), commonTexts.begin(), commonTexts.end());
     for (const auto& file : std::filesystem::directory_iterator(program + "/translations")) {
         SCOPED_TRACE(file.path());
-        const Texts texts = ReadCatalogue(file.path());
-        for (const std::string& text : ownTexts)
-            EXPECT_EQ(texts.count(text), 1u) << text;
-        for (const auto& [english, translated] : texts) {
+        const Texts translations = ReadCatalogue(file.path());
+        for (const std::string& text : texts)
+            EXPECT_EQ(translations.count(text), 1u) << text;
+        for (const auto& [english, translated] : translations) {
             EXPECT_EQ(Conversions(english), Conversions(translated)) << english;
             EXPECT_FALSE(translated.empty()) << english;
         }

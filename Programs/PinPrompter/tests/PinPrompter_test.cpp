@@ -108,10 +108,10 @@ TEST_F(PinPrompter, TakesPinsOnThePad) {
              ClickOk(desktop);
          },
          {"01289"}},
-        {"too short at first, then more than fit",
+        {"too short at first, then too long, then no digits",
          {" ", "4", "6", "30", "30"},
-         Keys("1 2 3 Return 4 5 6 7 Return"),
-         {"123456"}},
+         Keys("1 2 3 Return 4 5 6 7 Return BackSpace BackSpace a Return BackSpace 9 Return"),
+         {"123459"}},
         {"keys of the pad by keyboard",
          {"0123456789", "1", "6", "30", "30"},
          Keys("Down space Right Down space 7 BackSpace 8 Return"),
@@ -143,6 +143,7 @@ TEST_F(PinPrompter, HasItsButtonsOnTheScreenWithLargeLetters) {
 
 TEST_F(PinPrompter, TakesWhatIsWrittenOnCards) {
     const std::string longest = "-dat- &%$~^'\"\\ " + std::string(58, 'x');
+    const std::string umlauts = "Gr\u00FCn1";
     const auto type = [](const std::string& text) {
         return [text](Desktop& desktop) {
             desktop.Type(text);
@@ -157,7 +158,17 @@ TEST_F(PinPrompter, TakesWhatIsWrittenOnCards) {
     } cases[] = {
         {"CSD_0", "pcsd", type("aB3 x"), {"aB3 x"}},
         {"PACE_CAN_0", "pcan", Keys("Return 1 2 3 4 5 6 Return"), {"123456"}},
-        {"PACE_PIN1_0", "ppin", type(longest + "more"), {longest}},
+        {"PACE_PIN1_0", "ppin", type(longest), {longest}},
+        {"PACE_PIN1_0",
+         "ppin",
+         [&](Desktop& desktop) {
+             type(longest + "+")(desktop);
+             type("+")(desktop);
+             desktop.Press("BackSpace BackSpace Return");
+         },
+         {longest}},
+        {"PACE_PIN1_0", "ppin", type(umlauts), {umlauts}},
+        {"PACE_PIN1_0", "ppin", Keys("G r dead_diaeresis u n 1 Return"), {umlauts}},
         {"PACE_PIN2_1",
          "ppin",
          [](Desktop& desktop) {
@@ -172,6 +183,13 @@ TEST_F(PinPrompter, TakesWhatIsWrittenOnCards) {
         {"TRANSPORT_PIN_0", "ptrp", type("1234567890"), {"1234567890"}},
         {"TRANSPORT_PIN_1", "ptrp", Keys("1 Tab Tab space"), {"canceled_user"}},
         {"PACE_MRZ_0", "mrzx", type("i<utO 12"), {"I<UTO12"}},
+        {"PACE_MRZ_0",
+         "mrzx",
+         [&](Desktop& desktop) {
+             type(std::string(74, 'x'))(desktop);
+             desktop.Press("BackSpace Return");
+         },
+         {std::string(73, 'X')}},
         {"PACE_MRZ_0", "mrzx", Keys("a Tab b Left c Return"), {"A", "CB"}},
         // The second line is asked for, and gets the focus.
         {"PACE_MRZ_1", "mrzx", Keys("a Tab Tab c Return b Return"), {"A", "B", "C"}},

@@ -12,6 +12,10 @@
         <translation>Zeile %1 fehlt.</translation>
     </message>
     <message>
+        <source>This line is too long.</source>
+        <translation>Diese Zeile ist zu lang.</translation>
+    </message>
+    <message>
         <source>Line %1:</source>
         <translation>Zeile %1:</translation>
     </message>
@@ -75,6 +79,29 @@
     <message>
         <source>Time left: %1 s</source>
         <translation>Restzeit: %1 s</translation>
+    </message>
+</context>
+<context>
+    <name>SecretField</name>
+    <message>
+        <source>Please type digits only.</source>
+        <translation>Bitte tippen Sie nur Ziffern.</translation>
+    </message>
+    <message>
+        <source>Please type each character.</source>
+        <translation>Bitte tippen Sie jedes Zeichen.</translation>
+    </message>
+    <message>
+        <source>The PIN has at most %1 digits.</source>
+        <translation>Die PIN hat höchstens %1 Ziffern.</translation>
+    </message>
+    <message>
+        <source>This is too long.</source>
+        <translation>Das ist zu lang.</translation>
+    </message>
+    <message>
+        <source>Nothing can be pasted here.</source>
+        <translation>Hier kann nichts eingefügt werden.</translation>
     </message>
 </context>
 <context>
