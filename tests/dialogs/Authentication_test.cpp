@@ -4,6 +4,7 @@
 #include "DialogBridge/Protocol/PinProtocol.h"
 #include "IAS/SRC/Objects/VlmPin.h"
 #include "IAS/SRC/UserAuthentication/UserAuthentication.h"
+#include "ScriptedPrompter.h"
 #include "SmartCardUtility/SRC/SharedState/CardUse.h"
 
 #include <chrono>
@@ -317,6 +318,35 @@ TEST_F(AuthenticationDialogs, SetANewPinOnThePad) {
     EXPECT_EQ(Commands("24"), 1);
     failure = Authenticate();
     Answer("5 6 7 8 Return", kWindow);
+    EXPECT_EQ(failure.get(), "");
+}
+
+TEST_F(AuthenticationDialogs, SpeakOfNoReaderOnThePad) {
+    test::ScriptedPrompter prompter;
+    const test::ScopedEnv path("VC_PATH", prompter.Root().Path());
+    test::WriteFile(prompter.Root() / "SCU/SCUIasVellumV4/conf", "UseSoftPinEntry: 1\n");
+    prompter.Play("texts 4\naccept\nword canceled_user\nfinish\n");
+    EXPECT_EQ(Authenticate().get(), VC::ExcCancelledByUser);
+    EXPECT_NE(prompter.Record().find("\ntext PC Pinpad Secure PIN Entry\n"
+                                     "text Please authenticate by entering PIN code\n"),
+              std::string::npos)
+        << prompter.Record();
+}
+
+TEST_F(AuthenticationDialogs, TakeAShortTransportPinOnThePad) {
+    test::CardInformation information;
+    information.hasChangedPin = false;
+    Exchange(IssuedCard(information));
+    m_card->SetPin(IasCard::kPin, "123", "");
+    m_opened = Open(false);
+    m_authentication = std::make_unique<User>(*m_opened);
+    Failure failure = Start([this] {
+        const IAS::CTransaction transaction(*m_opened);
+        m_authentication->changePinSoftSpe(Pin(), ByteVector(0));
+    });
+    for (const char* const keys :
+         {"1 2 3 Return", "5 6 7 Return 8 Return", "5 6 7 Return 8 Return"})
+        Answer(keys, "PC Pinpad Secure PIN Change");
     EXPECT_EQ(failure.get(), "");
 }
 

@@ -40,7 +40,13 @@ std::wstring WindowMessage(const IPin& pin, bool isSignPin) {
                                       : std::wstring(VC::TextOf(isSignPin ? 8163 : 8055)));
 }
 
-std::wstring PadMessage(const IPin& pin) {
+std::wstring ScreenPadMessage(const IPin& pin) {
+    const bool isAdministrators = IsForAdministration(pin) && !HasOwnName(pin.label());
+    return isAdministrators ? std::wstring(VC::TextOf(8142))
+                            : WindowMessage(pin, pin.isUsingSignPin());
+}
+
+std::wstring ReaderMessage(const IPin& pin) {
     const std::string label = pin.label();
     if (HasOwnName(label))
         return VC::TextWithName(8943, VC::FromUtf8(label));

@@ -28,9 +28,11 @@ std::wstring_view TextOf(PinText text);
 // Whether it unblocks others, or is the administrator's.
 bool IsForAdministration(const IPin& pin);
 
-// What asks for the PIN: in a window with a field, and on the keys of a pad.
+// What asks for the PIN: in a window with a field, on the pad in a window, and on the reader's
+// keys.
 std::wstring WindowMessage(const IPin& pin, bool isSignPin);
-std::wstring PadMessage(const IPin& pin);
+std::wstring ScreenPadMessage(const IPin& pin);
+std::wstring ReaderMessage(const IPin& pin);
 
 // What asks for the old or unblocking PIN, for the new one and for its confirmation. The first is
 // empty when that is known.

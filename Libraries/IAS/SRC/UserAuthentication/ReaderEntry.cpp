@@ -60,7 +60,7 @@ bool IsSessionPin(const VC::ByteVector& answer) {
 void VerifyOnReader(UserContext& context, IPin& pin, bool report) {
     std::optional<ReaderWindow> window;
     if (context.showsDialogs)
-        window.emplace(context.cancellation, PinText::PadEntry, PadMessage(pin),
+        window.emplace(context.cancellation, PinText::PadEntry, ReaderMessage(pin),
                        ReaderNames{pin.card().label(pin.cia()), pin.card().terminal().name()});
     if (!pin.sessionPinSupported()) {
         context.sessionPin.clear();

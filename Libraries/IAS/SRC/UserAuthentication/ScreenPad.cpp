@@ -10,12 +10,17 @@ namespace IAS {
 
 namespace {
 
+// The one that a PIN has now. A transport PIN may be shorter than those that its user chooses.
+int ShortestOld(const IPin& pin) {
+    const bool isChosen = pin.isInitialized() && pin.timeOfLastChange().isSet();
+    return isChosen ? pin.minPinLength() : 1;
+}
+
 // `bounds` is the PIN that is entered.
 VC::ByteVector Ask(Cancellation& cancellation, PinText title, std::wstring_view message,
-                   const IPin& bounds, const VC::ByteVector& layout) {
+                   const IPin& bounds, int shortest, const VC::ByteVector& layout) {
     const VC::EntryTexts texts = {TextOf(title), message, TextOf(PinText::EnterPin),
                                   TextOf(PinText::Close)};
-    const int shortest = bounds.minPinLength();
     const int longest = bounds.maxPinLength();
     return EnteredPin(AskWithoutCard(bounds.card(), [&] {
         return ShowToUser(cancellation, [&] {
@@ -29,16 +34,16 @@ VC::ByteVector Ask(Cancellation& cancellation, PinText title, std::wstring_view 
 template <typename Set>
 void SetNewPin(Cancellation& cancellation, PinText title, const PinSteps& steps, IPin& pin,
                const IPin* authorising, const VC::ByteVector& known, const Set& set) {
-    const auto ask = [&](std::wstring_view step, const IPin& bounds) {
-        return Ask(cancellation, title, step, bounds, pin.genPermutations());
+    const auto ask = [&](std::wstring_view step, const IPin& bounds, int shortest) {
+        return Ask(cancellation, title, step, bounds, shortest, pin.genPermutations());
     };
     VC::ByteVector authorisation = known;
     if (known.empty()) {
         VC::Require(authorising != nullptr);
-        authorisation = ask(steps[0], *authorising);
+        authorisation = ask(steps[0], *authorising, ShortestOld(*authorising));
     }
-    const VC::ByteVector newPin = ask(steps[1], pin);
-    const VC::ByteVector confirmation = ask(steps[2], pin);
+    const VC::ByteVector newPin = ask(steps[1], pin, pin.minPinLength());
+    const VC::ByteVector confirmation = ask(steps[2], pin, pin.minPinLength());
     try {
         VC::Require(newPin == confirmation, VC::ExcPinConfirmFailed);
         set(authorisation, newPin);
@@ -53,8 +58,8 @@ void SetNewPin(Cancellation& cancellation, PinText title, const PinSteps& steps,
 void VerifyOnScreen(UserContext& context, IPin& pin, bool report) {
     const bool wantsSessionPin = report && pin.sessionPinSupported();
     const VC::ByteVector layout = wantsSessionPin ? VC::ByteVector(0) : pin.genPermutations();
-    const VC::ByteVector value =
-        Ask(context.cancellation, PinText::PadEntry, PadMessage(pin), pin, layout);
+    const VC::ByteVector value = Ask(context.cancellation, PinText::PadEntry, ScreenPadMessage(pin),
+                                     pin, ShortestOld(pin), layout);
     if (wantsSessionPin)
         context.report(pin, CUserAuthentication::SessionPinData, pin.getSessionPin(value));
     else
