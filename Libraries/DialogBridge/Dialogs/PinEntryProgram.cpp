@@ -156,6 +156,17 @@ bool IsConfirmed(std::string_view answer) {
     return answer == "OK" || answer == "D" || answer.substr(0, 2) == "D ";
 }
 
+// The protocol escapes percent signs. No other byte of a scrambled PIN needs it.
+void Unescape(crypto::SecretVector& line) {
+    constexpr std::string_view kPercent = "%25";
+    for (auto at = line.begin();; ++at) {
+        at = std::search(at, line.end(), kPercent.begin(), kPercent.end());
+        if (at == line.end())
+            return;
+        line.erase(at + 1, at + kPercent.size());
+    }
+}
+
 // The PIN must not lie open in the buffers on its way.
 int AskPin(Conversation& conversation, char* pin, std::size_t size) {
     unsigned char key = 0;
@@ -163,7 +174,8 @@ int AskPin(Conversation& conversation, char* pin, std::size_t size) {
         return PinEntryFailed;
     key &= 0x0F;
     const char keyText = static_cast<char>('0' + key);
-    const crypto::SecretVector answer = conversation.Ask("getpin", {&keyText, 1});
+    crypto::SecretVector answer = conversation.Ask("getpin", {&keyText, 1});
+    Unescape(answer);
     const std::string_view text = AsText(answer);
     if (!IsConfirmed(text))
         return PinEntryCancelled;

@@ -20,7 +20,8 @@ namespace {
 // Writes down the lines that it gets, but no keys. ANSWER is what it says to the last one; "pin"
 // stands for a PIN.
 constexpr char kProgram[] = R"script(#!/bin/bash
-PIN='0123456789 aZ~!'
+LC_ALL=C
+PIN='0123456789 aZ~!-ü'
 echo "OK at your service"
 while IFS= read -r line; do
     case $line in
@@ -32,7 +33,8 @@ while IFS= read -r line; do
             printf 'D '
             for ((i = 0; i < ${#PIN}; ++i)); do
                 printf -v code %d "'${PIN:i:1}"
-                printf "\\x$(printf %x $((code ^ (key - 48))))"
+                printf -v byte %x $(((code ^ (key - 48)) & 255))
+                [ $byte = 25 ] && printf %%25 || printf "\\x$byte"
             done
             printf '\nOK\n' ;;
         die) printf 'D 12'; kill -9 $$ ;;
@@ -44,7 +46,7 @@ while IFS= read -r line; do
 done
 echo end >> "$LOG"
 )script";
-constexpr char kPin[] = "0123456789 aZ~!";
+constexpr char kPin[] = "0123456789 aZ~!-\u00FC";
 
 class PinEntryProgram : public testing::Test {
 protected:
@@ -139,11 +141,13 @@ TEST_F(PinEntryProgram, ShowsOneButtonOrTwo) {
 
 TEST_F(PinEntryProgram, KeepsToTheSizeOfTheBuffer) {
     const test::ScopedEnv answer("ANSWER", "pin");
-    for (const int size : {0, 1, 15, 16}) {
-        char pin[17] = "################";
-        EXPECT_EQ(AskForCard(nullptr, pin, size), size == 16 ? 1 : -2);
-        EXPECT_STREQ(pin, size == 16 ? kPin : size == 0 ? "################" : "");
-        EXPECT_EQ(pin[15], size == 16 ? '\0' : '#');
+    constexpr int kSize = sizeof kPin;
+    for (const int size : {0, 1, kSize - 1, kSize}) {
+        char pin[] = "###################";
+        static_assert(sizeof pin == kSize + 1);
+        EXPECT_EQ(AskForCard(nullptr, pin, size), size == kSize ? 1 : -2);
+        EXPECT_STREQ(pin, size == kSize ? kPin : size == 0 ? "###################" : "");
+        EXPECT_EQ(pin[kSize - 1], size == kSize ? '\0' : '#');
     }
     EXPECT_EQ(TakeLog().substr(0, 70), "SETTITLE a  confirm\nSETIMAGE /dev/null\nSETPROMPT d \n"
                                        "setdesc b c\ngetpin");
