@@ -3,6 +3,7 @@
 #include <QImage>
 
 #include <signal.h>
+#include <sys/prctl.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -21,7 +22,7 @@ namespace test {
 
 namespace {
 
-constexpr std::chrono::seconds kPatience(20);
+constexpr std::chrono::seconds kPatience(60); // more than a program has to show its window
 
 void Require(bool condition, const std::string& text) {
     if (!condition)
@@ -108,6 +109,7 @@ Desktop::Desktop() {
     if (m_server == 0) {
         const std::string channel = std::to_string(display[1]);
         close(display[0]);
+        prctl(PR_SET_PDEATHSIG, SIGTERM); // a test that fails early doesn't end it
         if (!std::freopen("/dev/null", "w", stderr))
             _exit(127);
         // It would begin anew whenever the last program leaves, and lose one that comes just then.
@@ -123,8 +125,10 @@ Desktop::Desktop() {
     Require(!number.empty(), "Xvfb doesn't start");
     setenv("DISPLAY", (":" + number).c_str(), 1);
     setenv("QT_QPA_PLATFORM", "xcb", 1);
-    // Keys that it lacks xdotool adds for moments, and programs that are late don't know them.
-    Require(std::system("setxkbmap us altgr-intl") == 0, "no keyboard");
+    // Keys that the keyboard lacks xdotool adds for moments, and programs that are late don't know
+    // them. Servers that load a keyboard at the same time may get in each other's way.
+    WaitUntil([] { return std::system("setxkbmap us altgr-intl 2>/dev/null") == 0; },
+              "no keyboard");
 }
 
 Desktop::~Desktop() {

@@ -7,9 +7,14 @@
 
 #include "TestSupport.h"
 
+#include <chrono>
 #include <string>
 
 namespace test {
+
+// Longer than anything takes on a busy machine that ends by itself, and shorter than what waits for
+// its limit.
+constexpr std::chrono::seconds kSoon(15);
 
 class Desktop {
 public:

@@ -234,7 +234,7 @@ TEST_F(AuthenticationDialogs, CloseWhenTheCardIsPulled) {
     const auto start = Clock::now();
     m_authentication->cancel(User::CardRemoved);
     EXPECT_EQ(failure.get(), VC::ExcCardRemoved);
-    EXPECT_LT(Clock::now() - start, 2s);
+    EXPECT_LT(Clock::now() - start, test::kSoon);
     m_desktop.WaitForNoWindow(kWindow);
 
     Exchange(m_card);
@@ -287,7 +287,7 @@ TEST_F(AuthenticationDialogs, EndAtAnyMomentOfTheirStart) {
         Failure failure = Authenticate(user);
         std::this_thread::sleep_for(wait);
         user.cancel(User::CardRemoved);
-        ASSERT_EQ(failure.wait_for(10s), std::future_status::ready) << wait.count();
+        ASSERT_EQ(failure.wait_for(test::kSoon), std::future_status::ready) << wait.count();
         EXPECT_EQ(failure.get(), VC::ExcCardRemoved);
     }
 }

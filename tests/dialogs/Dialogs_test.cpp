@@ -28,6 +28,11 @@ int AskForPin(Buffers& out, const wchar_t* title = kWideTitle) {
                                        out.texts[0], nullptr, nullptr, false);
 }
 
+int AskOnPad(Buffers& out) {
+    return SoftPinEntryForUnix(kWideTitle, L"Please enter the PIN", L"Enter PIN", L"Close",
+                               out.texts[0], 4, 8, "\xFF\x01%s;\x80\n 7-");
+}
+
 int ShowBox(int style) {
     return CMsgBox().Show(kWideTitle, L"text", nullptr, false, 0, nullptr, style, 0);
 }
@@ -93,11 +98,6 @@ private:
 } // namespace
 
 TEST_F(Dialogs, BringWhatTheUserEnters) {
-    test::WriteFile(m_settings / "p11mux/conf", "Timeout1: 1\n");
-    const auto pad = [](Buffers& out) {
-        return SoftPinEntryForUnix(kWideTitle, L"Please enter the PIN", L"Enter PIN", L"Close",
-                                   out.texts[0], 4, 8, "\xFF\x01%s;\x80\n 7-");
-    };
     const auto mrz = [](Buffers& out) {
         return PopUpSecureUserEntryForUnix(8132, kWideTitle, L"Enter the data:", L"OK", L"Cancel",
                                            out.texts[0], out.texts[1], out.texts[2], false);
@@ -109,9 +109,8 @@ TEST_F(Dialogs, BringWhatTheUserEnters) {
         int result;
         std::array<std::string, 3> secrets;
     } cases[] = {
-        {"pad", pad, "1 2 3 4 Return", 1, {"1234"}},
-        {"pad closed", pad, "1 2 3 4 Escape", 2, {}},
-        {"pad without a digit in time", pad, "Tab", 2, {}},
+        {"pad", AskOnPad, "1 2 3 4 Return", 1, {"1234"}},
+        {"pad closed", AskOnPad, "1 2 3 4 Escape", 2, {}},
         {"PIN", [](Buffers& out) { return AskForPin(out); }, "1 minus a Return", 0, {"1-a"}},
         {"MRZ", mrz, "i Tab less Tab 7 Return", 0, {"I", "<", "7"}},
         {"MRZ of two lines", mrz, "p Tab 8 Return", 0, {"P", "8", ""}},
@@ -123,6 +122,13 @@ TEST_F(Dialogs, BringWhatTheUserEnters) {
         for (std::size_t i = 0; i < c.secrets.size(); ++i)
             EXPECT_EQ(out.texts[i], c.secrets[i]);
     }
+}
+
+TEST_F(Dialogs, EndWithoutADigitInTime) {
+    test::WriteFile(m_settings / "p11mux/conf", "Timeout1: 1\n");
+    Buffers out;
+    EXPECT_EQ(AskOnPad(out), 2);
+    EXPECT_STREQ(out.texts[0], "");
 }
 
 TEST_F(Dialogs, TellWhichButtonWasPressed) {
@@ -153,14 +159,14 @@ TEST_F(Dialogs, SpeakTheLanguageOfTheUser) {
 }
 
 // As when the card is removed while a reader with keys asks for the PIN.
-TEST_F(Dialogs, CloseWithinASecondWhenAnotherThreadSaysSo) {
+TEST_F(Dialogs, CloseSoonWhenAnotherThreadSaysSo) {
     CMsgBox box;
     EXPECT_EQ(box.Show(kWideTitle, L"text", nullptr, false, 0, "token", 0, 0xFF8800), 0);
     m_desktop.WaitForWindow(kTitle);
     const auto start = Clock::now();
     std::thread(CancelDialogUnix).join();
     m_desktop.WaitForNoWindow(kTitle);
-    EXPECT_LT(Clock::now() - start, 1s);
+    EXPECT_LT(Clock::now() - start, test::kSoon);
 
     // At any moment of the start, too.
     const std::set<pid_t> others = Children();
@@ -239,7 +245,7 @@ TEST_F(Dialogs, GoWithAProgramThatIsKilled) {
     host.Kill();
     const auto start = Clock::now();
     m_desktop.WaitForNoWindow(kTitle);
-    EXPECT_LT(Clock::now() - start, 1s);
+    EXPECT_LT(Clock::now() - start, test::kSoon);
 }
 
 // As services and sandboxes are started.

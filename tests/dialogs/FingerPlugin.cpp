@@ -1,6 +1,6 @@
 // A camera and a fingerprint sensor for tests. Each capture does what the next character of the
 // variable FINGERS says: a digit is its result, "w" waits until it is cancelled, and "h" hangs for
-// some seconds. There is no camera with the variable WITHOUT_CAMERA.
+// a minute. There is no camera with the variable WITHOUT_CAMERA.
 #include <unistd.h>
 
 #include <atomic>
@@ -63,7 +63,7 @@ EXPORT int VBioSensorCaptureSample(unsigned, unsigned, unsigned, unsigned char**
     const std::string script = std::getenv("FINGERS");
     setenv("FINGERS", script.substr(1).c_str(), 1);
     if (script[0] == 'h')
-        sleep(4);
+        sleep(60);
     while (script[0] == 'w' && !g_isCancelled)
         usleep(1000);
     if (script[0] > '9')

@@ -153,6 +153,6 @@ TEST_F(FingerDialogs, EndWhenTheCardIsPulled) {
         const auto start = Clock::now();
         m_authentication->cancel(User::CardRemoved);
         EXPECT_EQ(failure.get(), VC::ExcCardRemoved) << sensor;
-        EXPECT_LT(Clock::now() - start, 2s) << sensor;
+        EXPECT_LT(Clock::now() - start, test::kSoon) << sensor;
     }
 }

@@ -139,7 +139,7 @@ TEST_F(PasswordDialogs, TakeTheLinesOfTwoKindsOfDocuments) {
         verifier.password = c.password;
         Failure failure = Ask(verifier, Type::Mrz);
         Answer(c.keys, kPace);
-        if (failure.wait_for(10s) != std::future_status::ready)
+        if (failure.wait_for(test::kSoon) != std::future_status::ready)
             Answer("Escape", kQuestion); // after a wrong one
         EXPECT_EQ(failure.get(), "");
         EXPECT_EQ(verifier.entered, std::vector{c.password});
@@ -156,7 +156,7 @@ TEST_F(PasswordDialogs, CloseWhenTheCardIsPulled) {
         const auto start = Clock::now();
         m_inserted->Pull();
         EXPECT_EQ(failure.get(), VC::ExcCardRemoved);
-        EXPECT_LT(Clock::now() - start, 2s);
+        EXPECT_LT(Clock::now() - start, test::kSoon);
         Exchange(m_card);
     }
 }

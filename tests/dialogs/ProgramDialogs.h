@@ -44,13 +44,13 @@ protected:
     }
 
     // The result of a call during which the card is pulled, once the window is there. It must end
-    // within seconds.
+    // soon.
     template <typename Call>
     CK_RV PullDuring(const Call& call, const char* window) {
         std::future<CK_RV> result = std::async(std::launch::async, call);
         m_desktop.WaitForWindow(window);
         this->Pull();
-        EXPECT_EQ(result.wait_for(std::chrono::seconds(10)), std::future_status::ready);
+        EXPECT_EQ(result.wait_for(test::kSoon), std::future_status::ready);
         m_desktop.WaitForNoWindow(window);
         return result.get();
     }

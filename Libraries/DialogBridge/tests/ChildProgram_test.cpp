@@ -7,6 +7,7 @@
 #include <unistd.h>
 
 #include <csignal>
+#include <filesystem>
 #include <thread>
 
 using namespace std::chrono_literals;
@@ -49,11 +50,15 @@ TEST(ChildProgram, StopsWhateverSignalsTheProcessAndTheProgramIgnore) {
     std::signal(SIGTERM, SIG_IGN);
     std::signal(SIGCHLD, SIG_IGN);
     ChildProgram child;
-    RunScript(child, "exec sleep 60");
+    const test::TempDir directory;
+    const auto has = [&](const char* file) { return std::filesystem::exists(directory / file); };
+    // A shell can't trap what is ignored when it starts.
+    RunScript(child, "cd " + directory.Path() +
+                         "; trap '> told; exit' TERM; > started; while :; do sleep 0.01; done");
+    EXPECT_TRUE(test::Becomes([&] { return has("started"); }));
     EXPECT_FALSE(child.WaitForEnd(50ms));
-    const auto start = std::chrono::steady_clock::now();
     child.Stop();
-    EXPECT_LT(std::chrono::steady_clock::now() - start, 900ms);
+    EXPECT_TRUE(has("told"));
     EXPECT_FALSE(child.IsRunning());
 
     RunScript(child, "trap '' TERM; while :; do sleep 1; done");

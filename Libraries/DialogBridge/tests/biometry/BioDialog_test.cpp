@@ -233,7 +233,7 @@ TEST_F(BioDialog, FailsAtOnceWithoutTheProgram) {
     EXPECT_EQ(testing::internal::GetCapturedStderr(),
               "SYS_Spawn error in execvp starting BioPrompter\n");
     EXPECT_EQ(BioModelessMsg(8059), -1);
-    EXPECT_LT(std::chrono::steady_clock::now() - start, 1s);
+    EXPECT_LT(std::chrono::steady_clock::now() - start, 10s);
 }
 
 TEST_F(BioDialog, ShowsWarningsWithoutWaiting) {

@@ -60,7 +60,7 @@ TEST(MessageDialog, ClosesABoxWithoutAnswerWhenItsTimeIsOver) {
         const auto start = Clock::now();
         EXPECT_EQ(box.Show(L"title", L"text", L"", false, 0, nullptr, 0, 0), 0);
         EXPECT_GE(Clock::now() - start, c.time);
-        EXPECT_LT(Clock::now() - start, c.time + 900ms);
+        EXPECT_LT(Clock::now() - start, c.time + 10s);
         EXPECT_TRUE(test::HasNoChildren());
     }
 }

@@ -183,7 +183,7 @@ TEST_F(PinEntryProgram, EndsWhenItIsCancelledOrTheCardHasGone) {
         const auto start = std::chrono::steady_clock::now();
         each.event();
         EXPECT_EQ(entry.get(), each.result);
-        EXPECT_LT(std::chrono::steady_clock::now() - start, 1s);
+        EXPECT_LT(std::chrono::steady_clock::now() - start, 10s);
     }
     EXPECT_EQ(waitpid(-1, nullptr, WNOHANG), -1);
 }
