@@ -71,7 +71,7 @@ CCardResponse VlmCiaCard::sendReceive(const CCardCommand& command) const {
     return SendAgain(command, [&] { return CCiaCard::sendReceive(command); });
 }
 
-CCardResponse VlmCiaCard::sendReceive(const CCardCommand& command, unsigned char le) const {
+CCardResponse VlmCiaCard::sendReceive(const CCardCommand& command, int le) const {
     return SendAgain(command, [&] { return CCiaCard::sendReceive(command, le); });
 }
 

@@ -26,7 +26,7 @@ public:
 
     CCardResponse send(const CCardCommand& command) const override;
     CCardResponse sendReceive(const CCardCommand& command) const override;
-    CCardResponse sendReceive(const CCardCommand& command, unsigned char le) const override;
+    CCardResponse sendReceive(const CCardCommand& command, int le) const override;
     void onBeginTransaction() override;
 
 private:

@@ -52,7 +52,7 @@ public:
     std::vector<CApplicationTemplate>& applicationTemplates() { return m_templates; }
     const std::vector<CApplicationTemplate>& applicationTemplates() const { return m_templates; }
 
-    void load() { load(read()); }
+    void load() { load(readDirectory()); }
     void load(const VC::ByteVector& bytes);
     operator VC::ByteVector() const;
     // Fills the rest of the window, so that no old template is left there.

@@ -25,6 +25,23 @@ int EndOfObjects(const ByteVector& image) {
     return end < image.size() && image[end] == 0 ? end : -1;
 }
 
+// Whether so much follows the objects that is none that no other can come after it.
+bool EndsInGap(const ByteVector& image) {
+    constexpr int kLongestObject = 127;
+    int end = 0;
+    for (int start = 0; start < image.size();) {
+        const bool isFiller = image[start] == 0x00 || image[start] == 0xFF;
+        const int size =
+            isFiller ? 1 : CBerTlv::getBerTlvSize(image, static_cast<unsigned long>(start));
+        if (size < 0 || size > image.size() - start)
+            return false;
+        start += size;
+        if (!isFiller)
+            end = start;
+    }
+    return image.size() - end > kLongestObject;
+}
+
 } // namespace
 
 class CCiaFile::InternalCache : public ICache {
@@ -186,13 +203,13 @@ ByteVector CCiaFile::read() {
     return image.substr(window.index, window.length);
 }
 
-ByteVector CCiaFile::readTLV() {
+ByteVector CCiaFile::readTLV(int usualLength) {
     Require(m_file.card != nullptr);
     SetWindow(m_file.opened);
     const Window window = m_file.opened;
     // The card is read from the start of the file only.
     ByteVector objects =
-        window.index == 0 && window.length > 0 ? ReadObjects(window.length) : read();
+        window.index == 0 && window.length > 0 ? ReadObjects(window.length, usualLength) : read();
     const int end = EndOfObjects(objects);
     if (end >= 0)
         objects = objects.substr(0, end);
@@ -200,12 +217,35 @@ ByteVector CCiaFile::readTLV() {
     return objects;
 }
 
-ByteVector CCiaFile::ReadObjects(int length) {
+ByteVector CCiaFile::readDirectory() {
+    constexpr int kPart = 256;
+    Require(m_file.card != nullptr);
+    SetWindow(m_file.opened);
+    const Window window = m_file.opened;
+    if (window.index != 0)
+        return read();
+    ByteVector image = m_file.isCaching ? CachedImage() : ByteVector(0);
+    if (image.size() >= window.length || EndsInGap(image))
+        return image.substr(0, window.length);
+    image.clear();
+    while (image.size() < window.length && !EndsInGap(image)) {
+        const int size = std::min(kPart, window.length - image.size());
+        const ByteVector part = SelectedCard(m_file)->readBinary(image.size(), size);
+        if (part.empty())
+            break;
+        image += part;
+    }
+    if (m_file.isCaching)
+        Cache().putData(m_file.key, image);
+    return image;
+}
+
+ByteVector CCiaFile::ReadObjects(int length, int usualLength) {
     if (!m_file.isCaching)
-        return FetchObjects(length);
+        return FetchObjects(length, usualLength);
     ByteVector image = CachedImage();
     if (image.size() < length && EndOfObjects(image) < 0) {
-        image = FetchObjects(length);
+        image = FetchObjects(length, usualLength);
         // What follows isn't known, and mustn't be taken for the bytes 00 that this gives for it.
         if (image.size() < length)
             image.Append(static_cast<unsigned char>(0x00));
@@ -215,9 +255,9 @@ ByteVector CCiaFile::ReadObjects(int length) {
     return image.substr(0, end < 0 ? length : std::min(end, length));
 }
 
-ByteVector CCiaFile::FetchObjects(int length) const {
+ByteVector CCiaFile::FetchObjects(int length, int usualLength) const {
     const SelectedCard card(m_file);
-    ByteVector objects = card->readTLV(std::min(length, kMostObjects));
+    ByteVector objects = card->readTLV(std::min(length, kMostObjects), usualLength);
     if (objects.size() == kMostObjects && length > kMostObjects)
         objects += card->readBinary(kMostObjects, length - kMostObjects);
     return objects;

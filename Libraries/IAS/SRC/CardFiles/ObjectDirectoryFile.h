@@ -23,7 +23,7 @@ public:
     std::vector<std::pair<int, CCiaPath>>& cioFiles() { return m_files; }
     const std::vector<std::pair<int, CCiaPath>>& cioFiles() const { return m_files; }
 
-    void load() { load(read()); }
+    void load() { load(readDirectory()); }
     void load(const VC::ByteVector& bytes);
     operator VC::ByteVector() const;
     // Fills the rest of the window, so that no old entry is left there.

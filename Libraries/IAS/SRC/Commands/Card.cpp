@@ -15,6 +15,7 @@ namespace IAS {
 namespace {
 
 constexpr int kLastOffset = 0xFFFF;
+constexpr int kLongestShortAnswer = 256;
 
 using VC::Require;
 
@@ -51,11 +52,28 @@ bool NeedsOddForm(int file, int offset) {
     return file > kLastShortId || offset > (file == kCurrent ? 0x7FFF : 0xFF);
 }
 
+// What cards say who are asked for more than they can give.
+bool IsAboutLength(int sw) {
+    constexpr int kEndOfFile = 0x6282;
+    return sw == kEndOfFile || sw >> 8 == 0x67 || sw >> 8 == 0x6C;
+}
+
 VC::ByteVector OffsetObject(int offset) {
     Require(offset <= kLastOffset, VC::ExcFail);
     CBerTlv object(0x54, 0);
     object.setShort(static_cast<unsigned short>(offset));
     return object;
+}
+
+// How many bytes the object that begins there lacks; all that follow where there is none, as in a
+// file that is filled with bytes FF.
+int MissingOfObject(const VC::ByteVector& content, int start) {
+    constexpr int kLongestHeader = 8;
+    const int known = content.size() - start;
+    const int size = CBerTlv::getBerTlvSize(content, static_cast<unsigned long>(start));
+    if (size < 0)
+        return known < kLongestHeader ? 0 : kLastOffset;
+    return std::min(size - known, kLastOffset);
 }
 
 // What cards answer to the odd READ BINARY: standard ones an object that holds the file's bytes,
@@ -148,7 +166,7 @@ CCardResponse CCard::sendReceive(const CCardCommand& command) const {
     return CCard::sendReceive(command, 0);
 }
 
-CCardResponse CCard::sendReceive(const CCardCommand& command, unsigned char le) const {
+CCardResponse CCard::sendReceive(const CCardCommand& command, int le) const {
     const int longest = terminal().maxReceiveSize();
     return Self().SendAPDU(command, static_cast<unsigned long>(le != 0 ? le : longest));
 }
@@ -356,44 +374,57 @@ CCardCommand CCard::FileCommand(int ins, int file, int offset) const {
     return Command(ins, file == kCurrent ? high : static_cast<unsigned char>(0x80 | file), low);
 }
 
-// The most that one READ BINARY can bring.
+// The most that one READ BINARY can bring with a short length.
 int CCard::ReadSize() const {
     const int overhead = sm() ? Channel().responseOverhead() : 0;
-    const int most = std::min(terminal().maxReceiveSize(), 256) - overhead;
+    const int most = std::min(terminal().maxReceiveSize(), kLongestShortAnswer) - overhead;
     return std::clamp(most, 1, m_setup.readBufferSize);
 }
 
-// 256 bytes are asked for as a length of 0, which may bring more.
+// The most that one can bring at all.
+int CCard::LongestRead() const {
+    const bool isLimited = sm() || m_setup.readBufferSize < kLongestShortAnswer;
+    return isLimited ? ReadSize() : std::max(terminal().maxReceiveSize(), 1);
+}
+
 VC::ByteVector CCard::Read(int file, int offset, int size, bool goesOn) const {
     constexpr int kOffsetOutsideFile = 0x6B00;
     // Some cards refuse to read on where the file ends; through a channel that could be forged.
     const bool mayEndHere = goesOn && !sm();
+    const CCardCommand command = FileCommand(0xB0, file, offset);
     try {
-        return sendReceive(FileCommand(0xB0, file, offset), static_cast<unsigned char>(size)).data;
+        return sendReceive(command, size).data;
     } catch (const SCU::IsoException& e) {
-        if (!mayEndHere || e.sw12() != kOffsetOutsideFile)
+        if (mayEndHere && e.sw12() == kOffsetOutsideFile)
+            return nodata;
+        // The file may be shorter than it says, or the card's answers.
+        const bool isLong = size >= kLongestShortAnswer && size < terminal().maxReceiveSize();
+        if (!isLong || !IsAboutLength(e.sw12()))
             throw;
     }
-    return nodata;
+    return sendReceive(command).data;
 }
 
 VC::ByteVector CCard::ReadFile(int file, int offset, int length) const {
     Require(offset >= 0 && length > 0, VC::ExcIllegalParameter);
     const int most = ReadSize();
+    const int longest = LongestRead();
     OddAnswers oddAnswers;
     VC::ByteVector content(std::min(length, kLastOffset + 1));
     while (content.size() < length) {
         const int place = offset + content.size();
-        const int left = std::min(length - content.size(), most);
         const bool isOdd = NeedsOddForm(file, place);
+        const int left = std::min(length - content.size(), isOdd ? most : longest);
         const int size = isOdd ? oddAnswers.SizeFor(left, most) : left;
         const VC::ByteVector answer = Read(file, place, size, !content.empty());
         if (answer.empty())
             break;
         const VC::ByteVector part = isOdd ? oddAnswers.Content(answer) : answer;
         content += part;
+        // Of a long answer the card may send a part only.
         const bool hadRoom = size >= OddAnswers::kLeast;
-        if (answer.size() < size - oddAnswers.MostUnused() || (part.empty() && hadRoom))
+        if (answer.size() < std::min(size, most) - oddAnswers.MostUnused() ||
+            (part.empty() && hadRoom))
             break;
     }
     return content.substr(0, length);
@@ -428,14 +459,19 @@ void CCard::EraseFile(int file, int offset, int end) {
     send(command);
 }
 
-VC::ByteVector CCard::readTLV(int maxLength) const {
+// Files have room for more objects than there are. So what is asked for first is a part of them,
+// and then what the last object lacks, with the byte that may end them all.
+VC::ByteVector CCard::readTLV(int maxLength, int usualLength) const {
+    constexpr int kUsualPart = 4;
     Require(maxLength > 0, VC::ExcIllegalParameter);
-    const int most = ReadSize();
+    const int least = ReadSize();
+    const int most = LongestRead();
     VC::ByteVector content(0);
     int end = 0;
+    int wanted = usualLength > 0 ? usualLength : std::max(maxLength / kUsualPart, least);
     while (content.size() < maxLength) {
         Require(!NeedsOddForm(kCurrent, content.size()), VC::ExcFail);
-        const int size = std::min(most, maxLength - content.size());
+        const int size = std::min({wanted, most, maxLength - content.size()});
         const VC::ByteVector answer = Read(kCurrent, content.size(), size, !content.empty());
         content += answer;
         end = CBerTlv::endOfObjects(content, end);
@@ -443,6 +479,7 @@ VC::ByteVector CCard::readTLV(int maxLength) const {
             return content.substr(0, std::min(end, maxLength));
         if (answer.empty())
             break;
+        wanted = std::max(MissingOfObject(content, end) + 1, least);
     }
     return content.substr(0, maxLength);
 }

@@ -47,7 +47,8 @@ public:
     void useScheme2_32Bytes() { m_has32ByteKeys = true; }
     bool isUseScheme2_32Bytes() const { return m_has32ByteKeys; }
 
-    // The most that one READ BINARY asks for, 1 to 256.
+    // The most that one READ BINARY asks for, 1 to 256; with 256 it asks for more where card and
+    // reader take long commands.
     void setReadBufferSize(int n);
     int readBufferSize() const { return m_setup.readBufferSize; }
 
@@ -62,7 +63,7 @@ public:
     // no data.
     virtual CCardResponse send(const CCardCommand& command) const;
     virtual CCardResponse sendReceive(const CCardCommand& command) const;
-    virtual CCardResponse sendReceive(const CCardCommand& command, unsigned char le) const;
+    virtual CCardResponse sendReceive(const CCardCommand& command, int le) const;
 
     // Files.
     VC::ByteVector select(unsigned char p1, unsigned char p2, const VC::ByteVector& data) const;
@@ -87,8 +88,8 @@ public:
     void eraseBinary(unsigned char sfi, int offset, int end);
     // The BER-TLV objects at the start of the current file, up to the first byte 00 in the place of
     // one, or maxLength bytes. Throws "An unknown error occurred." when they don't end before
-    // offset 32768.
-    VC::ByteVector readTLV(int maxLength) const;
+    // offset 32768. `usualLength` is about how many bytes there mostly are, if somebody knows.
+    VC::ByteVector readTLV(int maxLength, int usualLength = 0) const;
 
     // Data objects. `odd` is the odd form of the instruction.
     VC::ByteVector getData(unsigned char p1, unsigned char p2, const VC::ByteVector& data,
@@ -158,6 +159,7 @@ private:
                          const VC::ByteVector& data = nodata) const;
     CCardCommand FileCommand(int ins, int file, int offset) const;
     int ReadSize() const;
+    int LongestRead() const;
     VC::ByteVector Read(int file, int offset, int size, bool goesOn) const;
     VC::ByteVector ReadFile(int file, int offset, int length) const;
     void UpdateFile(int file, int offset, const VC::ByteVector& data);

@@ -222,13 +222,73 @@ TEST_F(CardTest, ReadsAsMuchAsTheReaderTakes) {
     terminal.answers = {Bytes(231) + "9000", Bytes(69) + "9000"};
     EXPECT_EQ(card.readBinary(0, 300).size(), 300);
     EXPECT_EQ(terminal.Sent(), (Texts{"00B00000 231", "00B000E7 69"}));
+}
 
-    terminal.setExtendedLengthSupport(true);
-    terminal.answers = {Bytes(4000) + "9000"};
-    EXPECT_EQ(card.readBinary(0, 3000).size(), 3000);
-    terminal.answers = {"3003010203" + Bytes(4000, "00") + "9000"};
-    EXPECT_EQ(Hex(card.readTLV(4000)), "3003010203");
-    EXPECT_EQ(terminal.Sent(), (Texts{"00B00000 65536", "00B00000 65536"}));
+// By long commands: one for a file, and for objects in it not what follows them.
+class LongReadTest : public CardTest {
+protected:
+    LongReadTest() { terminal.setExtendedLengthSupport(true); }
+
+    // The commands without what they have in common.
+    Texts Sent() {
+        Texts commands = terminal.Sent();
+        for (std::string& command : commands)
+            command.erase(0, std::string("00B0").size());
+        return commands;
+    }
+};
+
+TEST_F(LongReadTest, BringsAFileAtOnceIfTheCardCan) {
+    const struct {
+        std::deque<std::string> answers;
+        Texts commands;
+    } cases[] = {
+        {{Bytes(3000) + "9000"}, {"0000 3000"}},
+        // The card sends less at a time, or has less than it says.
+        {{Bytes(2000) + "9000", Bytes(1000) + "9000"}, {"0000 3000", "07D0 1000"}},
+        {{"6282", Bytes(2900) + "9000", "6B00"}, {"0000 3000", "0000 65536", "0B54 100"}},
+        {{"6C00", Bytes(3000) + "9000"}, {"0000 3000", "0000 65536"}},
+        {{"6700", Bytes(3000) + "9000"}, {"0000 3000", "0000 65536"}},
+    };
+    for (const auto& c : cases) {
+        terminal.answers = c.answers;
+        EXPECT_GE(card.readBinary(0, 3000).size(), 2900);
+        EXPECT_EQ(Sent(), c.commands);
+    }
+}
+
+TEST_F(LongReadTest, LeavesOutWhatFollowsTheObjects) {
+    const std::string object = "30820400" + Bytes(1024);
+    const struct {
+        int length;
+        int usualLength;
+        std::deque<std::string> answers;
+        Texts commands;
+        int size;
+    } cases[] = {
+        {1000, 0, {"300301020300" + Bytes(250, "00") + "9000"}, {"0000 256"}, 5},
+        {4000, 0, {"300301020300" + Bytes(994, "00") + "9000"}, {"0000 1000"}, 5},
+        {4000, 64, {"300301020300" + Bytes(58, "00") + "9000"}, {"0000 64"}, 5},
+        // What the object lacks, and a byte that may end them all.
+        {4000,
+         64,
+         {object.substr(0, 128) + "9000", object.substr(128) + "009000"},
+         {"0000 64", "0040 965"},
+         1028},
+        // It ends where the part ends, and so does the file, though it says otherwise.
+        {1000, 64, {"303E" + Bytes(62) + "9000", "6B00"}, {"0000 64", "0040 256"}, 64},
+        // No object, as in a file that is filled with bytes FF.
+        {4000,
+         64,
+         {"30030102" + Bytes(60, "FF") + "9000", Bytes(3936, "FF") + "9000"},
+         {"0000 64", "0040 3936"},
+         4000},
+    };
+    for (const auto& c : cases) {
+        terminal.answers = c.answers;
+        EXPECT_EQ(card.readTLV(c.length, c.usualLength).size(), c.size);
+        EXPECT_EQ(Sent(), c.commands);
+    }
 }
 
 TEST_F(CardTest, RefusesOddAnswers) {
