@@ -4,6 +4,7 @@
 #include "IAS/SRC/Commands/BerTlv.h"
 #include "IAS/SRC/Commands/Card.h"
 #include "IAS/SRC/Commands/Failures.h"
+#include "IAS/SRC/Commands/IasTerminal.h"
 #include "IAS/SRC/Scu/Random.h"
 
 #include <algorithm>
@@ -98,14 +99,24 @@ bool UserSecret::SecureAir() const {
            Succeeds([&] { card().secureMessaging(true); });
 }
 
+std::pair<unsigned, unsigned long> UserSecret::Now() const {
+    return {card().transactionCount(), card().terminal().transmitCountLocal()};
+}
+
+void UserSecret::SetVerified(bool isVerified) {
+    m_isVerified = isVerified;
+    m_verifiedAt = Now();
+}
+
 bool UserSecret::AskVerified(bool odd) {
     Establish(CCioAccessControlRule::Execute);
-    if (m_isVerified && card().assumeVerified())
+    // It was the card's last word, or it will say when it is used.
+    if (m_isVerified && (m_verifiedAt == Now() || card().assumeVerified()))
         return true;
     SelectFolder();
     try {
         card().ciaCard().verify(0x00, Reference(), CCard::nodata, odd);
-        m_isVerified = true;
+        SetVerified(true);
     } catch (const SCU::IsoException& refusal) {
         constexpr int kTriesLeft = 0x63C0;
         if ((refusal.sw12() & 0xFFF0) == kTriesLeft)

@@ -7,6 +7,7 @@
 
 #include <functional>
 #include <memory>
+#include <utility>
 #include <vector>
 
 namespace IAS {
@@ -40,7 +41,7 @@ public:
     // See IAuth. `odd` is the odd form of the instruction.
     bool AskVerified(bool odd);
     bool Logout(bool odd);
-    void SetVerified(bool isVerified) { m_isVerified = isVerified; }
+    void SetVerified(bool isVerified);
 
     // Gives random values of that length to `verify` until the card blocks it.
     static void Block(int length, const std::function<void(const VC::ByteVector&)>& verify);
@@ -52,10 +53,13 @@ protected:
 
 private:
     MarkedNumber SharedTries() const;
+    std::pair<unsigned, unsigned long> Now() const;
 
     mutable VC::ByteVector m_dataObject{0};
     mutable unsigned m_triesMarker = 0; // when that was read
     bool m_isVerified = false;
+    // When the card said so: the transaction, and how many commands had been sent.
+    std::pair<unsigned, unsigned long> m_verifiedAt{0, 0};
 };
 
 // Sends VERIFY. Cards tell a wrong length apart from a wrong value; callers hear of 6300 for both.

@@ -64,7 +64,11 @@ void CSlot::Private::VerifyPin(IAS::AuthRole role, IAS::IPin* pin, const ByteVec
     const bool isUsers = role == IAS::kUserRole || role == IAS::kSignatureRole;
     Check(pin != nullptr, CKR_USER_TYPE_INVALID);
     Check(pin->isInitialized(), isUsers ? CKR_USER_PIN_NOT_INITIALIZED : CKR_FUNCTION_FAILED);
-    Check(pin->remainingTries() != 0, CKR_PIN_LOCKED);
+    // Where there were any left the card itself refuses a PIN that has none now.
+    if (pin->shownTries() == 0) {
+        Card().updateMarker(IAS::TriesMarker);
+        Check(pin->remainingTries() != 0, CKR_PIN_LOCKED);
+    }
     pin->verify(value);
     Remember(*pin, value);
 }
@@ -80,10 +84,10 @@ void CSlot::login(CK_USER_TYPE user, const ByteVector& pin) {
         const Private::Login login = self.LoginFor(user);
         const auto condition = self.Card().getRoleSC(ciaId(), login.role);
         Check(condition.type() != CSecurityHandler::Condition::None, CKR_USER_TYPE_INVALID);
-        self.Card().updateMarker(IAS::TriesMarker);
         std::shared_ptr<IAS::IPin> object;
         try {
             if (pin.empty()) {
+                self.Card().updateMarker(IAS::TriesMarker);
                 Check(self.protectedAuthPath(login.role), CKR_ARGUMENTS_BAD);
                 const bool isSignature = login.role == IAS::kSignatureRole;
                 const IAS::SignaturePinUse pinUse(self.Card(), isSignature);
