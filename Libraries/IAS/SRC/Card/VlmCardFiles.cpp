@@ -320,14 +320,25 @@ ByteVector VlmCard::getObjectValue(int cia, const CCiaPath& base, const CCioObje
     Require(value.type() == CCioObjectValue::Indirect, VC::ExcNotImplemented);
     if (!HasFile(value))
         return ByteVector(0);
-    establishSC(cia, read, false);
     const bool isForAll = IsAlways(read);
-    const auto file = m_private->session.getSharedFile(base + CCiaPath(value.value()), isForAll);
-    // The user may have logged out since the last time, which only the card knows.
-    if (!isForAll)
-        file->enableCaching(false);
-    file->setCursor(0, file->size());
-    return file->read();
+    const auto readFile = [&] {
+        const auto file =
+            m_private->session.getSharedFile(base + CCiaPath(value.value()), isForAll);
+        // The user may have logged out since the last time, which only the card knows.
+        if (!isForAll)
+            file->enableCaching(false);
+        file->setCursor(0, file->size());
+        return file->read();
+    };
+    const bool wasAssumed = establishAssumed(cia, read);
+    try {
+        return readFile();
+    } catch (const SCU::IsoException& refusal) {
+        if (!wasAssumed || IsLasting(refusal))
+            throw;
+    }
+    establishSC(cia, read, false);
+    return readFile();
 }
 
 void VlmCard::deleteObjectValue(const CCiaPath& base, const CCioObjectValue& value) {
