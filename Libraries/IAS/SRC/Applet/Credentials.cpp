@@ -169,6 +169,10 @@ ByteVector InstalledSignatures() {
 
 } // namespace
 
+bool hasCredentials() {
+    return !Installed().text().empty();
+}
+
 std::vector<std::pair<std::string, ByteVector>> iccEcPuKeys() {
     const ini file = Installed();
     std::vector<std::pair<std::string, ByteVector>> keys;

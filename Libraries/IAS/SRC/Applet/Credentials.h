@@ -27,6 +27,8 @@ struct EcIfdCredentials {
     EcPrivateKeyBlob key;
 };
 
+bool hasCredentials(); // of any kind
+
 // The public keys of trusted cards: object identifier of the curve and uncompressed point; modulus
 // and exponent.
 std::vector<std::pair<std::string, VC::ByteVector>> iccEcPuKeys();

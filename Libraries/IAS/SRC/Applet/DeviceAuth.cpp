@@ -169,7 +169,9 @@ DeviceAuth FromKeyStore(const DeviceAuthCard& card, const ini& keys) {
 // Without a channel when there are no keys for the card.
 DeviceAuth deviceAuth(const DeviceAuthCard& card) {
     const ini keys = MKH_load_signed("keys.conf");
-    std::vector<ByteVector> entries = CBerTlv::objectsInFile(card.entries);
+    if (keys.text().empty() && !hasCredentials())
+        return {};
+    std::vector<ByteVector> entries = CBerTlv::objectsInFile(card.entries());
     if (entries.empty())
         return FromKeyStore(card, keys);
     if (card.firstEntry > 0 && card.firstEntry < static_cast<int>(entries.size())) {

@@ -26,8 +26,9 @@ struct DeviceAuth {
 struct DeviceAuthCard {
     CCard& card;
     std::shared_ptr<VlmAppletSelector> selector;
-    VC::ByteVector entries; // the card's file of them; empty when it has none
-    int firstEntry;         // to be tried before the others; from 0 on
+    // The card's file of them; empty when it has none. Asked only when the installation has keys.
+    std::function<VC::ByteVector()> entries;
+    int firstEntry; // to be tried before the others; from 0 on
     VC::ByteVector serialNumber;
     std::function<VC::ByteVector()> iccSerialNumber; // 8 bytes; asked only when there are keys
 };

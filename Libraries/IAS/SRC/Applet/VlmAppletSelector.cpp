@@ -104,7 +104,7 @@ public:
 
     void SelectFirst(const std::vector<ByteVector>& aids);
     bool SelectAgain(const Before& before, bool check);
-    ByteVector CurrentAid();
+    ByteVector CurrentAid(const ByteVector& expected);
 
     // Runs a selection. When it fails the card object is protected as before.
     template <typename Selection>
@@ -189,8 +189,8 @@ void VlmAppletSelector::Private::SelectFirst(const std::vector<ByteVector>& aids
     throw VC::CardFrameworkException(VC::ExcFormatNotSupported);
 }
 
-// Empty when the card doesn't tell.
-ByteVector VlmAppletSelector::Private::CurrentAid() {
+// Empty when the card doesn't tell. Some want to be asked for exactly as much as they have.
+ByteVector VlmAppletSelector::Private::CurrentAid(const ByteVector& expected) {
     constexpr int kBeforeAid = 8;
     const auto ask = [&](unsigned char length) {
         const CCardCommand query(static_cast<unsigned char>(card.logicalChannel()), 0xA6, 0, 0);
@@ -198,9 +198,10 @@ ByteVector VlmAppletSelector::Private::CurrentAid() {
         Require(answer.size() > kBeforeAid);
         return answer.substr(kBeforeAid, answer.size());
     };
+    const auto usual = static_cast<unsigned char>(expected.size() + kBeforeAid);
     int length = 0;
     try {
-        return ask(g_aidAnswerLength);
+        return ask(g_aidAnswerLength != 0 ? g_aidAnswerLength.load() : usual);
     } catch (const SCU::IsoException& e) {
         const bool isWrongLength = e.sw12() == 0x6700;
         if (e.sw12() >> 8 != 0x6C && (!isWrongLength || aid.empty()))
@@ -238,7 +239,7 @@ bool VlmAppletSelector::Private::IsStillSelected(const Before& before) {
     }
     if (failure && StatusIn(failure) == kNeedsCsd)
         return false;
-    if (CurrentAid() != aid)
+    if (CurrentAid(aid) != aid)
         return false;
     if (failure) {
         // It may need another channel, that a password opens.
@@ -318,7 +319,7 @@ void VlmAppletSelector::selectAid(const std::vector<ByteVector>& aids) {
 }
 
 bool VlmAppletSelector::findSelectedAid(const std::vector<ByteVector>& aids) {
-    const ByteVector current = m_private->CurrentAid();
+    const ByteVector current = m_private->CurrentAid(aids.empty() ? ByteVector(0) : aids.front());
     if (current.empty() || std::find(aids.begin(), aids.end(), current) == aids.end())
         return false;
     m_private->aid = current;
@@ -340,8 +341,8 @@ void VlmAppletSelector::leaveOtherAid() {
     if (m_private->card.sm())
         return;
     m_private->Run([&](const Before& before) {
-        const ByteVector current = m_private->CurrentAid();
         const ByteVector& aid = m_private->aid; // it may be the beginning of a longer one
+        const ByteVector current = m_private->CurrentAid(aid);
         if (!current.empty() && current.substr(0, aid.size()) != aid)
             m_private->SelectAgain(before, false);
     });

@@ -118,10 +118,10 @@ Condition Cia::scbToSC(unsigned char scb) {
         if (!CardEnvironments::CanExist(environment) || !m_environments.At(environment).exists)
             return scForbidden();
         for (const unsigned char reference : m_environments.At(environment).userReferences) {
-            const auto authId = m_contents.authIds.find(reference);
-            if (authId == m_contents.authIds.end())
+            const ByteVector* const authId = AuthIdOf(reference);
+            if (authId == nullptr)
                 return scForbidden();
-            parts.push_back(AuthenticationOf(authId->second));
+            parts.push_back(AuthenticationOf(*authId));
         }
     }
     const bool needsAll = (scb & kAll) != 0;

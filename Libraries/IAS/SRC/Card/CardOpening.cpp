@@ -85,22 +85,25 @@ void CardSession::Open(const std::vector<ByteVector>& aids) {
     const std::unique_ptr<ResumedChannel> resumed =
         isKnown && JoinSelection(aids) ? nullptr : SelectApplication(aids);
     AskOnce(NoTransportPin, [&] {
-        m_selector->checkTransportPIN();
+        // A card that wants it knows no files.
+        const auto select = [this] { SerialNumberFile(); };
+        if (!Succeeds(select))
+            m_selector->checkTransportPIN();
         return ByteVector(0);
     });
     m_firmwareVersion = AskFirmwareVersion();
-    m_serialNumber = CCiaFile(m_card, CCiaPath::ofFile(kSerialNumber), m_fileCache.get()).read();
+    m_serialNumber = SerialNumberFile().read();
     const ByteVector aid = m_cache->aid();
     Require(aid.empty() || aid == m_selector->aid());
 
-    const ByteVector entries =
-        AskOnce(DeviceAuthEntries, [this] { return ReadDeviceAuthEntries(); });
+    const auto entries = [this] {
+        return AskOnce(DeviceAuthEntries, [this] { return ReadDeviceAuthEntries(); });
+    };
     m_deviceAuth = MakeDeviceAuth({m_card, m_selector, entries, CardSwitches::deviceAuthEntry(),
                                    m_serialNumber, [this] { return iccSerialNumber(); }});
     PrepareChannel(resumed != nullptr);
-    SetUpLengths();
-
-    if (!isKnown || !JoinLastUpdate())
+    const bool isUpToDate = SetUpLengths();
+    if (!isUpToDate && (!isKnown || !JoinLastUpdate()))
         RefreshLastUpdate();
     ReadApplications();
     if (!m_selector->aid().empty())
@@ -225,23 +228,31 @@ bool CardSession::LastUpdateNeedsChannel() {
     return condition != kNever && (condition & kChannel) != 0;
 }
 
-// What is read from now on takes fewer commands then.
-void CardSession::SetUpLengths() {
+// What is read from now on takes fewer commands then. Whether long ones work shows with the record
+// of the last change: true if it was read.
+bool CardSession::SetUpLengths() {
     const ByteVector key("00");
     const CBerTlv known = m_cache->dataObject(CCardCache::LengthData, key);
-    if (!known.isNull()) {
-        SetUpExtendedLength(m_card, known.data());
-        return;
-    }
-    const ByteVector lengths = SetUpExtendedLength(m_card);
-    if (!lengths.empty())
+    bool isRead = false;
+    const auto read = [&] {
+        RefreshLastUpdate();
+        isRead = true;
+    };
+    const ByteVector lengths =
+        SetUpExtendedLength(m_card, read, known.isNull() ? ByteVector(0) : known.data());
+    if (known.isNull() && !lengths.empty())
         m_cache->setDataObject(CCardCache::LengthData, key, CBerTlv(0x04, lengths));
+    return isRead;
+}
+
+CCiaFile CardSession::SerialNumberFile() {
+    return CCiaFile(m_card, CCiaPath::ofFile(kSerialNumber), m_fileCache.get());
 }
 
 // Passes over what can't be read.
 void CardSession::ReadApplications() {
     const ByteVector directory =
-        CCiaFile(m_card, CCiaPath::ofFile(kApplications), m_fileCache.get()).read();
+        CCiaFile(m_card, CCiaPath::ofFile(kApplications), m_fileCache.get()).readDirectory();
     m_applications.clear();
     for (const ByteVector& object : CBerTlv::objectsInFile(directory)) {
         try {

@@ -113,9 +113,10 @@ std::shared_ptr<CCiaFile> CardSession::LastUpdateFile() {
 }
 
 ByteVector CardSession::readLastUpdate() {
+    constexpr int kUsualLength = 64;
     const std::shared_ptr<CCiaFile> file = LastUpdateFile();
     file->clearCache();
-    const ByteVector content = file->readTLV();
+    const ByteVector content = file->readTLV(kUsualLength);
     return content.substr(0, CBerTlv::endOfObjects(content));
 }
 

@@ -124,7 +124,8 @@ private:
     void PrepareChannel(bool isResumed);
     void EndForgottenChannel();
     bool LastUpdateNeedsChannel();
-    void SetUpLengths();
+    bool SetUpLengths();
+    CCiaFile SerialNumberFile();
     void ReadApplications();
 
     void CheckCard();

@@ -10,6 +10,7 @@
 
 #include <algorithm>
 #include <stdexcept>
+#include <utility>
 
 namespace IAS {
 
@@ -26,6 +27,11 @@ constexpr int kSecretKeyList = 3;
 
 CCiaPath OrFile(const CCiaPath& path, const char* file) {
     return path.isNull() ? CCiaPath::ofFile(file) : path;
+}
+
+bool IsByKey(const CCioAuthentication& record) {
+    return dynamic_cast<const CCioExternalAuth*>(&record) != nullptr ||
+           dynamic_cast<const CCioInternalAuth*>(&record) != nullptr;
 }
 
 // Lets go of a list without what it does otherwise: the other processes still use its content.
@@ -62,17 +68,16 @@ Cia::~Cia() {
 void Cia::SetUpInfo() {
     if (m_info != nullptr)
         return;
+    constexpr int kUsualLength = 768; // with all algorithms
     CCiaCard& card = m_session.card();
-    const CFileControlParameters parameters = ReadFolderParameters();
     auto info =
         std::make_unique<CCiaInfoFile>(card, m_appPath + m_infoPath, &m_session.fileCache());
     LoadInfo(*info);
     m_algorithms = Algorithms(info->supportedAlgorithms());
-    m_dfParameters = parameters;
     m_info = std::move(info);
 }
 
-CFileControlParameters Cia::ReadFolderParameters() {
+CFileControlParameters Cia::ReadFolderParameters() const {
     CCiaFile::ICache& cache = m_session.fileCache();
     ByteVector key = m_dfPath.aid();
     key += m_dfPath.efidOrPath();
@@ -91,7 +96,9 @@ const CCiaInfoFile& Cia::info() {
 
 const CFileControlParameters& Cia::dfParameters() {
     Require(m_info != nullptr);
-    return m_dfParameters;
+    if (!m_dfParameters)
+        m_dfParameters = ReadFolderParameters();
+    return *m_dfParameters;
 }
 
 void Cia::SetInfo(std::unique_ptr<CCiaInfoFile> info) {
@@ -119,6 +126,7 @@ void Cia::SetUp() {
 void Cia::Reset() {
     Clear();
     m_info.reset();
+    m_dfParameters.reset();
     m_algorithms = {};
     m_environments.Reset();
 }
@@ -257,7 +265,11 @@ void Cia::ReadAuthentications(int number) {
         // Left out when the table has no place for it, or no object can be made of it.
         Succeeds([&] {
             const ByteVector id = m_session.objectTable().sharedId(m_index, number, entry);
-            Add(*record, {m_index, number, id});
+            const ObjectHandle handle = {m_index, number, id};
+            if (IsByKey(*record))
+                m_contents.keyAuthentications.push_back({record->clone(), handle});
+            else
+                Add(*record, handle);
         });
     }
 }
@@ -309,6 +321,38 @@ void Cia::Add(const CCioInternalAuth& record, const ObjectHandle& handle) {
         return;
     m_contents.authentications[record.authId()] = m_objects.intAuth(m_card, handle, *keys.back());
     AddReference(keys.back()->keyReference(), record.authId());
+}
+
+// Keys stand in further files, which are read only when one of them may be meant.
+void Cia::AddKeyAuthentications() {
+    std::vector<KeyAuthentication> left = std::exchange(m_contents.keyAuthentications, {});
+    try {
+        for (const auto& [record, handle] : left)
+            Succeeds([&, &record = record, &handle = handle] { Add(*record, handle); });
+    } catch (...) {
+        m_contents.keyAuthentications = std::move(left);
+        throw;
+    }
+}
+
+const std::map<ByteVector, std::shared_ptr<IAuth>>& Cia::authentications() {
+    AddKeyAuthentications();
+    return m_contents.authentications;
+}
+
+std::shared_ptr<IAuth> Cia::authentication(const ByteVector& authId) {
+    if (m_contents.authentications.count(authId) == 0)
+        AddKeyAuthentications();
+    const auto found = m_contents.authentications.find(authId);
+    return found != m_contents.authentications.end() ? found->second : nullptr;
+}
+
+// By the reference in commands; null when nothing has it.
+const ByteVector* Cia::AuthIdOf(unsigned char reference) {
+    if (m_contents.authIds.count(reference) == 0)
+        AddKeyAuthentications();
+    const auto found = m_contents.authIds.find(reference);
+    return found != m_contents.authIds.end() ? &found->second : nullptr;
 }
 
 // Those of keys are read as numbers with a sign.
@@ -372,10 +416,10 @@ Cia::SecurityEnvironment Cia::MakeEnvironment(int number) {
     environment.condition = scbToSC(static_cast<unsigned char>(number | kAuthenticatesUser));
     environment.encoding = environment.condition.encode();
     for (const unsigned char reference : m_environments.At(number).userReferences) {
-        const auto authId = m_contents.authIds.find(reference);
-        if (authId == m_contents.authIds.end())
+        const ByteVector* const authId = AuthIdOf(reference);
+        if (authId == nullptr)
             continue;
-        const auto authentication = m_contents.authentications.find(authId->second);
+        const auto authentication = m_contents.authentications.find(*authId);
         if (authentication != m_contents.authentications.end())
             environment.authentications.push_back(authentication->second);
     }

@@ -13,6 +13,7 @@
 
 #include <map>
 #include <memory>
+#include <optional>
 #include <set>
 #include <vector>
 
@@ -82,10 +83,9 @@ public:
     bool hasRsa() const { return m_algorithms.hasRsa(); }
     bool hasEc() const { return m_algorithms.hasEc(); }
 
-    // By their identifiers, shorter ones first.
-    const std::map<VC::ByteVector, std::shared_ptr<IAuth>>& authentications() const {
-        return m_contents.authentications;
-    }
+    // By their identifiers, shorter ones first; null for one that there isn't.
+    const std::map<VC::ByteVector, std::shared_ptr<IAuth>>& authentications();
+    std::shared_ptr<IAuth> authentication(const VC::ByteVector& authId);
     bool hasAux0Pin() const { return m_contents.hasAux0Pin; }
     // Reference 11, which makes it the default.
     bool hasGlobalPin() const { return m_contents.hasGlobalPin; }
@@ -117,20 +117,25 @@ private:
         CCiaPath path;
         std::shared_ptr<CCryptoInfoObjectFile<CCioSecretKey>> file; // null until it was read
     };
+    struct KeyAuthentication {
+        std::unique_ptr<CCioAuthentication> record;
+        ObjectHandle handle;
+    };
     struct Contents {
         bool isComplete = false;
         std::vector<DirectoryFile> files;
         std::vector<SecretKeys> secretKeys;
         std::map<VC::ByteVector, std::shared_ptr<IAuth>> authentications;
-        std::set<std::shared_ptr<IAuth>> administrators; // of these
-        std::map<unsigned char, VC::ByteVector> authIds; // by the references in commands
+        std::vector<KeyAuthentication> keyAuthentications; // that aren't among these yet
+        std::set<std::shared_ptr<IAuth>> administrators;   // of these
+        std::map<unsigned char, VC::ByteVector> authIds;   // by the references in commands
         std::map<ProtectionClass, SecurityEnvironment> environments;
         bool hasAux0Pin = false;
         bool hasGlobalPin = false;
     };
 
     void Clear();
-    CFileControlParameters ReadFolderParameters();
+    CFileControlParameters ReadFolderParameters() const;
     void ReadDirectory();
     template <typename Kind>
     std::shared_ptr<CCioFile> OpenList(const CCiaPath& path);
@@ -142,6 +147,8 @@ private:
     void Add(const CCioExternalAuth& record, const ObjectHandle& handle);
     void Add(const CCioInternalAuth& record, const ObjectHandle& handle);
     void AddReference(int reference, const VC::ByteVector& authId);
+    void AddKeyAuthentications();
+    const VC::ByteVector* AuthIdOf(unsigned char reference);
     std::vector<const CCioSecretKey*> FindSecretKeys(const VC::ByteVector& id);
     void Load(SecretKeys& keys);
 
@@ -170,7 +177,7 @@ private:
     CCiaPath m_directoryPath;
 
     std::unique_ptr<CCiaInfoFile> m_info;
-    CFileControlParameters m_dfParameters;
+    std::optional<CFileControlParameters> m_dfParameters;
     Algorithms m_algorithms;
     CardEnvironments m_environments;
     Contents m_contents;

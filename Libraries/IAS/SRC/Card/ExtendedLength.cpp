@@ -59,7 +59,8 @@ void KeepChallengesShort(CTerminal& terminal) {
 
 } // namespace
 
-ByteVector SetUpExtendedLength(CCard& card, const ByteVector& known) {
+ByteVector SetUpExtendedLength(CCard& card, const std::function<void()>& firstUse,
+                               const ByteVector& known) {
     CTerminal& terminal = card.terminal();
     ByteVector lengths(known);
     Succeeds([&] {
@@ -71,7 +72,7 @@ ByteVector SetUpExtendedLength(CCard& card, const ByteVector& known) {
         return lengths;
     try {
         if (known.empty())
-            AskLengths(card);
+            firstUse();
     } catch (const VC::CardFrameworkException&) {
         terminal.setExtendedLengthSupport(false);
         return ByteVector(0);

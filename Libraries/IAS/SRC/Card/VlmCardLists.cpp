@@ -225,9 +225,7 @@ std::vector<std::shared_ptr<IAuth>> VlmCard::enumAuth(int cia) const {
 }
 
 std::shared_ptr<IAuth> VlmCard::getAuth(int cia, const ByteVector& authId) const {
-    const auto& all = m_private->SetUp(cia).authentications();
-    const auto found = all.find(authId);
-    return found != all.end() ? found->second : nullptr;
+    return m_private->SetUp(cia).authentication(authId);
 }
 
 std::vector<std::shared_ptr<IAuth>> VlmCard::getRoleAuth(int cia, AuthRole role) const {

@@ -44,7 +44,7 @@ int VlmCard::Private::FindDefaultCia() {
     }
     const VC::ByteVector defaultPin("AD00");
     for (int cia = 0; cia < count; ++cia) {
-        if (At(cia).authentications().count(defaultPin) != 0)
+        if (At(cia).authentication(defaultPin) != nullptr)
             return cia;
     }
     return 0;

@@ -128,7 +128,8 @@ struct Opened {
     }
 
     IAS::DeviceAuth Make(const ByteVector& entries, int first = 0) {
-        return IAS::MakeDeviceAuth({card, selector, entries, first, ByteVector(kSerialNumber),
+        return IAS::MakeDeviceAuth({card, selector, [=] { return entries; }, first,
+                                    ByteVector(kSerialNumber),
                                     [] { return ByteVector(kIccSerialNumber); }});
     }
 

@@ -40,9 +40,9 @@ TEST(ExtendedLength, IsWhatTheCardTellsAndTakes) {
     } kCases[] = {
         {{"6A88"}, {"256"}, 255, 256},
         {{"7F66029000"}, {"256"}, 255, 256},
-        {{"7F660B 02020400 02020800 020101 9000"}, {"256", "2048"}, 1024, 2048},
+        {{"7F660B 02020400 02020800 020101 9000"}, {"256", "use 2048"}, 1024, 2048},
         // It says so, but doesn't take them.
-        {{"7F660B 02020400 02020800 020101 9000", "6700"}, {"256", "2048"}, 255, 256},
+        {{"7F660B 02020400 02020800 020101 9000", "6700"}, {"256", "use 2048"}, 255, 256},
         {{"7F660B 02020080 020200C0 020100 9000"}, {"256"}, 128, 192},
         // Sizes that can't be.
         {{"7F660B 02020000 02020800 020101 9000"}, {"256"}, 255, 256},
@@ -56,10 +56,11 @@ TEST(ExtendedLength, IsWhatTheCardTellsAndTakes) {
         LimitedTerminal terminal;
         terminal.answers = answers;
         IAS::CCard card(terminal);
-        const VC::ByteVector told = IAS::SetUpExtendedLength(card);
+        const auto use = [&] { card.select(0x00, 0x00, VC::ByteVector("0002")); };
+        const VC::ByteVector told = IAS::SetUpExtendedLength(card, use);
         Texts sent;
         for (const std::string& length : lengths)
-            sent.push_back(ask + length);
+            sent.push_back(length.rfind("use", 0) == 0 ? "00A40000 0002 2048" : ask + length);
         EXPECT_EQ(terminal.Sent(), sent);
         EXPECT_EQ(terminal.maxSendSize(), maxSendSize);
         EXPECT_EQ(terminal.maxReceiveSize(), maxReceiveSize);
@@ -71,7 +72,8 @@ TEST(ExtendedLength, IsWhatTheCardTellsAndTakes) {
             continue;
         LimitedTerminal other;
         IAS::CCard sameCard(other);
-        IAS::SetUpExtendedLength(sameCard, told);
+        IAS::SetUpExtendedLength(
+            sameCard, [&] { ADD_FAILURE() << "it was tried"; }, told);
         EXPECT_TRUE(other.Sent().empty());
         EXPECT_EQ(other.maxSendSize(), maxSendSize);
         EXPECT_EQ(other.maxReceiveSize(), maxReceiveSize);

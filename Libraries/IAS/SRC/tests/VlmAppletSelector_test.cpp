@@ -303,8 +303,8 @@ TEST(VlmAppletSelectorTest, GoesOnInTheSameFileWhenTheChannelIsLost) {
         Process process(reader.card, {kCan});
         process.Open();
         const IAS::DeviceAuth device =
-            IAS::MakeDeviceAuth({process.card, process.selector, ByteVector(0), 0, ByteVector(0),
-                                 [] { return ByteVector(0); }});
+            IAS::MakeDeviceAuth({process.card, process.selector, [] { return ByteVector(0); }, 0,
+                                 ByteVector(0), [] { return ByteVector(0); }});
         device.channel->restore(
             dynamic_cast<IAS::CIasSecureMessaging&>(*process.card.secureMessageHandler()).save());
         process.card.setSecureMessageHandler(device.channel.get());
