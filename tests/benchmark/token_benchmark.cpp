@@ -4,13 +4,14 @@
 // themselves right after the signature, and the time that they take is subtracted.
 #include "Benchmark.h"
 #include "TestSupport.h"
-#include "TokenIASVL/SRC/tests/CardProgram.h"
+#include "TokenIASVL/SRC/tests/FirstSignature.h"
 #include "TokenPKCS15/tests/P15Program.h"
 
 #include <winscard.h>
 
 #include <algorithm>
 #include <chrono>
+#include <functional>
 #include <memory>
 #include <optional>
 #include <stdexcept>
@@ -123,13 +124,38 @@ private:
     std::vector<double> m_times;
 };
 
-// The service wants a process without other threads.
-template <typename Program>
-benchmark::CountingWork InProgram(const char* key, int (Program::*count)()) {
+// An IAS card that is put into the reader, and the program that signs with it first.
+class FirstProgram : test::CardProgramTest {
+public:
+    // What the card gets of it. Beside others, one before it has done the same.
+    int Count(int test::CardTraffic::*kind, bool isBesideOthers) {
+        Pull();
+        Insert();
+        std::optional<ChildProcess> other;
+        if (isBesideOthers) {
+            other.emplace([this](const ChildProcess::Parent& parent) {
+                parent.Report(SignFirst(m_library, kPin) ? 's' : 'f');
+                parent.Wait();
+                return 0;
+            });
+            Require(other->Next() == 's', "no first signature");
+            m_inserted->ClearLog();
+        }
+        ChildProcess program([this](const auto&) { return SignFirst(m_library, kPin) ? 0 : 1; });
+        Require(program.Join() == 0, "no signature");
+        return TrafficOf(*m_inserted).*kind;
+    }
+
+private:
+    void TestBody() override {}
+};
+
+// The service wants a process without other threads. `prepare` runs in it, and gives what counts.
+benchmark::CountingWork InProcess(const std::function<benchmark::CountingWork()>& prepare) {
     const auto process = std::make_shared<ChildProcess>([=](const ChildProcess::Parent& parent) {
-        Program program(key);
+        const benchmark::CountingWork count = prepare();
         for (;; parent.Wait())
-            for (const char digit : std::to_string((program.*count)()) + "\n")
+            for (const char digit : std::to_string(count()) + "\n")
                 parent.Report(digit);
         return 0;
     });
@@ -148,10 +174,33 @@ benchmark::CountingWork InProgram(const char* key, int (Program::*count)()) {
     };
 }
 
+template <typename Program>
+benchmark::CountingWork InProgram(const char* key, int (Program::*count)()) {
+    return InProcess([=] {
+        return [=, program = std::make_shared<Program>(key)] { return (*program.*count)(); };
+    });
+}
+
+benchmark::CountingWork FirstSignature(int test::CardTraffic::*kind, bool isBesideOthers) {
+    return InProcess([=] {
+        return [=, program = std::make_shared<FirstProgram>()] {
+            return program->Count(kind, isBesideOthers);
+        };
+    });
+}
+
+using Traffic = test::CardTraffic;
 using Ias = Program<test::CardProgramTest>;
 using P15 = Program<test::P15ProgramTest>;
 
 const benchmark::Measurement measurements[] = {
+    {"put an IAS card into the reader, start a program and sign", "commands",
+     [] { return FirstSignature(&Traffic::commands, false); }},
+    {"the same", "bytes", [] { return FirstSignature(&Traffic::bytes, false); }},
+    {"the same for a second program", "commands",
+     [] { return FirstSignature(&Traffic::commands, true); }},
+    {"the same for a second program", "bytes",
+     [] { return FirstSignature(&Traffic::bytes, true); }},
     {"sign with an IAS card twice, in an open session: for the second", "commands",
      [] { return InProgram("EC key", &Ias::CountSignature); }},
     {"the same with a PKCS #15 card", "commands",

@@ -1,5 +1,5 @@
 // What it costs a program to start.
-#include "CardProgram.h"
+#include "FirstSignature.h"
 
 using test::CardProgramTest;
 using test::ChildProcess;
@@ -50,4 +50,35 @@ TEST_F(CardProgramTest, StartsWithTwoCommandsBesideAnotherProgram) {
     other.Tell();
     ASSERT_EQ(other.Next(), 'w');
     EXPECT_NE(ListTokens(m_library) & CKF_USER_PIN_FINAL_TRY, 0U);
+}
+
+// On a real card each command takes some ten milliseconds, and so do 256 bytes. More of either must
+// be worth it.
+TEST_F(CardProgramTest, SignsAfterFewCommands) {
+    const ChildProcess other([this](const auto& parent) {
+        EXPECT_TRUE(SignFirst(m_library, kPin));
+        parent.Report('s');
+        parent.Wait();
+        return 0;
+    });
+    ASSERT_EQ(other.Next(), 's');
+    const test::CardTraffic first = TrafficOf(*m_inserted);
+    EXPECT_LE(first.commands, 39);
+    EXPECT_LE(first.bytes, 5 * 1024);
+
+    m_inserted->ClearLog();
+    EXPECT_TRUE(SignFirst(m_library, kPin));
+    EXPECT_LE(TrafficOf(*m_inserted).commands, 10);
+}
+
+TEST_F(CardProgramTest, ReadsPrivateDataWithFewCommands) {
+    m_library.Start();
+    const test::Session session(m_library);
+    session.LogIn(kPin);
+    session.Find(CKO_DATA, "Public data");
+    m_inserted->ClearLog();
+    const CK_OBJECT_HANDLE data = session.Find(CKO_DATA, "Private data");
+    EXPECT_EQ(Commands(), 0);
+    EXPECT_EQ(session.Read(data, CKA_VALUE), test::FromHex("44556677"));
+    EXPECT_LE(Commands(), 4); // for its length, and for the value
 }
