@@ -3,6 +3,7 @@
 #include "CoreLib/tests/FailureOf.h"
 #include "IAS/SRC/CardFiles/CioFile.h"
 #include "IAS/SRC/CardInformation/CioDataContainer.h"
+#include "IAS/SRC/Commands/BerTlv.h"
 #include "IAS/SRC/Commands/CiaCard.h"
 #include "IAS/SRC/tests/CardTerminal.h"
 #include "IAS/SRC/tests/StatusOf.h"
@@ -162,6 +163,40 @@ TEST_F(CiaFileTest, WritesOverWhatStoodBehindAList) {
             file.setCursor(0, file.size());
             EXPECT_EQ(file.read(), VectorOf(after)) << old << ", " << written;
         }
+    }
+}
+
+TEST_F(CiaFileTest, LeavesOutTheRestOfADirectory) {
+    const Bytes object = FromHex("a006300404024404");
+    const struct {
+        std::size_t secondObject; // its place; it is the last one
+        std::uint8_t filler;
+        Texts sent;
+    } cases[] = {
+        {8, 0x00, {"select", "read 0"}},
+        {8, 0xFF, {"select", "read 0"}},
+        // The gap is no longer than an object that was removed.
+        {130, 0x00, {"select", "read 0", "read 256"}},
+        {130, 0xFF, {"select", "read 0", "read 256"}},
+        // It lies across the end of a part, and ends with the file.
+        {252, 0x00, {"select", "read 0", "read 256"}},
+        {992, 0x00, {"select", "read 0"}},
+    };
+    for (const auto& c : cases) {
+        Bytes content(1000, c.filler);
+        std::copy(object.begin(), object.end(), content.begin());
+        std::copy(object.begin(), object.end(),
+                  content.begin() + static_cast<std::ptrdiff_t>(c.secondObject));
+        files->AddFile(kFile, content);
+        CCiaFile file(card, Path(), nullptr);
+        Sent();
+        const std::size_t found = IAS::CBerTlv::objectsInFile(file.readDirectory()).size();
+        EXPECT_EQ(found, c.secondObject < 500 ? 2U : 1U);
+        EXPECT_EQ(Sent(), c.sent);
+        file.readDirectory();
+        EXPECT_EQ(Sent(), Texts());
+        // Whoever wants all of it gets it.
+        EXPECT_EQ(test::BytesOf(file.read()), content);
     }
 }
 

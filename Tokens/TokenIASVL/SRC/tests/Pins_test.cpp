@@ -109,6 +109,21 @@ struct ReadOnlyUnchanged : IssuedUnchanged {
 
 } // namespace
 
+// What the card told before says nothing of other computers.
+TEST_F(PinsTest, TheCardCanBeLockedAndUnlockedElsewhere) {
+    m_library.Start();
+    const test::Session session(m_library);
+    const auto setTries = [this](int tries) {
+        m_card->SetPin(test::IasCard::kPin, kPin, kAdministratorPin, tries);
+    };
+    EXPECT_EQ(Flags(), CKF_USER_PIN_INITIALIZED);
+    setTries(0);
+    EXPECT_EQ(LogIn(session, kPin), CKR_PIN_LOCKED);
+    EXPECT_EQ(Flags(), CKF_USER_PIN_INITIALIZED | CKF_USER_PIN_LOCKED);
+    setTries(3);
+    EXPECT_EQ(LogIn(session, kPin), CKR_OK);
+}
+
 TEST_F(PinsTest, TriesAreCountedUntilTheAdministratorHelps) {
     m_library.Start();
     const test::Session session(m_library);

@@ -254,6 +254,17 @@ TEST_F(CardSessionTest, DoesWithoutKeysWhatNeedsNoChannel) {
     EXPECT_EQ(Read(*card, kOpenFile), VectorOf(m_card->File("50154401")));
 }
 
+TEST_F(CardSessionTest, KeepsToShortCommandsWhereTheReaderNeedsThem) {
+    m_interference->Set([](const auto& command) {
+        using Answer = test::Interference::Answer;
+        return command.hasExtendedLengths ? std::optional(Answer{0x6700}) : std::nullopt;
+    });
+    const auto card = Open();
+    const IAS::CTransaction transaction(*card);
+    EXPECT_EQ(card->enumCertificates(0, IAS::ACCESS_PUBLIC).size(), 2U);
+    EXPECT_EQ(card->enumCertificates(0, IAS::ACCESS_PUBLIC).front()->value().size() > 256, true);
+}
+
 TEST_F(CardSessionTest, OpensAfterAnotherProcessDiedOpening) {
     using namespace std::chrono_literals;
     const ByteVector content = VectorOf(m_card->File("50154401"));
