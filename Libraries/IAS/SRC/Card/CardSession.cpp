@@ -116,7 +116,8 @@ ByteVector CardSession::readLastUpdate() {
     constexpr int kUsualLength = 64;
     const std::shared_ptr<CCiaFile> file = LastUpdateFile();
     file->clearCache();
-    const ByteVector content = file->readTLV(kUsualLength);
+    file->setUsualLength(kUsualLength);
+    const ByteVector content = file->readTLV();
     return content.substr(0, CBerTlv::endOfObjects(content));
 }
 

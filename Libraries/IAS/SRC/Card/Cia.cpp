@@ -72,6 +72,7 @@ void Cia::SetUpInfo() {
     CCiaCard& card = m_session.card();
     auto info =
         std::make_unique<CCiaInfoFile>(card, m_appPath + m_infoPath, &m_session.fileCache());
+    info->setUsualLength(kUsualLength);
     LoadInfo(*info);
     m_algorithms = Algorithms(info->supportedAlgorithms());
     m_info = std::move(info);

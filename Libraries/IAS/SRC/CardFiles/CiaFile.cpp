@@ -25,7 +25,7 @@ int EndOfObjects(const ByteVector& image) {
     return end < image.size() && image[end] == 0 ? end : -1;
 }
 
-// Whether so much follows the objects that is none that no other can come after it.
+// Whether the bytes 00 and FF behind the last object are more than one takes that was removed.
 bool EndsInGap(const ByteVector& image) {
     constexpr int kLongestObject = 127;
     int end = 0;
@@ -203,13 +203,13 @@ ByteVector CCiaFile::read() {
     return image.substr(window.index, window.length);
 }
 
-ByteVector CCiaFile::readTLV(int usualLength) {
+ByteVector CCiaFile::readTLV() {
     Require(m_file.card != nullptr);
     SetWindow(m_file.opened);
     const Window window = m_file.opened;
     // The card is read from the start of the file only.
     ByteVector objects =
-        window.index == 0 && window.length > 0 ? ReadObjects(window.length, usualLength) : read();
+        window.index == 0 && window.length > 0 ? ReadObjects(window.length) : read();
     const int end = EndOfObjects(objects);
     if (end >= 0)
         objects = objects.substr(0, end);
@@ -240,12 +240,12 @@ ByteVector CCiaFile::readDirectory() {
     return image;
 }
 
-ByteVector CCiaFile::ReadObjects(int length, int usualLength) {
+ByteVector CCiaFile::ReadObjects(int length) {
     if (!m_file.isCaching)
-        return FetchObjects(length, usualLength);
+        return FetchObjects(length);
     ByteVector image = CachedImage();
     if (image.size() < length && EndOfObjects(image) < 0) {
-        image = FetchObjects(length, usualLength);
+        image = FetchObjects(length);
         // What follows isn't known, and mustn't be taken for the bytes 00 that this gives for it.
         if (image.size() < length)
             image.Append(static_cast<unsigned char>(0x00));
@@ -255,9 +255,9 @@ ByteVector CCiaFile::ReadObjects(int length, int usualLength) {
     return image.substr(0, end < 0 ? length : std::min(end, length));
 }
 
-ByteVector CCiaFile::FetchObjects(int length, int usualLength) const {
+ByteVector CCiaFile::FetchObjects(int length) const {
     const SelectedCard card(m_file);
-    ByteVector objects = card->readTLV(std::min(length, kMostObjects), usualLength);
+    ByteVector objects = card->readTLV(std::min(length, kMostObjects), m_file.usualLength);
     if (objects.size() == kMostObjects && length > kMostObjects)
         objects += card->readBinary(kMostObjects, length - kMostObjects);
     return objects;

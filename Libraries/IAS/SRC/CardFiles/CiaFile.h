@@ -57,10 +57,11 @@ public:
     VC::ByteVector read();
     // The BER-TLV objects at the start of the window in which the file was opened, up to the first
     // byte 00 in the place of one, and bytes 00 up to its end. That becomes the window again.
-    // `usualLength` is about how many bytes they mostly have, if somebody knows.
-    VC::ByteVector readTLV(int usualLength = 0);
-    // The same for a file in which bytes 00 and FF may stand between the objects. It ends with so
-    // many of them that they take the place of none.
+    VC::ByteVector readTLV();
+    // About how many bytes these objects mostly have, if somebody knows: it spares commands.
+    void setUsualLength(int length) { m_file.usualLength = length; }
+    // The same window of a file in which bytes 00 and FF may stand between the objects, as it is on
+    // the card. What follows the last one may be left out.
     VC::ByteVector readDirectory();
 
     // Writes at the start of the window, whose length becomes that of the data. Of a file whose
@@ -84,14 +85,15 @@ private:
         VC::ByteVector key{0};
         bool isCaching = false;
         ICache* provider = nullptr;
+        int usualLength = 0; // unknown
     };
 
     void SetWindow(Window window);
     Window CurrentWindow() const { return {m_file.path.index(), m_file.path.length()}; }
     ICache& Cache();
     VC::ByteVector CachedImage();
-    VC::ByteVector ReadObjects(int length, int usualLength);
-    VC::ByteVector FetchObjects(int length, int usualLength) const;
+    VC::ByteVector ReadObjects(int length);
+    VC::ByteVector FetchObjects(int length) const;
     void Complete(VC::ByteVector& image, int end);
     void WriteDifferences(const VC::ByteVector& data, const VC::ByteVector& old);
 
