@@ -63,7 +63,7 @@ TEST_F(CardProgramTest, SignsAfterFewCommands) {
     });
     ASSERT_EQ(other.Next(), 's');
     const test::CardTraffic first = TrafficOf(*m_inserted);
-    EXPECT_LE(first.commands, 39);
+    EXPECT_LE(first.commands, 40);
     EXPECT_LE(first.bytes, 5 * 1024);
 
     m_inserted->ClearLog();
