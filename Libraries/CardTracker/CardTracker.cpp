@@ -1,11 +1,12 @@
 #include "CardTracker/CardTracker.h"
 
 #include "CardTracker/CardState.h"
-#include "CardTracker/ReaderList.h"
+#include "CardTracker/SCard.h"
 #include "CardTracker/os_error.h"
 
 #include <algorithm>
 #include <cstring>
+#include <memory>
 
 // One run of the thread.
 class CCardTracker::Watch {
@@ -178,15 +179,20 @@ CCardTracker::~CCardTracker() {
     stop();
 }
 
-void CCardTracker::start(bool notifyOnStart) {
+CReaderList CCardTracker::start(bool notifyOnStart) {
     if (m_thread.IsRunning())
-        return;
+        return notifyOnStart ? CReaderList() : CurrentReaders();
     m_notifyOnStart = notifyOnStart;
-    const CReaderList known = notifyOnStart ? CReaderList() : CurrentReaders();
-    const int error =
-        m_thread.Start([this, known](PcscSession& session) { Watch(*this, session, known).Run(); });
+    const auto context = std::make_shared<SCard::ContextHold>(
+        notifyOnStart ? 0 : SCard::WaitForResourceAndGetContext(0, 0));
+    CReaderList known = CurrentReaders(context->Get());
+    const int error = m_thread.Start([this, known, context](PcscSession& session) {
+        session.Adopt(context->Take());
+        Watch(*this, session, known).Run();
+    });
     if (error != 0)
         throw os_error(error);
+    return known;
 }
 
 void CCardTracker::stop() {

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "CardTracker/PcscThread.h"
+#include "CardTracker/ReaderList.h"
 
 #include <atomic>
 #include <cstdint>
@@ -21,8 +22,9 @@ public:
     CCardTracker& operator=(const CCardTracker&) = delete;
 
     // Starts watching, unless that goes on already. The readers and cards that are there at the
-    // start are reported only on request. Throws os_error when there is no thread to be had.
-    void start(bool notifyOnStart);
+    // start are reported only on request; else they are the result, and all that happens to them
+    // from then on is reported. Throws os_error when there is no thread to be had.
+    CReaderList start(bool notifyOnStart);
     // Ends the watch within a second, or when a running callback has returned; nothing is reported
     // any more then. The caller holds no lock that a callback takes.
     void stop();

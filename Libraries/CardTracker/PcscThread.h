@@ -18,6 +18,8 @@ public:
 
     // The code of the service. The end of the function disconnects, too.
     long Connect();
+    // Goes on with a context that another thread has made; 0 for none.
+    void Adopt(long context) { m_context = context; }
     void Disconnect();
     long Context() const { return m_context; } // 0 when not connected
 

@@ -122,13 +122,14 @@ void CReaderList::PointToNames() {
 }
 
 CReaderList CurrentReaders() {
+    return CurrentReaders(SCard::ContextHold(SCard::WaitForResourceAndGetContext(0, 0)).Get());
+}
+
+CReaderList CurrentReaders(long context) {
     CReaderList readers;
-    const long context = SCard::WaitForResourceAndGetContext(0, 0);
-    if (context == 0)
-        return readers;
     long ignored;
-    readers.findReaders(context, &ignored);
-    SCard::ReleaseContext(context);
+    if (context != 0)
+        readers.findReaders(context, &ignored);
     return readers;
 }
 

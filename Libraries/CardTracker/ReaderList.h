@@ -51,8 +51,9 @@ inline CReaderList operator-(CReaderList a, const CReaderList& b) {
     return a -= b;
 }
 
-// The usable readers with their states; none while the service doesn't answer.
+// The usable readers with their states; none while the service doesn't answer, as for context 0.
 CReaderList CurrentReaders();
+CReaderList CurrentReaders(long context);
 
 // Whether the settings "ExcludedReaders" name the reader, with whatever value: it is left alone.
 bool IsExcludedReader(const std::string& reader);

@@ -59,6 +59,11 @@ long SCard::ReleaseContext(long context) {
     return context != 0 ? SCardReleaseContext(context) : kInvalidHandle;
 }
 
+SCard::ContextHold::~ContextHold() {
+    if (m_context != 0 && m_process == getpid())
+        ReleaseContext(m_context);
+}
+
 std::int64_t SCard::StartOfService() {
     constexpr std::int64_t kNanoseconds = 1'000'000'000;
     struct stat file {};

@@ -1,7 +1,10 @@
 // The PC/SC service for callers that wait for it, and which one it is.
 #pragma once
 
+#include <unistd.h>
+
 #include <cstdint>
+#include <utility>
 
 namespace SCard {
 
@@ -23,6 +26,22 @@ bool WaitForSCManager(unsigned long totalMs = kTotalMs, unsigned long periodMs =
 
 // The code of the service; 0x80070006 for no context.
 long ReleaseContext(long context);
+
+// Releases its context in the end, unless somebody has taken that, or it came with a fork.
+class ContextHold {
+public:
+    explicit ContextHold(long context) : m_context(context) {}
+    ~ContextHold();
+    ContextHold(const ContextHold&) = delete;
+    ContextHold& operator=(const ContextHold&) = delete;
+
+    long Get() const { return m_context; }
+    long Take() { return std::exchange(m_context, 0); }
+
+private:
+    const pid_t m_process = getpid();
+    long m_context;
+};
 
 // When the service was started, in nanoseconds: it counts all cards anew then. 0 when it doesn't
 // tell this program.

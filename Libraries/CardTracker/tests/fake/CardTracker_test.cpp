@@ -7,6 +7,7 @@
 #include <pthread.h>
 #include <signal.h>
 
+#include <atomic>
 #include <thread>
 
 namespace {
@@ -40,6 +41,24 @@ TEST(CardTracker, ReportsWhatHappensToCards) {
     }
     tracker.stop();
     EXPECT_EQ(tracker.Rest(), Events{});
+}
+
+TEST(CardTracker, ListsAndWatchesWithOneContext) {
+    FakeService service;
+    service.Set("A", kCard);
+    std::atomic<int> contexts{0};
+    const auto establish = test::g_scard.EstablishContext;
+    test::g_scard.EstablishContext = [&](auto... how) {
+        ++contexts;
+        return establish(how...);
+    };
+    RecordingTracker tracker;
+    EXPECT_EQ(tracker.start(false).readers(), std::vector<std::string>{"A"});
+    service.Set("A", kEmpty);
+    EXPECT_EQ(tracker.Take(1), Events{"card- A"});
+    tracker.stop();
+    test::g_scard.EstablishContext = establish;
+    EXPECT_EQ(contexts, 1);
 }
 
 TEST(CardTracker, MissesNothingWhileItReports) {

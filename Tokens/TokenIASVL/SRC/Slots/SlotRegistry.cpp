@@ -92,8 +92,8 @@ void SlotRegistry::initialize() {
     const std::lock_guard hold(m_start);
     if (m_isInitialized)
         return;
-    start(false); // tells of all that happens from now on
-    ListReaders();
+    // Without the service there are none: they are reported when it is there.
+    Take(start(false));
     m_listTime = std::chrono::steady_clock::now();
     m_isInitialized = true;
 }
@@ -107,18 +107,16 @@ bool SlotRegistry::isCardExpected() const {
                        [](const auto& each) { return each.second.stage == Stage::Busy; });
 }
 
-void SlotRegistry::ListReaders() {
-    // Without the service there are none: they are reported when it is there.
-    const CReaderList readers = CurrentReaders();
+void SlotRegistry::Take(const CReaderList& readers) {
     for (std::size_t i = 0; i < readers.size(); ++i) {
         const std::string& reader = readers[i];
-        const unsigned removals = Removals(reader);
         Add(std::make_shared<CSlot>(reader));
         const DWORD state = readers.readerStates()[i].dwEventState;
         if (!HasUsableCard(state))
             continue;
         // What was true when the list was made may have been reported as over.
-        LookAt(reader, EventOf(state), removals);
+        constexpr unsigned kNoRemoval = 0;
+        LookAt(reader, EventOf(state), kNoRemoval);
         AwaitFirstLook(reader); // so that its applications get the next numbers
     }
     AwaitToken();
@@ -309,11 +307,6 @@ void SlotRegistry::onCardInsertion(const std::string& reader, SCARD_READERSTATE 
 }
 
 // ---- Cards and readers that go ----
-
-unsigned SlotRegistry::Removals(const std::string& reader) {
-    const std::lock_guard hold(m_mutex);
-    return m_insertions[reader].removals;
-}
 
 void SlotRegistry::onCardRemoval(const std::string& reader, SCARD_READERSTATE) {
     {

@@ -79,13 +79,12 @@ private:
     void onReaderInsertion(const std::string& reader, SCARD_READERSTATE state) override;
     void onReaderRemoval(const std::string& reader) override;
 
-    void ListReaders();
+    void Take(const CReaderList& readers);
     void Add(const std::shared_ptr<CSlot>& slot);
     std::shared_ptr<CSlot> BaseSlot(const std::string& reader) const;
     // All applications of the reader, or all but the first one, lose their slots.
     std::vector<std::shared_ptr<CSlot>> Remove(const std::string& reader, int firstCia);
-    unsigned Removals(const std::string& reader);
-    // Nothing when a card was removed since that number was read.
+    // Nothing when another number of cards was removed than that.
     void LookAt(const std::string& reader, unsigned event, std::optional<unsigned> removals = {});
     void Look(const std::string& reader, unsigned event) noexcept;
     bool TakeIn(const std::string& reader, unsigned event); // false for a card that isn't ours

@@ -60,10 +60,9 @@ unsigned long CardStateOf(unsigned long state, unsigned long otherwise) {
 CP15CardTracker::CP15CardTracker() : m_supportedCards(SupportedCards()) {}
 
 void CP15CardTracker::start() {
-    // What happens while the readers are listed is reported behind the list.
+    // What happens from now on is reported behind the list.
     const std::lock_guard hold(m_lock);
-    CCardTracker::start(true);
-    ListReaders();
+    Take(CCardTracker::start(false));
 }
 
 void CP15CardTracker::stop() {
@@ -72,9 +71,8 @@ void CP15CardTracker::stop() {
     m_records.clear();
 }
 
-void CP15CardTracker::ListReaders() {
-    // Without the service there are none: they are reported when it is there.
-    const CReaderList readers = CurrentReaders();
+// Without the service there are none: they are reported when it is there.
+void CP15CardTracker::Take(const CReaderList& readers) {
     m_records.clear();
     for (std::size_t i = 0; i < readers.size(); ++i) {
         if (IsExcludedReader(readers[i]))

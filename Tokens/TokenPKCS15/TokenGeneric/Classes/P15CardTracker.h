@@ -62,7 +62,7 @@ private:
     void onReaderInsertion(const std::string& reader, SCARD_READERSTATE state) override;
     void onReaderRemoval(const std::string& reader) override;
 
-    void ListReaders();
+    void Take(const CReaderList& readers);
     unsigned long NewArrival();
     unsigned long Update(const std::string& reader, const SCARD_READERSTATE& state);
     Record* Find(const std::string& reader); // or null
