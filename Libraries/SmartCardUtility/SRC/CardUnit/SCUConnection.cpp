@@ -23,7 +23,7 @@ namespace {
 // The two ways to get a connection.
 auto ToReader(const std::string& name) {
     return [name](PCSCWrapper& card) {
-        card.AttachByReader(name, SCARD_SHARE_SHARED, SCARD_PROTOCOL_T0 | SCARD_PROTOCOL_T1);
+        card.AttachAfter(card, name, SCARD_SHARE_SHARED, SCARD_PROTOCOL_T0 | SCARD_PROTOCOL_T1);
     };
 }
 
@@ -103,8 +103,11 @@ unsigned short SCUBase::ConnectOnce(const Attach& attach, bool isOwn) {
     PCSCSmartCardComm& comm = GetPCSCSmartCardComm();
     Disconnect();
     PCSCStatus before;
-    SCUFactory::GetReaderStatusChange(m_Status.strReader, before);
     try {
+        if (isOwn)
+            SCUFactory::GetReaderStatusChange(comm.GetPCSCWrapper(), m_Status.strReader, before);
+        else
+            SCUFactory::GetReaderStatusChange(m_Status.strReader, before);
         attach(comm.GetPCSCWrapper());
         const PCSCTransaction transaction(comm);
         transaction.Require();

@@ -65,6 +65,17 @@ std::string PCSCWrapper::PCSCStatus::StateToString() const {
     return Describe(*this, "dwState", ReaderStateNames(dwState));
 }
 
+void PCSCWrapper::AttachAfter(PCSCWrapper& asked, const std::string& reader,
+                              unsigned long shareMode, unsigned long preferredProtocols) {
+    const long context = asked.GetCardContext();
+    if (context == 0) {
+        AttachByReader(reader, shareMode, preferredProtocols);
+        return;
+    }
+    asked.Detach(false);
+    AttachByReader(context, reader, shareMode, preferredProtocols);
+}
+
 PCSCWrapper::PCSCStatus PCSCWrapper::GetPCSCStatus(const std::list<PCSCStatus>& list,
                                                    const std::string& reader) {
     const auto entry = FindReader(list, reader);

@@ -38,6 +38,10 @@ public:
     // With a context that Detach will release.
     virtual long AttachByReader(long context, const std::string& reader, unsigned long shareMode,
                                 unsigned long preferredProtocols) = 0;
+    // With the context of an object that has only asked about readers so far, such as this one. It
+    // has none afterwards.
+    void AttachAfter(PCSCWrapper& asked, const std::string& reader, unsigned long shareMode,
+                     unsigned long preferredProtocols);
     // A connection that isn't `owned` is left open by Detach.
     virtual void AttachByHandle(long cardHandle, bool owned, bool forbidReconnect) = 0;
     virtual void AttachByHandle(long cardHandle, long context, unsigned long shareMode,

@@ -47,8 +47,7 @@ std::string StatesToString(const std::list<SCUFactory::PCSCStatus>& statuses, co
     return text.str();
 }
 
-// Asks about one reader. Every call has an access object of its own: one that is kept would have to
-// be given back when the program exits, while other threads use it or the service hangs.
+// Asks about one reader.
 template <typename Query>
 void GetStatus(const char* operation, const std::string& readerName, SCUFactory::PCSCStatus& status,
                const Query& query) {
@@ -56,8 +55,7 @@ void GetStatus(const char* operation, const std::string& readerName, SCUFactory:
     SCU_TRACE(DEBUG, CallStart(operation)
                          << "\n\treaderName [in]\t= " << VC::VisibleText(readerName));
     status.strReader = readerName;
-    PCSCWrapperMicrosoftRegulator access;
-    query(access);
+    query();
     SCUFactory::CheckDeleteContext(status);
     SCU_TRACE(DEBUG, "\treaderStatus [out]:\n" << status.StateToString() << "\n" << CallEnd(time));
 }
@@ -97,15 +95,23 @@ void SCUFactory::GetReaderList(StringList& list) {
     SCU_TRACE(DEBUG, "\tReader(s) count = " << list.GetCount() << "\n" << CallEnd(time));
 }
 
+// Every call without an access object has one of its own: one that is kept would have to be given
+// back when the program exits, while other threads use it or the service hangs.
 void SCUFactory::GetReaderStatusChange(const std::string& readerName, PCSCStatus& status) {
+    PCSCWrapperMicrosoftRegulator access;
+    GetReaderStatusChange(access, readerName, status);
+}
+
+void SCUFactory::GetReaderStatusChange(PCSCWrapper& access, const std::string& readerName,
+                                       PCSCStatus& status) {
     GetStatus("GetReaderStatusChange", readerName, status,
-              [&](PCSCWrapper& access) { access.GetReaderStatusChange(status); });
+              [&] { access.GetReaderStatusChange(status); });
 }
 
 void SCUFactory::LocateCards(const std::string& readerName, const StringList& cardNames,
                              PCSCStatus& status) {
-    GetStatus("LocateCards", readerName, status,
-              [&](PCSCWrapper& access) { access.LocateCards(cardNames, status); });
+    PCSCWrapperMicrosoftRegulator access;
+    GetStatus("LocateCards", readerName, status, [&] { access.LocateCards(cardNames, status); });
 }
 
 bool SCUFactory::GetReaderStatusChange(const std::list<PCSCStatus>& in, std::list<PCSCStatus>& out,

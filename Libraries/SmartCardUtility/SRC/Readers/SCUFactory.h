@@ -23,6 +23,9 @@ public:
     static void GetReaderList(StringList& list);
     // The state of a reader, now.
     static void GetReaderStatusChange(const std::string& readerName, PCSCStatus& status);
+    // The same through an access object, which keeps its context.
+    static void GetReaderStatusChange(PCSCWrapper& access, const std::string& readerName,
+                                      PCSCStatus& status);
     // The same, with SCARD_STATE_ATRMATCH when the card is one of the named types. The answer may
     // be a moment old.
     static void LocateCards(const std::string& readerName, const StringList& cardNames,

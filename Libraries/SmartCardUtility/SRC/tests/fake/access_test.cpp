@@ -172,6 +172,21 @@ TEST_F(AccessTest, AttachesAfterAFailureOnlyWhenDetached) {
     EXPECT_EQ(access.AttachByReader("Reader", 2, 2), 0);
 }
 
+TEST_F(AccessTest, ConnectsWithTheContextThatHasAsked) {
+    SCU::StringList readers;
+    PCSCWrapperMicrosoft asked;
+    asked.GetReaderList(readers);
+    PCSCWrapperMicrosoft access;
+    access.AttachAfter(asked, "Reader", SCARD_SHARE_SHARED, SCARD_PROTOCOL_T1);
+    EXPECT_EQ(asked.GetCardContext(), 0);
+    access.Detach(true);
+    access.GetReaderList(readers);
+    access.AttachAfter(access, "Reader", SCARD_SHARE_SHARED, SCARD_PROTOCOL_T1);
+    EXPECT_EQ(m_contexts, 2);
+    EXPECT_EQ(m_openContexts, 1);
+    EXPECT_EQ(m_openCards, 1);
+}
+
 TEST_F(AccessTest, RenewsTheConnection) {
     std::vector<DWORD> renewals;
     g_scard.Reconnect = [&](SCARDHANDLE, DWORD share, DWORD protocols, DWORD how,
