@@ -4,6 +4,7 @@
 #include <fcntl.h>
 #include <signal.h>
 #include <sys/prctl.h>
+#include <sys/sem.h>
 #include <sys/socket.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -73,6 +74,20 @@ std::vector<std::string> SharedMemoryFiles() {
             files.push_back(file);
     }
     return files;
+}
+
+int TakenLocks() {
+    constexpr int kHoldNumber = 1;
+    seminfo limits{};
+    const int last = semctl(0, 0, SEM_INFO, &limits);
+    int count = 0;
+    for (int index = 0; index <= last; ++index) {
+        semid_ds status{};
+        const int lock = semctl(index, 0, SEM_STAT, &status);
+        if (lock != -1 && status.sem_nsems > kHoldNumber)
+            count += semctl(lock, kHoldNumber, GETVAL);
+    }
+    return count;
 }
 
 bool Becomes(const std::function<bool()>& condition) {

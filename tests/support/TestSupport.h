@@ -29,6 +29,10 @@ void WriteFile(const std::string& path, const std::string& content);
 // The files behind the shared memory that this process has attached and that others still find.
 std::vector<std::string> SharedMemoryFiles();
 
+// How often locks of Platform/semaphore.h were taken on this machine. They count that themselves,
+// up to 32,000 each.
+int TakenLocks();
+
 // Waits until it is true; false when it hasn't become true in half a minute.
 bool Becomes(const std::function<bool()>& condition);
 

@@ -236,6 +236,15 @@ VC::ByteVector SCUBase::GetCardIdentifier_() {
     return Number(&Identity::cardIdentifier);
 }
 
+bool SCUBase::IsCacheVerified(const VC::ByteVectorBase& identifier) const {
+    if (!m_identity.isKnown || m_identity.cardIdentifier != identifier)
+        return false;
+    const SharedContext::Step together;
+    const SharedContext& context = GetContext();
+    return context.GetCardIdentifier() == identifier &&
+           (context.GetState() & State_LastUpdateVerified) != 0;
+}
+
 void SCUBase::InternalGetSerialNumbers(VC::ByteVector&, VC::ByteVector&, VC::ByteVector&) {}
 
 void SCUBase::InternalReadCardIdentifier(VC::ByteVector&, bool) {}

@@ -130,6 +130,8 @@ public:
     VC::ByteVector GetCardSerialNumber_() override;
     VC::ByteVector GetChipSerialNumber_() override;
     virtual VC::ByteVector GetCardIdentifier_(); // by which the cache knows its files
+    // Whether that is known to be this one, and the cache to have the card's last changes.
+    bool IsCacheVerified(const VC::ByteVectorBase& identifier) const;
     // Whether that is one: not the blank that unfinished cards have.
     static bool IsIdentifier(const VC::ByteVectorBase& bytes);
 
@@ -235,6 +237,7 @@ private:
     bool ContinueSession(unsigned long readerState);
     void CheckIfSameCard(const VC::ByteVector& identifier);
 
+    bool IsBackInSession();
     void JoinAgain();
     bool IsOurApplet(const AID& aid);
     void BringBack();

@@ -25,7 +25,7 @@ constexpr char kNotInSession[] = "The card doesn't select its applet again.";
 void SCUBase::TakeCard_() {
     if (m_personalisation)
         m_personalisation->Take();
-    if (m_bResetOnGoing || m_ContextId.empty())
+    if (m_bResetOnGoing || m_ContextId.empty() || IsBackInSession())
         return;
     if (!IsInSession())
         return JoinAgain();
@@ -41,6 +41,15 @@ void SCUBase::TakeCard_() {
     const bool isSelected =
         isOurs ? SelectAppletAgain(aid, false, false) : SelectSupportedApplet_(aid);
     VC::Require(isSelected, kNotInSession);
+}
+
+// Mostly the card is where the session says, and all that is known with a single lock.
+bool SCUBase::IsBackInSession() {
+    const SharedContext::Step together;
+    SharedContext& context = GetContext();
+    return !m_isDisturbed && m_session != 0 && context.GetSession() == m_session &&
+           IsOurApplet(context.GetAppletID()) && context.TakeCard() &&
+           (context.GetState() & State_Selected) != 0;
 }
 
 // Not one that another program needed for a while, and left when it ended.

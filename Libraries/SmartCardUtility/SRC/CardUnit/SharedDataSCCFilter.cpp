@@ -77,6 +77,10 @@ void SharedDataSCCFilter::LearnIdentifier() {
         m_identifier.clear();
 }
 
+bool SharedDataSCCFilter::IsCacheVerified() const {
+    return !m_identifier.empty() && m_rSCUBase.IsCacheVerified(m_identifier);
+}
+
 void SharedDataSCCFilter::SendSelectFileAPDU(const CommandApdu& command, ResponseApdu& response) {
     CommandApdu select = command;
     PathInfo path;
@@ -90,10 +94,12 @@ void SharedDataSCCFilter::SendSelectFileAPDU(const CommandApdu& command, Respons
     // Also an answer from the cache is one of the card that is in the reader.
     const PCSCTransaction transaction(GetSmartCardComm());
     transaction.Require();
-    LearnIdentifier();
     const bool isDataWanted = (command.GetP2() & ReturnNothing) == 0;
-    if (m_cache->IsCacheExist(path, m_identifier))
-        CheckLastUpdate();
+    if (!IsCacheVerified()) {
+        LearnIdentifier();
+        if (m_cache->IsCacheExist(path, m_identifier))
+            CheckLastUpdate();
+    }
     if (const auto file = m_cache->GetCache(path, m_identifier)) {
         const FCI information(file->GetFileCtrlInfo());
         response = ResponseApdu(isDataWanted ? information : FCI(), kOk);
@@ -171,8 +177,10 @@ void SharedDataSCCFilter::SendReadBinaryAPDU(CommandApdu& command, ResponseApdu&
     transaction.Require();
     if (!m_selected.path.IsValid())
         return SendForUnknownFile(command, response);
-    LearnIdentifier();
-    CheckLastUpdate();
+    if (!IsCacheVerified()) {
+        LearnIdentifier();
+        CheckLastUpdate();
+    }
 
     const Selection before = m_selected;
     const int offset = TakeOffset(command);

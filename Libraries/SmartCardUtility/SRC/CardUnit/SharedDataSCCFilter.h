@@ -67,6 +67,7 @@ protected:
 private:
     friend class SelectionHold;
 
+    bool IsCacheVerified() const; // then neither needs to be asked for
     void LearnIdentifier();
     void SendSelectFileAPDU(const CommandApdu& command, ResponseApdu& response);
     void SendReadBinaryAPDU(CommandApdu& command, ResponseApdu& response);

@@ -1,7 +1,6 @@
 #include "SmartCardUtility/SRC/SharedState/ContextStore.h"
 
 #include "CoreLib/CardFrameworkException.h"
-#include "Platform/semaphore.h"
 #include "SmartCardUtility/SRC/Runtime/Log.h"
 #include "SmartCardUtility/SRC/SharedState/SharingException.h"
 
@@ -25,7 +24,7 @@ namespace {
 constexpr std::string_view kKeyPrefix = "Shm_PTX50_SCU_Cxt_";
 constexpr char kPrefix[] = "\t\tContextMnger                 ";
 
-void Require(const VC::SemaphoreHold& lock) {
+void Require(const SharedContext::Step& lock) {
     if (!lock)
         throw SharingException("Semaphore locking error.");
 }
@@ -71,7 +70,7 @@ std::string ContextStore::ReaderOf(const std::string& key) {
 }
 
 std::string ContextStore::CreateContext(const std::string& name) {
-    const VC::SemaphoreHold lock(SharedContext::Semaphore());
+    const SharedContext::Step lock;
     Require(lock);
     std::string key = MakeUniqueId(name);
     ++Open(key).m_localConnections;
@@ -81,7 +80,7 @@ std::string ContextStore::CreateContext(const std::string& name) {
 SharedContext& ContextStore::GetContext(const std::string& key) {
     if (key.empty())
         return SharedContext::DefaultContext;
-    const VC::SemaphoreHold lock(SharedContext::Semaphore());
+    const SharedContext::Step lock;
     Require(lock);
     SharedContext* const context = Find(key);
     if (context != nullptr)
@@ -94,7 +93,7 @@ SharedContext& ContextStore::GetContext(const std::string& key) {
 }
 
 void ContextStore::ReleaseContext(const std::string& key, std::uint64_t session) {
-    const VC::SemaphoreHold lock(SharedContext::Semaphore());
+    const SharedContext::Step lock;
     Require(lock);
     if (s_first == nullptr)
         return;
@@ -123,7 +122,7 @@ void ContextStore::ReleaseContext(const std::string& key, std::uint64_t session)
 }
 
 void ContextStore::InvalidateContext(const std::string& key) {
-    const VC::SemaphoreHold lock(SharedContext::Semaphore());
+    const SharedContext::Step lock;
     Require(lock);
     SharedContext* const context = Find(key);
     if (context == nullptr || !context->IsValid())
@@ -135,7 +134,7 @@ void ContextStore::InvalidateContext(const std::string& key) {
 }
 
 void ContextStore::LeaveAll() {
-    const VC::SemaphoreHold lock(SharedContext::Semaphore());
+    const SharedContext::Step lock;
     for (Entry* entry = lock ? s_first : nullptr; entry != nullptr; entry = entry->next) {
         entry->context.Follow();
         if (entry->context.IsValid())

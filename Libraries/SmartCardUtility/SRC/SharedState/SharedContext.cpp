@@ -1,6 +1,5 @@
 #include "SmartCardUtility/SRC/SharedState/SharedContext.h"
 
-#include "Platform/semaphore.h"
 #include "Platform/shared_memory.h"
 #include "SmartCardUtility/SRC/Runtime/Log.h"
 #include "SmartCardUtility/SRC/SharedState/CacheManager.h"
@@ -72,9 +71,24 @@ int SharedContext::Semaphore() {
     return semaphore;
 }
 
+thread_local int SharedContext::Step::t_depth = 0;
+
+SharedContext::Step::Step() {
+    if (t_depth == 0)
+        m_hold.emplace(Semaphore());
+    m_isHeld = !m_hold || *m_hold;
+    if (m_isHeld)
+        ++t_depth;
+}
+
+SharedContext::Step::~Step() {
+    if (m_isHeld)
+        --t_depth;
+}
+
 template <typename Use>
 bool SharedContext::Access(char operation, Use use, int value) const {
-    const VC::SemaphoreHold lock(Semaphore());
+    const Step lock;
     if (lock)
         Follow();
     const bool possible = lock && IsValid();

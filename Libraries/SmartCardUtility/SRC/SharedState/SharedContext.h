@@ -3,6 +3,7 @@
 #pragma once
 
 #include "CoreLib/ByteVector.h"
+#include "Platform/semaphore.h"
 #include "SmartCardUtility/SRC/SharedState/CardUse.h"
 #include "SmartCardUtility/SRC/Values/AID.h"
 #include "SmartCardUtility/SRC/Values/SCUState.h"
@@ -12,6 +13,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <memory>
+#include <optional>
 
 struct SYS_ShmHandle;
 
@@ -28,6 +30,23 @@ struct SharedContextRecord;
 class SharedContext {
 public:
     static SharedContext DefaultContext; // always invalid
+
+    // Makes one step of all that the thread does with contexts, and with their store, while it
+    // lives. Meanwhile nothing is sent to a card, nor is the cache of card files used.
+    class Step {
+    public:
+        Step();
+        ~Step();
+        Step(const Step&) = delete;
+        Step& operator=(const Step&) = delete;
+        explicit operator bool() const { return m_isHeld; } // false when the system refuses
+
+    private:
+        static thread_local int t_depth;
+
+        std::optional<VC::SemaphoreHold> m_hold; // of the outermost one
+        bool m_isHeld;
+    };
 
     // An invalid context. The name is for traces and must outlive it.
     explicit constexpr SharedContext(const char* name) : m_name(name) {}
