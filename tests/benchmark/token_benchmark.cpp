@@ -80,6 +80,12 @@ public:
         return this->Commands();
     }
 
+    int CountLocks() {
+        const int before = test::TakenLocks();
+        Sign();
+        return test::TakenLocks() - before;
+    }
+
     int CountSearch() {
         this->m_inserted->ClearLog();
         Require(m_session->Find(CKO_PRIVATE_KEY, m_label) != 0, "the key isn't found");
@@ -205,6 +211,9 @@ const benchmark::Measurement measurements[] = {
      [] { return InProgram("EC key", &Ias::CountSignature); }},
     {"the same with a PKCS #15 card", "commands",
      [] { return InProgram("Signing key", &P15::CountSignature); }},
+    {"the same with an IAS card", "locks", [] { return InProgram("RSA key", &Ias::CountLocks); }},
+    {"the same with a PKCS #15 card", "locks",
+     [] { return InProgram("Signing key", &P15::CountLocks); }},
     {"find a key on an IAS card again", "commands",
      [] { return InProgram("EC key", &Ias::CountSearch); }},
     {"find a key on a PKCS #15 card again", "commands",

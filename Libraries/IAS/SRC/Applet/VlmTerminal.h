@@ -16,8 +16,9 @@ namespace IAS {
 // PINs of the first. They throw VC::CardFrameworkException "Card removed." then.
 class VlmTerminal : public CIasTerminal {
 public:
-    VlmTerminal(const std::string& readerName, bool usesTransactions)
-        : CIasTerminal(readerName, false), m_usesTransactions(usesTransactions),
+    VlmTerminal(const std::string& readerName, bool usesTransactions,
+                SCU::PCSCWrapper* asked = nullptr)
+        : CIasTerminal(readerName, false, asked), m_usesTransactions(usesTransactions),
           m_eventCount(EventCount()) {}
     VlmTerminal(SCU::PCSCWrapper& pcsc, bool usesTransactions)
         : CIasTerminal(pcsc, false), m_usesTransactions(usesTransactions),

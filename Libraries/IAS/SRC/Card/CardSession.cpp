@@ -14,6 +14,7 @@ namespace {
 
 constexpr char kLastUpdate[] = "3F000002";
 constexpr int kLongestShared = 40;
+constexpr char kCardUse[] = "00"; // the key under which the cache has it
 
 // The record of the last change as processes compare it.
 ByteVector Shared(const ByteVector& lastUpdate) {
@@ -28,18 +29,48 @@ ByteVector Bytes(std::uint64_t number) {
 
 // ---- What others have done ----
 
+// All that Begin would compare.
+bool CardSession::IsAsLeft(const CCardCache::Traces& traces) const {
+    const std::uint64_t user = m_use.Look();
+    return user != 0 && m_terminal->resetCount() == m_resetCount &&
+           !(UseFrom(traces.cardUse) != Use{Bytes(user), m_insertion}) &&
+           traces.lastUpdate == Shared(m_lastUpdate) && traces.objectsMarker == m_objectsMarker &&
+           traces.authenticationsMarker == m_authenticationsMarker;
+}
+
+bool CardSession::BeginLook() {
+    m_isObjectsMarkerCurrent = IsAsLeft(m_cache->check(ByteVector(kCardUse)));
+    return m_isObjectsMarkerCurrent;
+}
+
+void CardSession::EndLook() {
+    m_isObjectsMarkerCurrent = false;
+}
+
+bool CardSession::Resume() {
+    const CCardCache::Traces traces = m_cache->check(ByteVector(kCardUse));
+    m_isObjectsMarkerCurrent = IsAsLeft(traces);
+    if (!m_isObjectsMarkerCurrent)
+        return false;
+    m_card.onBeginTransaction();
+    TakeOverChannel(traces.smState);
+    return true;
+}
+
 CardSession::Changes CardSession::Begin() {
+    if (Resume())
+        return {};
+    m_places.clear();
     const unsigned resetCount = m_terminal->resetCount();
     const bool wasReset = resetCount != m_resetCount;
     CheckCard();
     m_card.onBeginTransaction();
-    m_cache->check();
     const Use use = CurrentUse();
     const Use last = RememberedUse();
     const bool wasOthers = last != use;
     if (wasReset || wasOthers)
         m_cache->setSmState(ByteVector(0));
-    TakeOverChannel();
+    TakeOverChannel(SharedChannel());
     if (wasReset || wasOthers || Shared(m_lastUpdate) != m_cache->lastUpdate())
         RefreshLastUpdate();
     // A reset is all that tells of programs that share nothing with this one.
@@ -53,6 +84,7 @@ CardSession::Changes CardSession::Begin() {
     const unsigned objects = std::exchange(m_objectsMarker, m_cache->marker(ObjectsMarker));
     const unsigned authentications =
         std::exchange(m_authenticationsMarker, m_cache->marker(AuthenticationsMarker));
+    m_isObjectsMarkerCurrent = true;
     return {wasReset || m_objectsMarker != objects,
             wasReset || m_authenticationsMarker != authentications};
 }
@@ -61,7 +93,18 @@ void CardSession::End() {
     // Not before: what this process has read in the transaction counts as outdated, too.
     if (std::exchange(m_isOutdated, false))
         m_cache->updateMarker(ObjectsMarker);
+    m_isObjectsMarkerCurrent = false;
     PublishChannel();
+}
+
+unsigned CardSession::marker(MarkerCounter counter) const {
+    const bool isKnown = counter == ObjectsMarker && m_isObjectsMarkerCurrent;
+    return isKnown ? m_objectsMarker : m_cache->marker(counter);
+}
+
+unsigned CardSession::updateMarker(MarkerCounter counter) {
+    m_isObjectsMarkerCurrent = m_isObjectsMarkerCurrent && counter != ObjectsMarker;
+    return m_cache->updateMarker(counter);
 }
 
 void CardSession::Announce(MarkerCounter counter) {
@@ -92,7 +135,10 @@ CardSession::Use CardSession::CurrentUse() {
 }
 
 CardSession::Use CardSession::RememberedUse() const {
-    const CBerTlv use = m_cache->dataObject(CCardCache::CardUseData, ByteVector("00"));
+    return UseFrom(m_cache->dataObject(CCardCache::CardUseData, ByteVector(kCardUse)));
+}
+
+CardSession::Use CardSession::UseFrom(const CBerTlv& use) const {
     if (use.isNull())
         return {};
     const ByteVector value = use.data();
@@ -103,7 +149,16 @@ CardSession::Use CardSession::RememberedUse() const {
 void CardSession::Remember(const Use& use) {
     ByteVector value = use.insertion;
     value += use.user;
-    m_cache->setDataObject(CCardCache::CardUseData, ByteVector("00"), CBerTlv(0x04, value));
+    m_cache->setDataObject(CCardCache::CardUseData, ByteVector(kCardUse), CBerTlv(0x04, value));
+}
+
+CardSession::Place CardSession::PlaceOf(const ByteVector& identifier) {
+    const auto known = m_places.find(identifier);
+    if (known != m_places.end())
+        return known->second;
+    Place place{};
+    m_objectTable->location(identifier, &place.cia, &place.file, &place.entry);
+    return m_places[identifier] = place;
 }
 
 // ---- The record of the last change ----
@@ -236,9 +291,9 @@ ByteVector CardSession::SharedChannel() const {
     }
 }
 
-void CardSession::TakeOverChannel() {
+void CardSession::TakeOverChannel(const ByteVector& state) {
     CIasSecureMessaging& channel = *m_deviceAuth.channel;
-    const ByteVector state = SharedChannel();
+    m_isChannelShared = !state.empty();
     channel.reset();
     if (!state.empty())
         channel.restore(state);
@@ -251,14 +306,17 @@ void CardSession::TakeOverChannel() {
 
 void CardSession::PublishChannel() {
     AdoptChannel();
+    const CIasSecureMessaging& channel = *m_deviceAuth.channel;
+    if (!channel.active() && !m_isChannelShared)
+        return;
     // Another process may have opened the next card already.
     const ByteVector insertion = RememberedUse().insertion;
     if (!insertion.empty() && insertion != m_insertion)
         return;
-    const CIasSecureMessaging& channel = *m_deviceAuth.channel;
     const ByteVector state = channel.active() ? channel.save() : ByteVector(0);
     if (state != SharedChannel())
         m_cache->setSmState(state);
+    m_isChannelShared = !state.empty();
 }
 
 // ---- The card ----

@@ -42,7 +42,18 @@ public:
     VlmAppletSelector& selector() { return *m_selector; }
     const std::shared_ptr<CCardCache>& cache() const { return m_cache; }
     CCiaFile::ICache& fileCache() { return *m_fileCache; }
-    CObjectTable& objectTable() { return *m_objectTable; }
+    // To change it, or to name objects.
+    CObjectTable& objectTable() {
+        m_places.clear();
+        return *m_objectTable;
+    }
+    // Where the table has the identifier's object. Throws like CObjectTable::location.
+    struct Place {
+        int cia;
+        int file;
+        int entry;
+    };
+    Place PlaceOf(const VC::ByteVector& identifier);
 
     bool isContactless() const { return m_isContactless; }
     // The card's applications that hold card information; at least one.
@@ -60,9 +71,19 @@ public:
     };
     Changes Begin();
     void End();
+    // The same for a CTransaction::Look, which has no transaction yet: false when Begin might have
+    // something to tell.
+    bool BeginLook();
+    void EndLook();
+    // When a transaction has begun meanwhile: false when others have had the card since. It gets no
+    // command before Begin then.
+    bool Resume();
 
     // Tells the other processes of a change of this one's, which Begin doesn't report then.
     void Announce(MarkerCounter counter);
+    // As those of the cache. Within a transaction nobody else counts changes of objects.
+    unsigned marker(MarkerCounter counter) const;
+    unsigned updateMarker(MarkerCounter counter);
     // The record of the last change, as objects one behind the other, and its file. After writing
     // the file the writer says what it has written.
     const VC::ByteVector& lastUpdate() const { return m_lastUpdate; }
@@ -129,8 +150,10 @@ private:
     void ReadApplications();
 
     void CheckCard();
+    bool IsAsLeft(const CCardCache::Traces& traces) const;
     Use CurrentUse();
     Use RememberedUse() const;
+    Use UseFrom(const CBerTlv& use) const;
     void Remember(const Use& use);
     bool JoinLastUpdate();
     void RefreshLastUpdate();
@@ -139,7 +162,7 @@ private:
     void Authenticate();
     void AdoptChannel();
     VC::ByteVector SharedChannel() const;
-    void TakeOverChannel();
+    void TakeOverChannel(const VC::ByteVector& state);
     void PublishChannel();
 
     std::shared_ptr<VlmTerminal> m_terminal;
@@ -164,10 +187,13 @@ private:
     unsigned m_objectsMarker = 0;
     unsigned m_authenticationsMarker = 0;
     bool m_isOutdated = false; // until the end of the transaction
+    bool m_isObjectsMarkerCurrent = false; // while a transaction or a look lasts
+    bool m_isChannelShared = true;         // false when the others know that there is none
 
     // Files use the cache, and so go before it.
     std::unique_ptr<CCiaFileCache> m_fileCache;
     std::unique_ptr<CObjectTable> m_objectTable;
+    std::map<VC::ByteVector, Place> m_places; // in the table, until somebody changes something
     std::map<VC::ByteVector, std::shared_ptr<CCiaFile>> m_files;
 };
 

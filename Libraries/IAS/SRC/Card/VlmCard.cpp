@@ -49,10 +49,11 @@ VlmCard::VlmCard(SCU::PCSCWrapper& pcsc, const std::vector<VC::ByteVector>& aids
                                           aids, isContactless, services)) {}
 
 VlmCard::VlmCard(const std::string& reader, const std::vector<VC::ByteVector>& aids,
-                 bool isContactless, bool usesTransactions, const CardServices& services)
-    : m_private(std::make_unique<Private>(*this,
-                                          std::make_shared<VlmTerminal>(reader, usesTransactions),
-                                          aids, isContactless, services)) {}
+                 bool isContactless, bool usesTransactions, const CardServices& services,
+                 SCU::PCSCWrapper* asked)
+    : m_private(std::make_unique<Private>(
+          *this, std::make_shared<VlmTerminal>(reader, usesTransactions, asked), aids,
+          isContactless, services)) {}
 
 VlmCard::~VlmCard() = default;
 
@@ -64,6 +65,18 @@ void VlmCard::onBeginTransaction() const {
         for (const std::unique_ptr<Cia>& cia : m_private->cias)
             cia->ForgetAuthentications();
     }
+}
+
+bool VlmCard::onBeginLook() const {
+    return m_private->session.BeginLook();
+}
+
+bool VlmCard::onResume() const {
+    return m_private->session.Resume();
+}
+
+void VlmCard::onEndLook() const {
+    m_private->session.EndLook();
 }
 
 void VlmCard::onEndTransaction() const {
@@ -221,11 +234,11 @@ void VlmCard::autoUpdateCardCf(bool on) {
 }
 
 unsigned VlmCard::marker(MarkerCounter counter) const {
-    return cardCache()->marker(counter);
+    return m_private->session.marker(counter);
 }
 
 unsigned VlmCard::updateMarker(MarkerCounter counter) const {
-    return cardCache()->updateMarker(counter);
+    return m_private->session.updateMarker(counter);
 }
 
 // Without an application and a path it is the master file.

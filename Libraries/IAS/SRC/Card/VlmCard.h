@@ -44,16 +44,19 @@ constexpr unsigned char kDataFiles = 0xB1;
 class VlmCard : public ICard {
 public:
     // Opens the card; see CardSession. Without `usesTransactions` other programs may use the card
-    // at any time.
+    // at any time. For `asked` see CScuTerminal.
     VlmCard(SCU::PCSCWrapper& pcsc, const std::vector<VC::ByteVector>& aids, bool isContactless,
             bool usesTransactions, const CardServices& services);
     VlmCard(const std::string& reader, const std::vector<VC::ByteVector>& aids, bool isContactless,
-            bool usesTransactions, const CardServices& services);
+            bool usesTransactions, const CardServices& services, SCU::PCSCWrapper* asked = nullptr);
     ~VlmCard() override;
     VlmCard(const VlmCard&) = delete;
     VlmCard& operator=(const VlmCard&) = delete;
 
     void onBeginTransaction() const override;
+    bool onBeginLook() const override;
+    bool onResume() const override;
+    void onEndLook() const override;
     void onEndTransaction() const override;
     CIasTerminal& terminal() const override;
 

@@ -61,10 +61,9 @@ std::vector<VC::ByteVector> VlmCardFactory::SupportedAids() {
     return m_aids;
 }
 
-// `card` is what the card object is to be made of: the connection, or the reader's name.
-template <typename Card>
+template <typename NewCard>
 std::unique_ptr<ICard> VlmCardFactory::Open(SCU::PCSCWrapper& pcsc, const std::string& reader,
-                                            Card& card) {
+                                            NewCard newCard) {
     if (IsExcludedReader(reader))
         return nullptr;
     for (const bool isContactless : {false, true}) {
@@ -73,8 +72,7 @@ std::unique_ptr<ICard> VlmCardFactory::Open(SCU::PCSCWrapper& pcsc, const std::s
         pcsc.LocateCards(SupportedCards(isContactless), status);
         constexpr unsigned long kMatch = SCARD_STATE_PRESENT | SCARD_STATE_ATRMATCH;
         if ((status.dwState & kMatch) == kMatch)
-            return std::make_unique<VlmCard>(card, SupportedAids(), isContactless,
-                                             (m_flags & UsesTransactions) != 0, m_services);
+            return newCard(SupportedAids(), isContactless, (m_flags & UsesTransactions) != 0);
     }
     return nullptr;
 }
@@ -83,7 +81,10 @@ ICard* VlmCardFactory::doCreate(SCU::PCSCWrapper& pcsc) {
     try {
         SCU::PCSCWrapper::PCSCStatus status;
         pcsc.Status(status);
-        return Open(pcsc, status.strReader, pcsc).release();
+        const auto newCard = [&](const auto&... how) {
+            return std::make_unique<VlmCard>(pcsc, how..., m_services);
+        };
+        return Open(pcsc, status.strReader, newCard).release();
     } catch (...) {
         return nullptr;
     }
@@ -91,7 +92,9 @@ ICard* VlmCardFactory::doCreate(SCU::PCSCWrapper& pcsc) {
 
 std::unique_ptr<ICard> VlmCardFactory::OpenIn(const std::string& reader) {
     SCU::PCSCWrapperMicrosoft pcsc;
-    return Open(pcsc, reader, reader);
+    return Open(pcsc, reader, [&](const auto&... how) {
+        return std::make_unique<VlmCard>(reader, how..., m_services, &pcsc);
+    });
 }
 
 ICard* VlmCardFactory::doCreate(const std::string& reader) {

@@ -34,8 +34,8 @@ public:
 private:
     SCU::StringList SupportedCards(bool isContactless);
     std::vector<VC::ByteVector> SupportedAids();
-    template <typename Card>
-    std::unique_ptr<ICard> Open(SCU::PCSCWrapper& pcsc, const std::string& reader, Card& card);
+    template <typename NewCard>
+    std::unique_ptr<ICard> Open(SCU::PCSCWrapper& pcsc, const std::string& reader, NewCard newCard);
 
     const int m_flags;
     const CardServices m_services;

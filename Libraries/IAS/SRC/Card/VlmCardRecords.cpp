@@ -75,10 +75,7 @@ template <typename Record>
 typename VlmCard::Private::Records<Record>::Place
 VlmCard::Private::Records<Record>::Locate(const ObjectHandle& handle) {
     m_card.SetUp(handle.cia);
-    int cia = 0;
-    int file = 0;
-    int entry = 0;
-    m_card.session.objectTable().location(handle.id, &cia, &file, &entry);
+    const auto [cia, file, entry] = m_card.session.PlaceOf(handle.id);
     return {m_card.At(cia), file, entry};
 }
 

@@ -16,8 +16,9 @@ std::unique_ptr<const SCU::Synchronize> LockOf(const std::string& readerName, bo
 CIasTerminal::CIasTerminal(SCU::PCSCWrapper& pcsc, bool crossProcess)
     : CScuTerminal(pcsc), m_sync(LockOf(name(), crossProcess)) {}
 
-CIasTerminal::CIasTerminal(const std::string& readerName, bool crossProcess)
-    : CScuTerminal(readerName), m_sync(LockOf(name(), crossProcess)) {}
+CIasTerminal::CIasTerminal(const std::string& readerName, bool crossProcess,
+                           SCU::PCSCWrapper* asked)
+    : CScuTerminal(readerName, asked), m_sync(LockOf(name(), crossProcess)) {}
 
 void CIasTerminal::sendAPDU(unsigned char cla, unsigned char ins, unsigned char p1,
                             unsigned char p2, const VC::ByteVector& data, unsigned long le,

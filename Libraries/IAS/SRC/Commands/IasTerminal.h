@@ -12,6 +12,8 @@
 
 namespace IAS {
 
+class CTransactedObject;
+
 // Callers hold a CTransaction around commands that belong together; a single one gets its own.
 // A process uses the terminals that it made: a forked child makes new ones.
 class CIasTerminal : public CScuTerminal {
@@ -19,7 +21,8 @@ public:
     // With `crossProcess` the transactions of all such terminals on one reader, in all processes of
     // the user, also wait for each other through a named lock. Throws as Synchronize does, too.
     CIasTerminal(SCU::PCSCWrapper& pcsc, bool crossProcess);
-    CIasTerminal(const std::string& readerName, bool crossProcess);
+    CIasTerminal(const std::string& readerName, bool crossProcess,
+                 SCU::PCSCWrapper* asked = nullptr);
 
     void sendAPDU(unsigned char cla, unsigned char ins, unsigned char p1, unsigned char p2,
                   const VC::ByteVector& data, unsigned long le, VC::ByteVector& response,
@@ -36,6 +39,13 @@ public:
     void transactionActive(bool active) { m_isTransactionActive = active; }
     bool transactionActive() const { return m_isTransactionActive; }
 
+    // That of the outermost CTransaction.
+    struct Look {
+        const CTransactedObject* object = nullptr; // of a CTransaction::Look without a transaction
+        bool isInVain = false;                     // see there; until the next transaction
+    };
+    Look& look() { return m_look; }
+
     const SCU::Synchronize* sync() const { return m_sync.get(); } // null without `crossProcess`
     SCU::ThreadSynchronize& threadSync() { return m_threadSync; }
     bool isInherited() const { return m_process != getpid(); } // from the process that forked
@@ -44,6 +54,7 @@ private:
     const pid_t m_process = getpid();
     std::atomic<bool> m_isTransactionActive{false}; // commands change it without the lock
     long m_lockCount = 0;
+    Look m_look;
     std::unique_ptr<const SCU::Synchronize> m_sync;
     SCU::ThreadSynchronize m_threadSync;
 };

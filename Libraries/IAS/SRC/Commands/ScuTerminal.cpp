@@ -46,10 +46,11 @@ private:
     const bool m_wasForbidden;
 };
 
-std::shared_ptr<SCU::PCSCWrapper> Connect(const std::string& readerName) {
+std::shared_ptr<SCU::PCSCWrapper> Connect(const std::string& readerName, SCU::PCSCWrapper* asked) {
     auto pcsc = std::make_shared<SCU::PCSCWrapperMicrosoft>();
     try {
-        pcsc->AttachByReader(readerName, SCARD_SHARE_SHARED, SCARD_PROTOCOL_T1);
+        pcsc->AttachAfter(asked != nullptr ? *asked : *pcsc, readerName, SCARD_SHARE_SHARED,
+                          SCARD_PROTOCOL_T1);
     } catch (const SCU::PCSCException& failure) {
         if (failure.GetReturnCode() == SCARD_E_TIMEOUT)
             throw;
@@ -91,7 +92,8 @@ CScuTerminal::CScuTerminal(SCU::PCSCWrapper& pcsc) : m_pcsc(&pcsc, [](SCU::PCSCW
     RefreshStatus();
 }
 
-CScuTerminal::CScuTerminal(const std::string& readerName) : m_pcsc(Connect(readerName)) {
+CScuTerminal::CScuTerminal(const std::string& readerName, SCU::PCSCWrapper* asked)
+    : m_pcsc(Connect(readerName, asked)) {
     RefreshStatus();
 }
 

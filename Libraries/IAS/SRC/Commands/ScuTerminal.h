@@ -21,7 +21,8 @@ public:
     explicit CScuTerminal(SCU::PCSCWrapper& pcsc);
     // Connects to the card in that reader, beside other programs, and waits as beginTransaction
     // does while one of them has it for itself.
-    explicit CScuTerminal(const std::string& readerName);
+    // An object that has asked about readers gives its context to the connection.
+    explicit CScuTerminal(const std::string& readerName, SCU::PCSCWrapper* asked = nullptr);
     // The two share the connection. Limits, the command filter and the contactless note aren't
     // taken over.
     CScuTerminal(const CScuTerminal& other);

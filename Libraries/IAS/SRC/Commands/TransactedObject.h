@@ -11,6 +11,14 @@ public:
     // beginning ends the transaction; what the end throws is ignored.
     virtual void onBeginTransaction() const = 0;
     virtual void onEndTransaction() const = 0;
+
+    // For a CTransaction::Look. The first tells whether what is known of the card needs no
+    // transaction to be true; the second, when one has begun after all, whether it still is. The
+    // last one follows when none has begun. No commands may be sent.
+    virtual bool onBeginLook() const { return false; }
+    virtual bool onResume() const { return false; }
+    virtual void onEndLook() const {}
+
     virtual CIasTerminal& terminal() const = 0;
 
     // Another number than before: there was a transaction in between. Never 0.

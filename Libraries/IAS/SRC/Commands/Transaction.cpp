@@ -1,6 +1,11 @@
 #include "IAS/SRC/Commands/Transaction.h"
 
 #include "CoreLib/CardFrameworkException.h"
+#include "SmartCardUtility/SRC/Readers/SCardCommException.h"
+
+#include <winscard.h>
+
+#include <utility>
 
 namespace IAS {
 
@@ -16,21 +21,23 @@ void IgnoreFailure(Step step) {
 
 } // namespace
 
-CTransaction::CTransaction(CIasTerminal& terminal, const CTransactedObject* object, bool lockOnly)
+CTransaction::CTransaction(CIasTerminal& terminal, const CTransactedObject* object, Start start)
     : m_terminal(terminal) {
     const SCU::Synchronize* const sync = terminal.sync();
-    if (terminal.isInherited() || (lockOnly && sync == nullptr))
+    if (terminal.isInherited() || (start == LockOnly && sync == nullptr))
         throw VC::CardFrameworkException(VC::ExcFail);
 
     const SCU::ThreadLock lock(terminal.threadSync());
     const bool isOutermost = terminal.lockCount() == 0;
     if (isOutermost && sync != nullptr)
         sync->Lock();
+    if (isOutermost)
+        terminal.look() = {};
     terminal.incrLockCount();
     try {
         if (isOutermost && sync != nullptr)
             sync->HandOver(); // to the thread that will end the last transaction
-        Begin(isOutermost ? object : nullptr, lockOnly);
+        Begin(isOutermost ? object : nullptr, start);
     } catch (...) {
         End();
         throw;
@@ -44,11 +51,14 @@ CTransaction::~CTransaction() {
     End();
 }
 
-void CTransaction::Begin(const CTransactedObject* object, bool lockOnly) {
-    if (!lockOnly && !m_terminal.transactionActive()) {
-        m_terminal.beginTransaction();
-        m_terminal.transactionActive(true);
+void CTransaction::Begin(const CTransactedObject* object, Start start) {
+    if (start == WhenNeeded && object != nullptr && object->onBeginLook()) {
+        object->incrementTransactionCount();
+        m_terminal.look().object = m_begunObject = object;
+        return;
     }
+    if (start != LockOnly && !m_terminal.transactionActive())
+        BeginOnCard();
     if (object != nullptr) {
         object->incrementTransactionCount();
         object->onBeginTransaction();
@@ -56,9 +66,28 @@ void CTransaction::Begin(const CTransactedObject* object, bool lockOnly) {
     }
 }
 
+void CTransaction::BeginOnCard() {
+    CIasTerminal::Look& look = m_terminal.look();
+    if (!look.isInVain) {
+        m_terminal.beginTransaction();
+        m_terminal.transactionActive(true);
+        look.isInVain = look.object != nullptr && !look.object->onResume();
+        if (!look.isInVain) {
+            look.object = nullptr;
+            return;
+        }
+        m_terminal.transactionActive(false);
+        m_terminal.endTransaction();
+    }
+    throw SCU::PCSCException(SCARD_E_SHARING_VIOLATION);
+}
+
 void CTransaction::End() {
-    if (m_begunObject != nullptr)
-        IgnoreFailure([&] { m_begunObject->onEndTransaction(); });
+    if (m_begunObject != nullptr) {
+        const bool isLook = std::exchange(m_terminal.look().object, nullptr) != nullptr;
+        IgnoreFailure(
+            [&] { isLook ? m_begunObject->onEndLook() : m_begunObject->onEndTransaction(); });
+    }
     if (m_terminal.lockCount() == 1) {
         // One that can't be ended isn't there any more: the card was pulled, or the service ended.
         const bool isActive = m_terminal.transactionActive();

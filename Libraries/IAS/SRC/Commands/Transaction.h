@@ -15,21 +15,31 @@ namespace IAS {
 // the first command on; without a named lock it throws VC::CardFrameworkException "An unknown error
 // occurred.". Without the argument it is lockOnly where the terminal has such a lock.
 //
+// Work that mostly needs no command, and may be done twice, can be a `Look` while the card's
+// SCU::CardCondition is Ready: if the object knows that nobody has changed anything, it has the
+// card itself only from the first command on. Should somebody have had the card meanwhile, no
+// command is sent and all fail: `look` of the terminal then tells that the work was in vain,
+// whatever it has come to. It is to be done again without a look.
+//
 // A constructor that throws leaves nothing taken. The end never fails. A card that is pulled is
 // free for other programs when it is back: the next command throws then, and only what is sent
 // after the terminal has connected again has the card for itself. In a forked child the objects of
 // the parent do nothing.
 class CTransaction {
 public:
+    struct Look {};
+
     explicit CTransaction(CIasTerminal& terminal)
         : CTransaction(terminal, terminal.sync() != nullptr) {}
     CTransaction(CIasTerminal& terminal, bool lockOnly)
-        : CTransaction(terminal, nullptr, lockOnly) {}
+        : CTransaction(terminal, nullptr, lockOnly ? LockOnly : AtOnce) {}
     // On the terminal of the object, which hears of it when this is the outermost transaction.
     explicit CTransaction(const CTransactedObject& object)
         : CTransaction(object, object.terminal().sync() != nullptr) {}
     CTransaction(const CTransactedObject& object, bool lockOnly)
-        : CTransaction(object.terminal(), &object, lockOnly) {}
+        : CTransaction(object.terminal(), &object, lockOnly ? LockOnly : AtOnce) {}
+    CTransaction(const CTransactedObject& object, Look)
+        : CTransaction(object.terminal(), &object, WhenNeeded) {}
     explicit CTransaction(const CTransactedObject* object) : CTransaction(*object) {}
     CTransaction(const CTransactedObject* object, bool lockOnly)
         : CTransaction(*object, lockOnly) {}
@@ -38,8 +48,11 @@ public:
     CTransaction& operator=(const CTransaction&) = delete;
 
 private:
-    CTransaction(CIasTerminal& terminal, const CTransactedObject* object, bool lockOnly);
-    void Begin(const CTransactedObject* object, bool lockOnly);
+    enum Start { AtOnce, LockOnly, WhenNeeded }; // when it has the card itself
+
+    CTransaction(CIasTerminal& terminal, const CTransactedObject* object, Start start);
+    void Begin(const CTransactedObject* object, Start start);
+    void BeginOnCard();
     void End();
 
     CIasTerminal& m_terminal;

@@ -196,6 +196,9 @@ struct CCardCache::Private {
     void Encrypt(ByteVector& value) const;
     void Decrypt(ByteVector& value) const;
 
+    ByteVector SmState();
+    CBerTlv DataObject(DataTypeTag type, const ByteVector& key);
+
     const SCU::Synchronize semaphore;
     SharedBlock<Block> block;
 };
@@ -314,6 +317,25 @@ void CCardCache::Private::Decrypt(ByteVector& value) const {
     value = std::move(result);
 }
 
+ByteVector CCardCache::Private::SmState() {
+    ByteVector state = Get(&Block::smStateLength, &Block::smState);
+    Decrypt(state);
+    return state;
+}
+
+CBerTlv CCardCache::Private::DataObject(DataTypeTag type, const ByteVector& key) {
+    CBerTlv found;
+    UseData([&](const View& data) {
+        View rest = Find(data, type, key).value;
+        if (rest.empty())
+            return;
+        const View value = TakeObject(rest);
+        if (rest.empty())
+            found = ByteVector(value);
+    });
+    return found;
+}
+
 CCardCache::CCardCache(const std::string& name) : m_private(std::make_unique<Private>(name)) {
     m_private->Open();
 }
@@ -322,6 +344,21 @@ CCardCache::~CCardCache() = default;
 
 void CCardCache::check() {
     m_private->Open()->Check();
+}
+
+CCardCache::Traces CCardCache::check(const ByteVector& cardUseKey) {
+    const Private::Access cache = m_private->Open();
+    cache->Check();
+    Traces traces;
+    traces.cardUse = cache->DataObject(CardUseData, cardUseKey);
+    traces.lastUpdate = cache->Get(&Block::lastUpdateLength, &Block::lastUpdate);
+    try {
+        traces.smState = cache->SmState();
+    } catch (const VC::CardFrameworkException&) {
+    }
+    traces.objectsMarker = cache->block->markers[ObjectsMarker];
+    traces.authenticationsMarker = cache->block->markers[AuthenticationsMarker];
+    return traces;
 }
 
 void CCardCache::clear() {
@@ -364,10 +401,7 @@ unsigned CCardCache::updateMarker(MarkerCounter counter) {
 }
 
 ByteVector CCardCache::smState() const {
-    const Private::Access cache = m_private->Open();
-    ByteVector state = cache->Get(&Block::smStateLength, &Block::smState);
-    cache->Decrypt(state);
-    return state;
+    return m_private->Open()->SmState();
 }
 
 void CCardCache::setSmState(const ByteVector& state) {
@@ -430,16 +464,7 @@ ByteVector CCardCache::keyOf(int cia, unsigned char number) {
 
 CBerTlv CCardCache::dataObject(DataTypeTag type, const ByteVector& key) const {
     Require(!key.empty());
-    CBerTlv found;
-    m_private->Open()->UseData([&](const View& data) {
-        View rest = Find(data, type, key).value;
-        if (rest.empty())
-            return;
-        const View value = TakeObject(rest);
-        if (rest.empty())
-            found = ByteVector(value);
-    });
-    return found;
+    return m_private->Open()->DataObject(type, key);
 }
 
 void CCardCache::setDataObject(DataTypeTag type, const ByteVector& key, const CBerTlv& value) {

@@ -54,6 +54,15 @@ public:
 
     // Clears the cache if its content was damaged. To be called first in every card transaction.
     void check();
+    // The same, and then what tells whether others have had the card, all in one step.
+    struct Traces {
+        VC::ByteVector lastUpdate{0};
+        VC::ByteVector smState{0}; // empty also when it can't be deciphered
+        CBerTlv cardUse;           // the value of CardUseData under that key
+        unsigned objectsMarker = 0;
+        unsigned authenticationsMarker = 0;
+    };
+    Traces check(const VC::ByteVector& cardUseKey);
     void clear();
     std::string uniqueName() const; // of the shared memory
 

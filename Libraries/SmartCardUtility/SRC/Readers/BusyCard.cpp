@@ -140,6 +140,18 @@ bool IsCardBusy(SCARDHANDLE card) {
     return card != 0 && Ask(card) == SCARD_E_SHARING_VIOLATION;
 }
 
+CardCondition ConditionOf(SCARDHANDLE card) {
+    switch (card != 0 ? Ask(card) : SCARD_E_INVALID_HANDLE) {
+    case SCARD_S_SUCCESS:
+    case SCARD_E_UNSUPPORTED_FEATURE:
+        return CardCondition::Ready;
+    case SCARD_E_SHARING_VIOLATION:
+        return CardCondition::Busy;
+    default:
+        return CardCondition::Disturbed;
+    }
+}
+
 void AwaitCard(SCARDHANDLE card) {
     constexpr milliseconds kPause(20);
     const auto deadline = Clock::now() + PatienceOfThread();

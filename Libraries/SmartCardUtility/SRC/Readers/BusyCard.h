@@ -14,6 +14,13 @@ namespace SCU {
 // Whether another program has the card for itself at this moment.
 bool IsCardBusy(SCARDHANDLE card);
 
+enum class CardCondition {
+    Ready,     // a transaction can begin at once, and the card was neither reset nor pulled
+    Busy,      // another program has it for itself
+    Disturbed, // none of these, or the reader can't tell
+};
+CardCondition ConditionOf(SCARDHANDLE card);
+
 // How long the thread waits for such cards while the object lives: usually as long as for a lock.
 // Who only looks whether there is a card that he could use has but a moment.
 class Patience {

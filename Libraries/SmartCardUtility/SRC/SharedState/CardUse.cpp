@@ -39,16 +39,24 @@ CardUse::CardUse(std::string reader, std::uint32_t user)
 
 CardUse::~CardUse() = default;
 
+std::uint64_t CardUse::Look() const {
+    return SYS_shm_is_current(m_handle.get()) != 0 ? OwnNumber() : 0;
+}
+
+std::uint64_t CardUse::OwnNumber() const {
+    LastUse last{};
+    const bool isRead = SYS_shm_read(m_handle.get(), 0, &last, sizeof last) == 0;
+    return isRead && last.user == m_user ? last.number : 0;
+}
+
 // The numbers are random, so that one from before the memory was lost doesn't come again. When it
 // can't be had, every use counts as another one.
 std::uint64_t CardUse::Take() {
     if (SYS_shm_is_current(m_handle.get()) == 0)
         m_handle.reset(SYS_shm_create(m_name.c_str(), sizeof(LastUse), SYS_SHM_ALL_USERS));
-    LastUse last{};
-    if (SYS_shm_read(m_handle.get(), 0, &last, sizeof last) == 0 && last.number != 0 &&
-        last.user == m_user)
-        return last.number;
-    last = {NewNumber(), m_user, 0};
+    if (const std::uint64_t number = OwnNumber(); number != 0)
+        return number;
+    const LastUse last{NewNumber(), m_user, 0};
     SYS_shm_write(m_handle.get(), 0, &last, sizeof last);
     return last.number;
 }

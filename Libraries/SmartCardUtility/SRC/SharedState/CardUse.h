@@ -32,11 +32,15 @@ public:
     // Another number: nothing that was remembered of the card's state holds any more. Never 0.
     // Throws VC::CardFrameworkException when the system gives no random bytes.
     std::uint64_t Take();
+    // The same for who only looks, at any time: 0 when another user has used the card last.
+    std::uint64_t Look() const;
 
 private:
     struct Detach {
         void operator()(SYS_ShmHandle* handle) const;
     };
+
+    std::uint64_t OwnNumber() const; // 0 when another user has used the card last
 
     std::string m_name;
     std::uint32_t m_user;

@@ -6,6 +6,7 @@
 #include "TokenIASVL/SRC/Slots/Transaction.h"
 
 #include <exception>
+#include <optional>
 
 namespace TokenIAS {
 
@@ -24,8 +25,6 @@ CK_RV Answer(Work work) {
         return CKR_GENERAL_ERROR;
     }
 }
-
-constexpr bool kMayWorkTwice = true;
 
 bool IsMissing(const void* pointer, CK_ULONG length = 1) {
     return pointer == nullptr && length != 0;
@@ -55,43 +54,45 @@ CK_RV CIasToken::OnSlot(CK_SLOT_ID id, Work work) {
 // midst of which that happens fails, and the next one doesn't. So a call that had no effect yet, or
 // may have it twice, is repeated.
 template <typename Work>
-CK_RV CIasToken::OnToken(CK_SLOT_ID id, Work work, bool mayWorkTwice) {
+CK_RV CIasToken::OnToken(CK_SLOT_ID id, Work work, Kind kind) {
     bool isToBeRepeated = false;
-    const auto attempt = [&] {
+    const auto attempt = [&](bool isLook) {
         return OnSlot(id, [&](CSlot& slot) {
             isToBeRepeated = false;
             bool hasBegun = false;
-            Check(!slot.isCardBusy(), CKR_CARD_BUSY);
+            const SCU::CardCondition condition = slot.cardCondition();
+            Check(condition != SCU::CardCondition::Busy, CKR_CARD_BUSY);
             try {
-                const CTransaction transaction(slot);
+                std::optional<CTransaction> transaction;
+                if (isLook && condition == SCU::CardCondition::Ready)
+                    transaction.emplace(slot, IAS::CTransaction::Look());
+                else
+                    transaction.emplace(slot);
                 hasBegun = true;
                 work(slot);
+                isToBeRepeated = slot.wasLookInVain();
             } catch (const VC::CardFrameworkException& failure) {
                 slot.asCkError(failure);
-                isToBeRepeated = slot.wasCardReset() && (mayWorkTwice || !hasBegun);
+                isToBeRepeated =
+                    slot.wasLookInVain() || (slot.wasCardReset() && (kind != kOnce || !hasBegun));
                 throw;
             }
         });
     };
-    const CK_RV rv = attempt();
-    return isToBeRepeated ? attempt() : rv;
-}
-
-template <typename Work>
-CK_RV CIasToken::OnTokenAgain(CK_SLOT_ID id, Work work) {
-    return OnToken(id, work, kMayWorkTwice);
+    const CK_RV rv = attempt(kind == kLook);
+    return isToBeRepeated ? attempt(false) : rv;
 }
 
 // For what belongs to a session, such as PINs and handles: there may be another card than that
 // which the caller was told of.
 template <typename Work>
-CK_RV CIasToken::OnToldToken(CK_SLOT_ID id, Work work, bool mayWorkTwice) {
+CK_RV CIasToken::OnToldToken(CK_SLOT_ID id, Work work, Kind kind) {
     const auto workWithToldCard = [&](CSlot& slot) {
         const auto told = m_toldCards.find(id);
         Check(told == m_toldCards.end() || told->second == slot.cardNumber(), CKR_DEVICE_REMOVED);
         work(slot);
     };
-    return OnToken(id, workWithToldCard, mayWorkTwice);
+    return OnToken(id, workWithToldCard, kind);
 }
 
 // ---- Slots and tokens ----
@@ -129,7 +130,8 @@ CK_RV CIasToken::GetSlotInfo(CK_SLOT_ID slot, CK_SLOT_INFO* info, CK_BYTE* appli
 CK_RV CIasToken::GetTokenInfo(CK_SLOT_ID slot, CK_TOKEN_INFO* info) {
     if (IsMissing(info))
         return CKR_ARGUMENTS_BAD;
-    return OnTokenAgain(slot, [&](CSlot& found) { found.tokenInfo(info); });
+    return OnToken(
+        slot, [&](CSlot& found) { found.tokenInfo(info); }, kLook);
 }
 
 CK_RV CIasToken::Open(CK_SLOT_ID slot) {
@@ -164,14 +166,16 @@ CK_RV CIasToken::GetDeviceError(CK_SLOT_ID slot, CK_ULONG* error) {
 CK_RV CIasToken::GetMechanismList(CK_SLOT_ID slot, CK_MECHANISM_TYPE* list, CK_ULONG* count) {
     if (IsMissing(count))
         return CKR_ARGUMENTS_BAD;
-    return OnTokenAgain(slot, [&](const CSlot& found) { found.mechanismList(list, count); });
+    return OnToken(
+        slot, [&](const CSlot& found) { found.mechanismList(list, count); }, kLook);
 }
 
 CK_RV CIasToken::GetMechanismInfo(CK_SLOT_ID slot, CK_MECHANISM_TYPE type,
                                   CK_MECHANISM_INFO* info) {
     if (IsMissing(info))
         return CKR_ARGUMENTS_BAD;
-    return OnTokenAgain(slot, [&](const CSlot& found) { found.mechanismInfo(type, info); });
+    return OnToken(
+        slot, [&](const CSlot& found) { found.mechanismInfo(type, info); }, kLook);
 }
 
 CK_RV CIasToken::GetParam(CK_SLOT_ID slot, CK_ULONG id, CK_ULONG* length, CK_BYTE* value) {
@@ -231,8 +235,7 @@ CK_RV CIasToken::FindObject(CK_SLOT_ID slot, CK_OBJECT_HANDLE* handle,
     if (IsMissing(handle))
         return CKR_ARGUMENTS_BAD;
     return OnToldToken(
-        slot, [&](CSlot& found) { *handle = found.findObject(objectClass, isPrivate); },
-        kMayWorkTwice);
+        slot, [&](CSlot& found) { *handle = found.findObject(objectClass, isPrivate); }, kLook);
 }
 
 CK_RV CIasToken::ReadObject(CK_SLOT_ID slot, CK_OBJECT_HANDLE handle, CK_ATTRIBUTE* attributes,
@@ -241,7 +244,7 @@ CK_RV CIasToken::ReadObject(CK_SLOT_ID slot, CK_OBJECT_HANDLE handle, CK_ATTRIBU
         return CKR_ARGUMENTS_BAD;
     return OnToldToken(
         slot, [&](const CSlot& found) { found.readObject(handle, attributes, count, maxCount); },
-        kMayWorkTwice);
+        kLook);
 }
 
 CK_RV CIasToken::WriteObject(CK_SLOT_ID slot, CK_OBJECT_HANDLE* handle,
@@ -264,18 +267,19 @@ CK_RV CIasToken::DestroyObject(CK_SLOT_ID slot, CK_OBJECT_HANDLE handle) {
 
 CK_RV CIasToken::SignInit(CK_SLOT_ID slot, const CK_MECHANISM* mechanism, CK_OBJECT_HANDLE key) {
     return OnToldToken(
-        slot, [&](CSlot& found) { found.cryptoInit(CKF_SIGN, mechanism, key); }, kMayWorkTwice);
+        slot, [&](CSlot& found) { found.cryptoInit(CKF_SIGN, mechanism, key); }, kLook);
 }
 
 CK_RV CIasToken::DecryptInit(CK_SLOT_ID slot, const CK_MECHANISM* mechanism, CK_OBJECT_HANDLE key) {
     return OnToldToken(
-        slot, [&](CSlot& found) { found.cryptoInit(CKF_DECRYPT, mechanism, key); }, kMayWorkTwice);
+        slot, [&](CSlot& found) { found.cryptoInit(CKF_DECRYPT, mechanism, key); }, kLook);
 }
 
 // The operation ends with its result and with every failure but a buffer that is too small.
 template <typename Work>
 CK_RV CIasToken::Operate(CK_SLOT_ID id, CK_FLAGS type, const CK_BYTE* out, Work work) {
-    const CK_RV rv = OnTokenAgain(id, [&](CSlot& slot) { work(slot.cryptoOper(type)); });
+    const CK_RV rv = OnToken(
+        id, [&](CSlot& slot) { work(slot.cryptoOper(type)); }, kTwice);
     const bool isPending = rv == CKR_BUFFER_TOO_SMALL || (rv == CKR_OK && out == nullptr) ||
                            rv == CKR_OPERATION_NOT_INITIALIZED || rv == CKR_CARD_BUSY;
     if (!isPending)
@@ -314,7 +318,7 @@ CK_RV CIasToken::DeriveKey(CK_SLOT_ID slot, const CK_MECHANISM* mechanism, CK_OB
     const auto derive = [&](CSlot& found) {
         found.cryptoInit(CKF_DERIVE, mechanism, baseKey).deriveKey(value, length);
     };
-    const CK_RV rv = OnToldToken(slot, derive, kMayWorkTwice);
+    const CK_RV rv = OnToldToken(slot, derive, kTwice);
     OnSlot(slot, [](CSlot& found) { found.cryptoFinal(); });
     return rv;
 }

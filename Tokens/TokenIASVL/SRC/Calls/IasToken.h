@@ -60,14 +60,15 @@ public:
                           CK_OBJECT_HANDLE publicKey, CK_OBJECT_HANDLE privateKey);
 
 private:
+    // How often a call may do its work; a look is one that mostly answers from what is known.
+    enum Kind { kOnce, kTwice, kLook };
+
     template <typename Work>
     CK_RV OnSlot(CK_SLOT_ID id, Work work);
     template <typename Work>
-    CK_RV OnToken(CK_SLOT_ID id, Work work, bool mayWorkTwice = false);
+    CK_RV OnToken(CK_SLOT_ID id, Work work, Kind kind = kOnce);
     template <typename Work>
-    CK_RV OnTokenAgain(CK_SLOT_ID id, Work work);
-    template <typename Work>
-    CK_RV OnToldToken(CK_SLOT_ID id, Work work, bool mayWorkTwice = false);
+    CK_RV OnToldToken(CK_SLOT_ID id, Work work, Kind kind = kOnce);
     template <typename Work>
     CK_RV Operate(CK_SLOT_ID id, CK_FLAGS type, const CK_BYTE* out, Work work);
 

@@ -1,7 +1,6 @@
 #include "TokenIASVL/SRC/Slots/Slot.h"
 
 #include "IAS/SRC/Commands/IasTerminal.h"
-#include "SmartCardUtility/SRC/Readers/BusyCard.h"
 #include "TokenIASVL/SRC/Slots/SlotPrivate.h"
 #include "TokenIASVL/SRC/Slots/Transaction.h"
 #include "TokenModule/texts.h"
@@ -175,10 +174,10 @@ bool CSlot::tokenPresent() const {
     return m_private->tokenState == TokenPresent;
 }
 
-bool CSlot::isCardBusy() const {
+SCU::CardCondition CSlot::cardCondition() const {
     const std::shared_ptr<InsertedCard> inserted = m_private->Find();
-    return inserted != nullptr &&
-           SCU::IsCardBusy(inserted->card->terminal().pcsc().GetCardHandle());
+    return inserted != nullptr ? SCU::ConditionOf(inserted->card->terminal().pcsc().GetCardHandle())
+                               : SCU::CardCondition::Disturbed;
 }
 
 void CSlot::checkTokenPresent() const {
@@ -196,6 +195,11 @@ CK_ULONG CSlot::deviceError() const {
 
 bool CSlot::wasCardReset() const {
     return deviceError() == static_cast<CK_ULONG>(SCARD_W_RESET_CARD);
+}
+
+bool CSlot::wasLookInVain() const {
+    const std::shared_ptr<InsertedCard> inserted = m_private->Find();
+    return inserted != nullptr && inserted->card->terminal().look().isInVain;
 }
 
 CK_ULONG CSlot::lastEvent() {
@@ -223,6 +227,11 @@ CK_RV CSlot::asCkError(const VC::CardFrameworkException& failure) const {
 
 CTransaction::CTransaction(CSlot& slot)
     : m_slot(slot), m_card(slot.iasCard()), m_transaction(*m_card) {
+    m_slot.beginTransaction();
+}
+
+CTransaction::CTransaction(CSlot& slot, IAS::CTransaction::Look look)
+    : m_slot(slot), m_card(slot.iasCard()), m_transaction(*m_card, look) {
     m_slot.beginTransaction();
 }
 

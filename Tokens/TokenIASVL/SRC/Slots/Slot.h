@@ -1,6 +1,7 @@
 // A reader with its card, or a further application of that card, as PKCS#11 sees it.
 #pragma once
 
+#include "SmartCardUtility/SRC/Readers/BusyCard.h"
 #include "SmartCardUtility/SRC/Runtime/ThreadSynchronize.h"
 #include "TokenIASVL/SRC/Objects/ObjectSlot.h"
 
@@ -70,13 +71,14 @@ public:
     // `extra` gets the application's name and has room for 15 bytes, or is null.
     void info(CK_SLOT_INFO* info, char* extra) const;
     bool tokenPresent() const;
-    // Whether another program has the card for itself: a transaction would wait for it.
-    bool isCardBusy() const;
+    // Disturbed without a card. While it is busy a transaction would wait.
+    SCU::CardCondition cardCondition() const;
     void checkTokenPresent() const; // throws CKR_TOKEN_NOT_PRESENT or CKR_TOKEN_NOT_RECOGNIZED
     LoginState loginState() const;
     CK_ULONG deviceError() const; // of the last call that failed on the card; 0 for none
     // Whether that was because another program ended while it used the card. It can be repeated.
     bool wasCardReset() const;
+    bool wasLookInVain() const;  // the last transaction: see IAS::CTransaction::Look
     CK_ULONG lastEvent();        // a CKF_EVENT, once; then 0
     CK_ULONG cardNumber() const; // that of the InsertedCard; 0 without one
     // True once after the card's objects were changed by another program, or another card came.

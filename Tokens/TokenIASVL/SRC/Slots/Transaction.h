@@ -14,6 +14,8 @@ namespace TokenIAS {
 class CTransaction {
 public:
     explicit CTransaction(CSlot& slot);
+    // For work that mostly looks at what is known: see IAS::CTransaction.
+    CTransaction(CSlot& slot, IAS::CTransaction::Look look);
     ~CTransaction();
     CTransaction(const CTransaction&) = delete;
     CTransaction& operator=(const CTransaction&) = delete;

@@ -118,6 +118,18 @@ protected:
     CK_OBJECT_HANDLE m_ec = 0;
 };
 
+// Each costs as much as a good part of what the library does for a signature.
+TEST_F(CryptoTest, SignsWithFewLocks) {
+    constexpr int kCalls = 2 * 2;       // the library's own, and whether anything has changed
+    constexpr int kLook = 1;            // before C_SignInit
+    constexpr int kTransaction = 1 + 1; // the program's turn, and what others have done
+    const auto sign = [this] { m_session->Sign({CKM_RSA_PKCS, nullptr, 0}, m_rsa, kMessage); };
+    sign();
+    const int before = test::TakenLocks();
+    sign();
+    EXPECT_LE(test::TakenLocks() - before, kCalls + kLook + kTransaction);
+}
+
 TEST_F(CryptoTest, SignaturesAreGood) {
     std::set<CK_MECHANISM_TYPE> mechanisms = {CKM_RSA_PKCS, CKM_MD5_RSA_PKCS, CKM_RSA_PKCS_PSS,
                                               CKM_ECDSA};

@@ -132,10 +132,14 @@ public:
     explicit Card(CIasTerminal& terminal) : m_terminal(terminal) {}
     void onBeginTransaction() const override { m_onBegin(); }
     void onEndTransaction() const override { m_onEnd(); }
+    bool onBeginLook() const override { return m_isKnown; }
+    bool onResume() const override { return !m_isUsedMeanwhile; }
     CIasTerminal& terminal() const override { return m_terminal; }
 
     std::function<void()> m_onBegin = [] {};
     std::function<void()> m_onEnd = [] {};
+    bool m_isKnown = false;
+    bool m_isUsedMeanwhile = false;
 
 private:
     CIasTerminal& m_terminal;
@@ -372,6 +376,41 @@ TEST_F(TerminalTest, OutermostTransactionHoldsTheCard) {
     Send(terminal);
     EXPECT_EQ(Calls(), "begin send end");
     EXPECT_EQ(FailureOf([&] { CTransaction(terminal, true); }), VC::ExcFail);
+}
+
+TEST_F(TerminalTest, LookHasTheCardOnlyForCommandsThatFindItAsItWas) {
+    const struct {
+        int line;
+        bool isKnown;
+        bool isUsedMeanwhile;
+        bool sends;
+        const char* calls;
+    } cases[] = {
+        {__LINE__, true, false, false, ""},
+        {__LINE__, true, true, false, ""},
+        {__LINE__, true, false, true, "begin send send ] end"},
+        {__LINE__, true, true, true, "begin end"},
+        {__LINE__, false, true, true, "begin [ send send ] end"},
+    };
+    CIasTerminal terminal(kReader, false);
+    Card card(terminal);
+    card.m_onBegin = [&] { Answer("["); };
+    card.m_onEnd = [&] { Answer("]"); };
+    for (const auto& each : cases) {
+        SCOPED_TRACE(each.line);
+        card.m_isKnown = each.isKnown;
+        card.m_isUsedMeanwhile = each.isUsedMeanwhile;
+        const bool isInVain = each.isKnown && each.isUsedMeanwhile && each.sends;
+        Calls();
+        {
+            const CTransaction look(card, CTransaction::Look());
+            for (int i = 0; each.sends && i < 2; ++i)
+                EXPECT_EQ(CodeOf([&] { Send(terminal); }),
+                          isInVain ? SCARD_E_SHARING_VIOLATION : 0);
+        }
+        EXPECT_EQ(Calls(), each.calls);
+        EXPECT_EQ(terminal.look().isInVain, isInVain);
+    }
 }
 
 TEST_F(TerminalTest, CardIsFreeAfterAResetWithinATransaction) {
