@@ -139,7 +139,8 @@ std::string VlmCard::serialNumberASCII(int cia) const {
 }
 
 int VlmCard::freeMemory() const {
-    return m_private->facts.FreeMemory(m_private->session.card(), marker(ObjectsMarker));
+    return m_private->facts.FreeMemory(m_private->session.card(),
+                                       cardCache()->marker(ObjectsMarker));
 }
 
 bool VlmCard::sessionPinSupported(unsigned char pinReference) const {
