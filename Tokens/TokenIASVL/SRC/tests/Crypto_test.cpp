@@ -123,7 +123,7 @@ TEST_F(CryptoTest, SignsWithFewLocks) {
     constexpr int kCalls = 2 * 2;       // the library's own, and whether anything has changed
     constexpr int kLook = 1;            // before C_SignInit
     constexpr int kTransaction = 1 + 1; // the program's turn, and what others have done
-    const auto sign = [this] { m_session->Sign({CKM_RSA_PKCS, nullptr, 0}, m_rsa, kMessage); };
+    const auto sign = [this] { m_session->Sign({CKM_RSA_PKCS, nullptr, 0}, m_rsa, Bytes(32)); };
     sign();
     const int before = test::TakenLocks();
     sign();
