@@ -186,7 +186,7 @@ private:
     unsigned m_resetCount = 0; // of the terminal, when the card was known to be this one
     unsigned m_objectsMarker = 0;
     unsigned m_authenticationsMarker = 0;
-    bool m_isOutdated = false; // until the end of the transaction
+    bool m_isOutdated = false;             // until the end of the transaction
     bool m_isObjectsMarkerCurrent = false; // while a transaction or a look lasts
     bool m_isChannelShared = true;         // false when the others know that there is none
 

@@ -219,9 +219,9 @@ public:
     // be another key.
     CCiaPath iasPath(int cia) const;
     CCiaPath cioFilePath(int cia, int file) const; // of a directory file
-    // Asks the user for all that changing a directory file takes. Whoever makes a file that a record
-    // there is to name does this before: a file without a record belongs to nobody, and while the
-    // user is asked other processes have the card.
+    // Asks the user for all that changing a directory file takes. Whoever makes a file that a
+    // record there is to name does this before: a file without a record belongs to nobody, and
+    // while the user is asked other processes have the card.
     void prepareChanges(int cia, int file);
     // Not there, with that first byte of its identifier. One that no record names is deleted for
     // that. Throws "There is no more space on the card.".

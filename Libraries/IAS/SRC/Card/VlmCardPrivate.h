@@ -47,7 +47,7 @@ public:
     template <typename Record>
     class Records; // of VlmCardRecords.cpp
     template <typename Record>
-    class Objects; // of VlmCardLists.cpp
+    class Objects;   // of VlmCardLists.cpp
     class FileNames; // of VlmCardFiles.cpp
 
     VlmCard& owner;
