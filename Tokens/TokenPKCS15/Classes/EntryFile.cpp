@@ -1,5 +1,7 @@
 #include "TokenPKCS15/Classes/EntryFile.h"
 
+#include "CryptoTools/crypto_openssl.h"
+
 #include <algorithm>
 #include <utility>
 
@@ -10,6 +12,15 @@ using VC::ByteVectorBase;
 
 constexpr unsigned char kElement = 0x30;
 constexpr unsigned char kFilling = 0x80;
+constexpr int kDigestLength = 8;
+constexpr int kLongestMark = 32;
+
+ByteVector DigestOf(const ByteVectorBase& element) {
+    constexpr int kWholeLength = 20;
+    ByteVector digest(static_cast<unsigned char>(0), kWholeLength);
+    SYS_SHA1(element.begin(), static_cast<std::size_t>(element.size()), digest.begin());
+    return digest.substr(0, kDigestLength);
+}
 
 // The head of an element that has `size` bytes with its head. Some sizes take a length that is
 // longer than it need be.
@@ -100,6 +111,14 @@ ByteVector EntryFile::HeadOfGap(int length) const {
     return head;
 }
 
+// A gap that tells which element the next one stands for, until that has gone.
+ByteVector EntryFile::MarkFor(const Entry& replaced) const {
+    constexpr int kHeads = 4;
+    ByteVector mark = HeadOfGap(kHeads + m_headOfGap.size() + kDigestLength);
+    mark += DigestOf(At(replaced));
+    return mark;
+}
+
 // ---- Changes ----
 
 CK_RV EntryFile::Append(const ByteVectorBase& element) {
@@ -116,10 +135,15 @@ CK_RV EntryFile::Replace(int offset, const ByteVectorBase& element) {
     const ByteVectorBase change = ChangeOf(At(*old), element);
     const bool isInPlace = old->length == element.size() && change.size() <= m_longestWrite;
     CK_RV rv = RemoveDoubles(*old);
-    if (rv == CKR_OK && isInPlace)
-        return Put(offset + static_cast<int>(change.begin() - element.begin()), change);
-    if (rv == CKR_OK)
-        rv = Add(element, old->original);
+    if (rv == CKR_OK && isInPlace) {
+        rv = Put(offset + static_cast<int>(change.begin() - element.begin()), change);
+        return rv == CKR_OK ? CloseGaps() : rv;
+    }
+    if (rv != CKR_OK)
+        return rv;
+    const ByteVector mark = MarkFor(*old);
+    const bool hasRoom = Used() + mark.size() + element.size() <= m_content.size();
+    rv = Add(element, old->original, hasRoom ? mark : ByteVector(0));
     return rv == CKR_OK ? Remove(offset) : rv;
 }
 
@@ -153,19 +177,24 @@ CK_RV EntryFile::PutLastFirst(int offset, const ByteVectorBase& bytes) {
     return rv;
 }
 
-CK_RV EntryFile::Add(const ByteVectorBase& element, int original) {
-    const int offset = Used();
+CK_RV EntryFile::Add(const ByteVectorBase& element, int original, const ByteVectorBase& gapBefore) {
+    const int start = Used();
+    const int offset = start + gapBefore.size();
     const int end = offset + element.size();
     if (end > m_content.size())
         return CKR_DEVICE_MEMORY;
+    ByteVector added(gapBefore);
+    added += element;
     // What a change that was broken off has left behind it must not come into sight.
-    ByteVector ended(element);
     if (end < m_content.size())
-        ended.Append(static_cast<unsigned char>(0));
-    const CK_RV rv = PutLastFirst(offset, ended);
-    if (rv == CKR_OK)
-        m_entries.push_back({offset, element.size(), original, false});
-    return rv;
+        added.Append(static_cast<unsigned char>(0));
+    const CK_RV rv = PutLastFirst(start, added);
+    if (rv != CKR_OK)
+        return rv;
+    if (!gapBefore.empty())
+        m_entries.push_back({start, gapBefore.size(), start, true});
+    m_entries.push_back({offset, element.size(), original, false});
+    return CKR_OK;
 }
 
 CK_RV EntryFile::MakeGap(Position entry) {
@@ -182,11 +211,28 @@ bool EntryFile::IsSame(const Entry& a, const Entry& b) const {
     return a.offset != b.offset && At(a) == At(b);
 }
 
+bool EntryFile::IsReplaced(const Entry& entry) const {
+    return std::any_of(m_entries.begin(), m_entries.end(), [&](const Entry& gap) {
+        return gap.isGap && gap.offset > entry.offset && gap.length <= kLongestMark &&
+               At(gap) == MarkFor(entry);
+    });
+}
+
 bool EntryFile::IsCurrent(const Entry& entry) const {
-    return !entry.isGap &&
+    return !entry.isGap && !IsReplaced(entry) &&
            std::none_of(m_entries.begin(), m_entries.end(), [&](const Entry& other) {
                return other.offset > entry.offset && IsSame(other, entry);
            });
+}
+
+ByteVector EntryFile::CurrentContent() const {
+    ByteVector content = m_content;
+    for (const Entry& entry : m_entries) {
+        const ByteVector head = HeadOfGap(entry.length);
+        if (!IsCurrent(entry) && head.size() <= entry.length)
+            content.ReplacetAtByteVector(entry.offset, head);
+    }
+    return content;
 }
 
 // They would stay when the entry changes or goes.
@@ -199,14 +245,18 @@ CK_RV EntryFile::RemoveDoubles(const Entry& entry) {
     return rv;
 }
 
-// The first gap wanders to the end, and takes up the others on its way.
+// The first gap wanders to the end, and takes up the others on its way. One of them may hold what
+// tells that an entry was replaced: such entries go before anything moves.
 CK_RV EntryFile::CloseGaps() {
     for (;;) {
+        const Position old =
+            std::find_if(m_entries.begin(), m_entries.end(),
+                         [this](const Entry& entry) { return !entry.isGap && !IsCurrent(entry); });
         const Position gap = std::find_if(m_entries.begin(), m_entries.end(),
-                                          [this](const Entry& entry) { return !IsCurrent(entry); });
-        if (gap == m_entries.end())
+                                          [](const Entry& entry) { return entry.isGap; });
+        if (old == m_entries.end() && gap == m_entries.end())
             return CKR_OK;
-        const CK_RV rv = !gap->isGap                  ? MakeGap(gap)
+        const CK_RV rv = old != m_entries.end()       ? MakeGap(old)
                          : gap + 1 != m_entries.end() ? MoveBehind(gap)
                                                       : Wipe(gap);
         if (rv != CKR_OK) // without room the gap stays until there is some

@@ -42,14 +42,18 @@ public:
     // As the card has them. Changes may bring them into another order.
     const std::vector<Entry>& Entries() const { return m_entries; }
     VC::ByteVectorBase At(const Entry& entry) const;
-    int Used() const; // where the last entry ends
-    // Neither a gap nor the first one of two that are the same: a change that was broken off may
-    // have left either.
+    int Used() const;                              // where the last entry ends
+    bool IsDamaged() const { return m_isDamaged; } // nobody knows what follows
+    // Neither a gap, nor the first one of two that are the same, nor one that another has replaced:
+    // a change that was broken off may have left any of them, and the next one removes it.
     bool IsCurrent(const Entry& entry) const;
+    // The content, with gaps in place of what isn't current.
+    VC::ByteVector CurrentContent() const;
 
     // CKR_DEVICE_MEMORY without room, and CKR_DEVICE_ERROR for a file that is damaged, or hasn't
     // such an element: nothing is written then. Else they answer what the last command did. After a
-    // failure an element that was replaced may be there beside the new one, which comes later.
+    // failure other readers may find an element that was replaced beside the new one, which comes
+    // later.
     CK_RV Append(const VC::ByteVectorBase& element);
     CK_RV Replace(int offset, const VC::ByteVectorBase& element);
     CK_RV Remove(int offset);
@@ -61,11 +65,14 @@ private:
     bool IsGap(int offset, int length) const;
     Position Find(int offset);
     bool IsSame(const Entry& a, const Entry& b) const;
+    bool IsReplaced(const Entry& entry) const;
     VC::ByteVector HeadOfGap(int length) const;
+    VC::ByteVector MarkFor(const Entry& replaced) const;
 
     CK_RV Put(int offset, const VC::ByteVectorBase& bytes);
     CK_RV PutLastFirst(int offset, const VC::ByteVectorBase& bytes);
-    CK_RV Add(const VC::ByteVectorBase& element, int original);
+    CK_RV Add(const VC::ByteVectorBase& element, int original,
+              const VC::ByteVectorBase& gapBefore = VC::ByteVector(0));
     CK_RV RemoveDoubles(const Entry& entry);
     CK_RV MakeGap(Position entry);
     CK_RV CloseGaps();

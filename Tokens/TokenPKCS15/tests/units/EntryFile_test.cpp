@@ -51,6 +51,7 @@ public:
                 }};
     }
     void StopAfter(int commands) { m_commandsLeft = commands; }
+    void HideWhatIsNotCurrent() { m_content = File().CurrentContent(); }
 
     // As any program sees it.
     Labels Read() const {
@@ -144,6 +145,50 @@ TEST(EntryFileTest, KeepsTheOthersWholeWhereverItEnds) {
                         EXPECT_EQ(found, expected);
                     }
                 }
+            }
+        }
+    }
+}
+
+TEST(EntryFileTest, KnowsWhichOfTwoWasReplaced) {
+    const std::vector<std::string> labels = {"first", std::string(150, 'm'), "last"};
+    const std::string changed(120, 'c');
+    for (const int longestWrite : {40, 230}) {
+        for (std::size_t i = 0; i < labels.size(); ++i) {
+            CK_RV rv = CKR_DEVICE_REMOVED;
+            for (int commands = 0; rv != CKR_OK; ++commands) {
+                SCOPED_TRACE(std::to_string(i) + " by " + std::to_string(longestWrite) + " until " +
+                             std::to_string(commands));
+                Card card(2000, labels, longestWrite);
+                const auto readLabels = [&] {
+                    Card shown = card;
+                    shown.HideWhatIsNotCurrent();
+                    return shown.Read();
+                };
+                Labels before(labels.begin(), labels.end());
+                Labels after = before;
+                after.erase(labels[i]);
+                after.insert(changed);
+                card.StopAfter(commands);
+                EntryFile file = card.File();
+                rv = file.Replace(OffsetOf(file, i), EntryOf(changed));
+                const Labels seen = readLabels();
+                EXPECT_TRUE(seen == after || (seen == before && rv != CKR_OK));
+                card.StopAfter(1000);
+                // What was replaced may come again.
+                if (seen == after) {
+                    EntryFile next = card.File();
+                    for (const EntryFile::Entry entry : std::vector(next.Entries())) {
+                        if (next.At(entry) == EntryOf(changed) && next.IsCurrent(entry)) {
+                            EXPECT_EQ(next.Replace(entry.offset, EntryOf(labels[i])), CKR_OK);
+                        }
+                    }
+                }
+                EntryFile last = card.File();
+                EXPECT_EQ(last.Append(EntryOf("next")), CKR_OK);
+                before.insert("next");
+                EXPECT_EQ(card.Read(), before);
+                EXPECT_EQ(readLabels(), before);
             }
         }
     }
