@@ -10,6 +10,7 @@
 #include "SmartCardUtility/SRC/SharedState/SharingException.h"
 #include "SmartCardUtility/SRC/Values/BerTLV.h"
 #include "TokenModule/texts.h"
+#include "TokenPKCS15/Classes/CardLabel.h"
 #include "TokenPKCS15/Classes/MatchOnCard.h"
 #include "TokenPKCS15/TokenGeneric/Classes/P15CardTracker.h"
 #include "TokenPKCS15/TokenGeneric/Classes/TokFactory.h"
@@ -321,55 +322,25 @@ CK_RV CTokenInterface_PKCS15::GetMechanismList(std::vector<CK_MECHANISM_TYPE>& l
     return CKR_OK;
 }
 
-namespace {
-
-// The card's information with another label, and all else as it stands. A card may have none yet.
-ByteVector WithLabel(const ByteVectorBase& info, std::string text) {
-    constexpr unsigned char kSequence = 0x30;
-    constexpr unsigned char kLabel = 0x80;
-    constexpr unsigned char kBefore[] = {0x02, 0x04, 0x0C}; // version, serial number and maker
-    int start = 1;
-    SCU::BerTLV::ReadLength(info, start);
-    const ByteVectorBase fields(start, info);
-    int place = 0;
-    while (std::count(std::begin(kBefore), std::end(kBefore), fields[place]) != 0)
-        SCU::BerTLV(fields, place);
-    int next = place;
-    if (fields[place] == kLabel) {
-        const auto before = static_cast<std::size_t>(SCU::BerTLV(fields, next).getLength());
-        text.resize(std::max(text.size(), std::min(before, kLabelLength)), ' ');
-    }
-    ByteVector changed(ByteVectorBase(fields.begin(), place));
-    changed += SCU::BerTLV(kLabel, VC::AsByteVector(text)).ToByteVector();
-    changed += ByteVectorBase(next, fields);
-    SCU::BerTLV whole(kSequence);
-    whole.SetValue(changed);
-    return whole.ToByteVector();
-}
-
-} // namespace
-
-// The other fields also stay where they are, if the label isn't longer than before.
 CK_RV CTokenInterface_PKCS15::UpdateLabel(const unsigned char (&label)[32]) {
     CEFInfo file = m_directory.FileOf(kTokenInfo);
     ByteVector content(0);
     OwnedTokenInfo info;
-    const CK_RV rv = ReadCIAInfo(file, content, info);
+    CK_RV rv = ReadCIAInfo(file, content, info);
     if (rv != CKR_OK)
         return rv;
-    const int size = SizeOfElement(content);
-    if (size == 0)
+    if (SizeOfElement(content) == 0)
         return TOK_RESULT(CKR_FUNCTION_FAILED);
     std::string text(label, label + sizeof label);
     text.erase(text.find_last_not_of(' ') + 1);
-    const ByteVectorBase before(content.begin(), size); // what stands behind it isn't known
-    ByteVector next = WithLabel(before, text);
-    if (next.size() > content.size())
+    const auto steps = StepsToLabel(content, text, CardFiles::kLongestWrite);
+    if (!steps)
         return TOK_RESULT(CKR_DEVICE_MEMORY);
-    next.resize(std::max(next.size(), size), 0);
-    const ByteVectorBase change = ChangeOf(before, next);
-    const auto start = static_cast<int>(change.begin() - next.begin());
-    return change.empty() ? CKR_OK : TOK_RESULT(m_files.UpdateEFPart(file, start, change));
+    for (const InfoStep& step : *steps) {
+        if (rv == CKR_OK)
+            rv = m_files.UpdateEFPart(file, step.offset, step.bytes);
+    }
+    return TOK_RESULT(rv);
 }
 
 // ---- Objects ----
@@ -586,5 +557,8 @@ CK_RV CTokenInterface_PKCS15::ReadFullEF(const ByteVector& path, ByteVector& con
 
 CK_RV CTokenInterface_PKCS15::ReadDescriptions(const ByteVector& path, ByteVector& content) {
     CEFInfo file(path);
-    return m_files.ReadEntries(file, content);
+    const CK_RV rv = m_files.ReadEntries(file, content);
+    if (rv == CKR_OK)
+        content = EntryFile(content, 0, nullptr).CurrentContent();
+    return rv;
 }
