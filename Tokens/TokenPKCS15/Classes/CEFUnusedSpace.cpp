@@ -43,7 +43,7 @@ void CEFUnusedSpace::addUnusedSpace(CUnusedSpace space) {
         const auto each = next++;
         if (AreSameKeyPlace(*each, space))
             return;
-        if (!Touch(*each, space))
+        if (!Touch(*each, space) || each->isToWipe != space.isToWipe)
             continue;
         space = Part(*each, std::min(each->area.offset, space.area.offset),
                      std::max(each->end(), space.end()));
@@ -67,10 +67,37 @@ void CEFUnusedSpace::removeUnusedSpace(const CUnusedSpace& used) {
 
 std::optional<CUnusedSpace> CEFUnusedSpace::findUnusedSpace(bool isPrivate, int size) const {
     for (const CUnusedSpace& each : m_spaces) {
-        if (!each.area.path.empty() && (each.authId != 0) == isPrivate && each.area.length >= size)
+        if (!each.area.path.empty() && !each.isToWipe && (each.authId != 0) == isPrivate &&
+            each.area.length >= size)
             return Part(each, each.area.offset, each.area.offset + size);
     }
     return {};
+}
+
+std::optional<CUnusedSpace> CEFUnusedSpace::takeSmallest() {
+    auto smallest = m_spaces.end();
+    int count = 0;
+    for (auto each = m_spaces.begin(); each != m_spaces.end(); ++each) {
+        if (each->area.path.empty() || each->isToWipe)
+            continue;
+        if (count++ == 0 || each->area.length < smallest->area.length)
+            smallest = each;
+    }
+    if (count < 2)
+        return {};
+    const CUnusedSpace taken = *smallest;
+    m_spaces.erase(smallest);
+    return taken;
+}
+
+std::vector<CUnusedSpace> CEFUnusedSpace::takeSpacesToWipe() {
+    std::vector<CUnusedSpace> taken;
+    for (const CUnusedSpace& each : m_spaces) {
+        if (each.isToWipe)
+            taken.push_back(each);
+    }
+    m_spaces.remove_if([](const CUnusedSpace& each) { return each.isToWipe; });
+    return taken;
 }
 
 bool CEFUnusedSpace::Decode(const VC::ByteVectorBase& content) {
@@ -91,6 +118,8 @@ bool CEFUnusedSpace::Decode(const VC::ByteVectorBase& content) {
             space.authId = record->authId.value[0];
         if (space.area.path.empty())
             space.keyReference = static_cast<unsigned char>(record->keyReference);
+        else // where other readers don't look at it
+            space.isToWipe = record->keyReference != 0;
         addUnusedSpace(space);
     }
     return card->unusedSpaceRead != 0;
@@ -109,7 +138,8 @@ ByteVector CEFUnusedSpace::Encode() const {
         P15Id authId;
         authId.value[0] = each.authId;
         authId.length = each.authId != 0 ? 1 : 0;
-        VC::Require(cc_pkcs15_add_unusedspace(card.get(), &path, &authId, each.keyReference) == 0);
+        const int reference = each.isToWipe ? 1 : each.keyReference;
+        VC::Require(cc_pkcs15_add_unusedspace(card.get(), &path, &authId, reference) == 0);
     }
     OwnedOctets encoded;
     VC::Require(

@@ -5,6 +5,7 @@
 
 #include <list>
 #include <optional>
+#include <vector>
 
 constexpr int kLongestFile = 0xFFFF;
 
@@ -16,6 +17,8 @@ struct CUnusedSpace {
     SFileReference area;
     unsigned char authId = 0; // the PIN that protects it; 0 for what all can read
     unsigned char keyReference = 0;
+    // Given back, but its value may still be there, and even the entry that has it.
+    bool isToWipe = false;
 
     bool isKeyPlace() const { return area.path.empty() && keyReference != 0; }
     int end() const { return area.offset + area.length; }
@@ -26,12 +29,15 @@ class CEFUnusedSpace {
 public:
     const std::list<CUnusedSpace>& getUnusedSpaceList() const { return m_spaces; }
 
-    // Together with what it touches.
+    // Together with what it touches, unless only one of them is to be wiped.
     void addUnusedSpace(CUnusedSpace space);
     // What isn't free stays as it is.
     void removeUnusedSpace(const CUnusedSpace& used);
     // The first room for so many bytes; it stays in the list.
     std::optional<CUnusedSpace> findUnusedSpace(bool isPrivate, int size) const;
+    // The smallest part of a file, unless it's the only one.
+    std::optional<CUnusedSpace> takeSmallest();
+    std::vector<CUnusedSpace> takeSpacesToWipe();
 
     // False for a file that is damaged: what stands before that is in the list.
     bool Decode(const VC::ByteVectorBase& content);

@@ -20,7 +20,14 @@ ByteVector HeadOfGap() {
 }
 
 bool IsFor(const CUnusedSpace& space, bool isPrivate) {
-    return !space.area.path.empty() && (space.authId != 0) == isPrivate;
+    return !space.area.path.empty() && !space.isToWipe && (space.authId != 0) == isPrivate;
+}
+
+CUnusedSpace KeyPlace(int reference, unsigned char authId = 0) {
+    CUnusedSpace place;
+    place.authId = authId;
+    place.keyReference = static_cast<unsigned char>(reference);
+    return place;
 }
 
 std::vector<ByteVector> ElementsOf(const EntryFile& file) {
@@ -57,7 +64,8 @@ int OffsetOf(const EntryFile& file, const ByteVectorBase& element) {
     return -1;
 }
 
-// Whatever ends it on the way, the file lists no less than before or after the change.
+// Whatever ends it on the way, the file lists no less than before or after the change. Only one
+// that is full must lose a record before it can get another.
 CK_RV Rewrite(EntryFile& file, const ByteVector& wanted) {
     std::vector<ByteVector> old = ElementsOf(file);
     std::vector<ByteVector> added = ElementsOf(EntryFile(wanted, 0, nullptr));
@@ -65,11 +73,25 @@ CK_RV Rewrite(EntryFile& file, const ByteVector& wanted) {
     CK_RV rv = CKR_OK;
     for (; added.size() > old.size() && rv == CKR_OK; added.pop_back())
         rv = file.Append(added.back());
-    for (; !added.empty() && rv == CKR_OK; added.pop_back(), old.pop_back())
+    while (!added.empty() && rv == CKR_OK) {
         rv = file.Replace(OffsetOf(file, old.back()), added.back());
+        const bool isFull = rv == CKR_DEVICE_MEMORY && old.size() > added.size();
+        if (isFull)
+            rv = file.Remove(OffsetOf(file, old.back()));
+        else
+            added.pop_back();
+        old.pop_back();
+    }
     for (; !old.empty() && rv == CKR_OK; old.pop_back())
         rv = file.Remove(OffsetOf(file, old.back()));
     return rv;
+}
+
+CK_RV RemoveRecord(EntryFile& file, const CUnusedSpace& space) {
+    CEFUnusedSpace spaces;
+    spaces.addUnusedSpace(space);
+    const int offset = OffsetOf(file, spaces.Encode());
+    return offset >= 0 ? file.Remove(offset) : CKR_OK;
 }
 
 } // namespace
@@ -88,9 +110,20 @@ CK_RV CardRoom::InitUnusedSpace() {
 
 CK_RV CardRoom::UpdateEFUnusedSpace() {
     CEFInfo file = m_directory.FileOf(kUnusedSpace);
-    const ByteVector wanted = m_spaces.Encode();
-    const CK_RV rv = m_files.ChangeEntries(
-        file, [&](EntryFile& entries) { return Rewrite(entries, wanted); }, HeadOfGap());
+    // FindSpace finds again what the file has no room for.
+    const auto rewrite = [&](EntryFile& entries) {
+        CK_RV rv = Rewrite(entries, m_spaces.Encode());
+        while (rv == CKR_DEVICE_MEMORY) {
+            const auto dropped = m_spaces.takeSmallest();
+            if (!dropped)
+                return CKR_OK;
+            rv = RemoveRecord(entries, *dropped);
+            if (rv == CKR_OK)
+                rv = Rewrite(entries, m_spaces.Encode());
+        }
+        return rv;
+    };
+    const CK_RV rv = m_files.ChangeEntries(file, rewrite, HeadOfGap());
     m_isLoaded = rv == CKR_OK;
     return rv;
 }
@@ -148,15 +181,16 @@ void CardRoom::Measure(SFileReference& area) {
     Limit(area);
 }
 
-CK_RV CardRoom::FindSpace(bool isPrivate, int size, SFileReference& place) {
+CK_RV CardRoom::FindSpace(bool isPrivate, int size, unsigned char userPin, SFileReference& place) {
     std::vector<CUnusedSpace> used;
-    CK_RV rv = InitUnusedSpace();
-    if (rv == CKR_OK)
-        rv = ReadValuePlaces(used);
+    const CK_RV rv = WipeReleased(used);
     if (rv != CKR_OK)
         return rv;
-    Remove(used, m_spaces);
-    const auto found = m_spaces.findUnusedSpace(isPrivate, size);
+    auto found = m_spaces.findUnusedSpace(isPrivate, size);
+    if (!found) {
+        FindLostSpace(used, isPrivate, userPin);
+        found = m_spaces.findUnusedSpace(isPrivate, size);
+    }
     if (!found)
         return TOK_RESULT(CKR_DEVICE_MEMORY);
     place = found->area;
@@ -165,28 +199,140 @@ CK_RV CardRoom::FindSpace(bool isPrivate, int size, SFileReference& place) {
     return CKR_OK;
 }
 
-CK_RV CardRoom::GiveBackSpace(const SFileReference& area, unsigned char authId) {
-    CUnusedSpace unused;
-    unused.area = area;
-    unused.authId = authId;
-    Measure(unused.area);
+CK_RV CardRoom::ReleaseSpace(const SFileReference& area, unsigned char authId) {
+    CUnusedSpace released;
+    released.area = area;
+    released.authId = authId;
+    released.isToWipe = true;
+    Measure(released.area);
+    const CK_RV rv = InitUnusedSpace();
+    if (rv != CKR_OK || released.area.length == 0)
+        return rv;
+    m_spaces.removeUnusedSpace(released);
+    m_spaces.addUnusedSpace(released);
+    return UpdateEFUnusedSpace();
+}
+
+CK_RV CardRoom::WipeReleased() {
     std::vector<CUnusedSpace> used;
-    CK_RV rv = ReadValuePlaces(used);
-    CEFUnusedSpace parts;
-    parts.addUnusedSpace(unused);
-    Remove(used, parts);
-    for (const CUnusedSpace& part : parts.getUnusedSpaceList()) {
-        if (rv == CKR_OK)
-            rv = m_files.UpdateEFPart(CEFInfo(part.area.path), part.area.offset,
-                                      ByteVector(static_cast<unsigned char>(0), part.area.length));
-    }
+    return WipeReleased(used);
+}
+
+// Here also ends what another change has begun.
+CK_RV CardRoom::WipeReleased(std::vector<CUnusedSpace>& used) {
+    CK_RV rv = InitUnusedSpace();
     if (rv == CKR_OK)
-        rv = InitUnusedSpace();
+        rv = ReadValuePlaces(used);
     if (rv != CKR_OK)
         return rv;
+    const ByteVector before = m_spaces.Encode();
     Remove(used, m_spaces);
-    for (const CUnusedSpace& part : parts.getUnusedSpaceList())
-        m_spaces.addUnusedSpace(part);
+    for (CUnusedSpace& released : m_spaces.takeSpacesToWipe()) {
+        if (rv == CKR_OK)
+            rv = Wipe(released);
+        m_spaces.addUnusedSpace(released);
+    }
+    return rv == CKR_OK && m_spaces.Encode() != before ? UpdateEFUnusedSpace() : rv;
+}
+
+// What nobody can change now waits for a later time.
+CK_RV CardRoom::Wipe(CUnusedSpace& space) {
+    SFileReference& area = space.area;
+    CEFInfo file(area.path);
+    if (m_files.Select(file) != CKR_OK || file.getIsWriteProtected())
+        return CKR_OK;
+    area.length = std::clamp(area.length, 0, std::max(file.getFileSize() - area.offset, 0));
+    ByteVector value(0);
+    CK_RV rv = CKR_OK;
+    if (area.length != 0)
+        rv = m_files.ReadEFPart(file, area.offset, area.length, value);
+    for (int done = 0; done < value.size() && rv == CKR_OK; done += CardFiles::kLongestWrite) {
+        const int length = std::min(value.size() - done, CardFiles::kLongestWrite);
+        const ByteVector zeros(static_cast<unsigned char>(0), length);
+        if (ByteVectorBase(value.begin() + done, length) != zeros)
+            rv = m_files.UpdateEFPart(file, area.offset + done, zeros);
+    }
+    space.isToWipe = rv != CKR_OK;
+    return rv;
+}
+
+// ---- What the card has lost ----
+
+// Those in which the application has values or room for them, each as a whole.
+std::vector<CUnusedSpace> CardRoom::ValueFiles(const std::vector<CUnusedSpace>& used,
+                                               unsigned char userPin) {
+    std::vector<ByteVector> others;
+    for (const CEFInfo& list : m_directory.Lists())
+        others.push_back(list.getPath());
+    for (const CK_OBJECT_CLASS objectClass : {CKO_PUBLIC_KEY, CKO_PRIVATE_KEY})
+        m_directory.ForEachEntry(objectClass, [&](const DirectoryEntry& entry) {
+            others.push_back(CEFInfo(BytesOf(entry.Key().path)).getPath());
+        });
+    std::vector<CUnusedSpace> places = used;
+    places.insert(places.end(), m_spaces.getUnusedSpaceList().begin(),
+                  m_spaces.getUnusedSpaceList().end());
+    std::vector<CUnusedSpace> files;
+    for (const CUnusedSpace& place : places) {
+        CEFInfo file(place.area.path);
+        if (place.area.path.empty() ||
+            std::find(others.begin(), others.end(), file.getPath()) != others.end())
+            continue;
+        others.push_back(file.getPath());
+        if (m_files.Select(file) != CKR_OK || file.getIsWriteProtected() ||
+            (file.getIsPrivate() && userPin == 0))
+            continue;
+        CUnusedSpace& whole = files.emplace_back();
+        whole.area = {file.getPath(), 0, file.getFileSize()};
+        whole.authId = file.getIsPrivate() ? userPin : 0;
+    }
+    return files;
+}
+
+bool CardRoom::IsEmpty(const SFileReference& area) {
+    CEFInfo file(area.path);
+    ByteVector value(0);
+    return m_files.ReadEFPart(file, area.offset, area.length, value) == CKR_OK &&
+           std::all_of(value.begin(), value.end(), [](unsigned char byte) { return byte == 0; });
+}
+
+// Only what was wiped: it might be somebody's who tells nobody.
+void CardRoom::FindLostSpace(const std::vector<CUnusedSpace>& used, bool isPrivate,
+                             unsigned char userPin) {
+    if (!m_directory.KnowsAllEntries())
+        return;
+    CEFUnusedSpace lost;
+    for (const CUnusedSpace& file : ValueFiles(used, userPin)) {
+        if ((file.authId != 0) == isPrivate)
+            lost.addUnusedSpace(file);
+    }
+    Remove(used, lost);
+    for (const CUnusedSpace& known : m_spaces.getUnusedSpaceList())
+        lost.removeUnusedSpace(known);
+    for (const CUnusedSpace& each : lost.getUnusedSpaceList()) {
+        if (IsEmpty(each.area))
+            m_spaces.addUnusedSpace(each);
+    }
+}
+
+CK_RV CardRoom::ReleaseAll(unsigned char userPin) {
+    std::vector<CUnusedSpace> released;
+    std::list<CObjKeyContainer> places;
+    CK_RV rv = InitUnusedSpace();
+    if (rv == CKR_OK)
+        rv = ReadValuePlaces(released);
+    if (rv == CKR_OK)
+        rv = ReadContainers(places);
+    if (rv != CKR_OK)
+        return rv;
+    if (m_directory.KnowsAllEntries())
+        released = ValueFiles(released, userPin);
+    for (CUnusedSpace& each : released) {
+        each.isToWipe = true;
+        m_spaces.removeUnusedSpace(each);
+        m_spaces.addUnusedSpace(each);
+    }
+    for (const CObjKeyContainer& place : places)
+        m_spaces.addUnusedSpace(KeyPlace(place.reference, place.isPrivate ? userPin : 0));
     return UpdateEFUnusedSpace();
 }
 
@@ -222,7 +368,10 @@ CK_RV CardRoom::getKeyContainers(std::list<CK_KEY_CONT_INFO>& infos) {
     constexpr unsigned char kIsThere = 1;
     constexpr unsigned char kHasKey = 2;
     std::list<CObjKeyContainer> containers;
-    const CK_RV rv = ReadContainers(containers);
+    std::multiset<int> used; // which a deletion that was broken off has released
+    CK_RV rv = ReadContainers(containers);
+    if (rv == CKR_OK)
+        rv = ReadKeyReferences(CKO_PRIVATE_KEY, used);
     Spaces();
     for (const CObjKeyContainer& container : containers) {
         const bool onlySigns = (container.usage & (KeyUsage::Decrypts | KeyUsage::Unwraps)) == 0;
@@ -233,44 +382,46 @@ CK_RV CardRoom::getKeyContainers(std::list<CK_KEY_CONT_INFO>& infos) {
         info.usage = !container.isPrivate                  ? None
                      : container.needsConsent && onlySigns ? ByPinEachTime
                                                            : ByPin;
-        info.state = IsUnused(container) ? kIsThere : kIsThere | kHasKey;
+        info.state = IsUnused(container) && used.count(container.reference) == 0
+                         ? kIsThere
+                         : kIsThere | kHasKey;
     }
     return rv;
 }
 
-CK_RV CardRoom::ReadKeyReferences(CK_OBJECT_CLASS objectClass, std::set<int>& used) {
+CK_RV CardRoom::ReadKeyReferences(CK_OBJECT_CLASS objectClass, std::multiset<int>& used) {
     return m_directory.ForEachEntry(
         objectClass, [&](const DirectoryEntry& entry) { used.insert(entry.Key().keyReference); });
 }
 
 CK_RV CardRoom::FreeKeyPlaces(unsigned char exception, std::list<CObjKeyContainer>& places) {
-    std::set<int> used;
+    std::multiset<int> privateKeys;
+    std::multiset<int> publicKeys;
     CK_RV rv = InitUnusedSpace();
     if (rv == CKR_OK)
         rv = ReadContainers(places);
     if (rv == CKR_OK)
-        rv = ReadKeyReferences(CKO_PUBLIC_KEY, used);
-    used.erase(exception);
+        rv = ReadKeyReferences(CKO_PUBLIC_KEY, publicKeys);
     if (rv == CKR_OK)
-        rv = ReadKeyReferences(CKO_PRIVATE_KEY, used);
+        rv = ReadKeyReferences(CKO_PRIVATE_KEY, privateKeys);
+    publicKeys.erase(exception);
+    for (const int reference : privateKeys)
+        m_spaces.removeUnusedSpace(KeyPlace(reference));
     places.remove_if([&](const CObjKeyContainer& place) {
-        return used.count(place.reference) != 0 || !IsUnused(place);
+        return publicKeys.count(place.reference) != 0 || !IsUnused(place);
     });
     return rv;
 }
 
-CK_RV CardRoom::FreeUnusedKeyContainer(unsigned char reference, unsigned char authId) {
-    CUnusedSpace place;
-    place.authId = authId;
-    place.keyReference = reference;
-    std::set<int> used;
+CK_RV CardRoom::ReleaseKeyPlace(unsigned char reference, unsigned char authId) {
+    std::multiset<int> used;
     CK_RV rv = ReadKeyReferences(CKO_PRIVATE_KEY, used);
-    if (rv != CKR_OK || used.count(reference) != 0)
+    if (rv != CKR_OK || used.count(reference) > 1)
         return rv;
     rv = InitUnusedSpace();
     if (rv != CKR_OK)
         return rv;
-    m_spaces.addUnusedSpace(place);
+    m_spaces.addUnusedSpace(KeyPlace(reference, authId));
     return UpdateEFUnusedSpace();
 }
 

@@ -33,17 +33,21 @@ public:
     CK_RV getKeyContainers(std::list<CK_KEY_CONT_INFO>& containers);
 
     // For who writes a value: CKR_DEVICE_MEMORY when there is no room for it. It stays free until
-    // an entry has it.
-    CK_RV FindSpace(bool isPrivate, int size, SFileReference& place);
-    // What no entry has any more is wiped, and free again for values with that protection. What
-    // entries have by now isn't.
-    CK_RV GiveBackSpace(const SFileReference& area, unsigned char authId);
-
+    // an entry has it. The card may have lost some that was free, which is found then: `userPin`
+    // protects private places.
+    CK_RV FindSpace(bool isPrivate, int size, unsigned char userPin, SFileReference& place);
     // Those for which neither a private nor a public key has an entry. The exception may have a
     // public one.
     CK_RV FreeKeyPlaces(unsigned char exception, std::list<CObjKeyContainer>& places);
-    // Unless a private key still has an entry for it.
-    CK_RV FreeUnusedKeyContainer(unsigned char reference, unsigned char authId);
+
+    // Before an entry goes, or gets another value: so the card knows of its place, whatever ends
+    // the change. Nobody gets that while an entry has it.
+    CK_RV ReleaseSpace(const SFileReference& area, unsigned char authId);
+    CK_RV ReleaseKeyPlace(unsigned char reference, unsigned char authId);
+    // Before all entries go. Also finds what the card has lost.
+    CK_RV ReleaseAll(unsigned char userPin);
+    // After that: wipes what was released and no entry has.
+    CK_RV WipeReleased();
 
     // An entry has by now what FindSpace or FreeKeyPlaces has found in the same transaction.
     CK_RV NoteUse(const CUnusedSpace& used);
@@ -57,7 +61,14 @@ private:
     CK_RV ReadContainers(std::list<CObjKeyContainer>& containers);
     void Measure(SFileReference& area);
     CK_RV ReadValuePlaces(std::vector<CUnusedSpace>& used);
-    CK_RV ReadKeyReferences(CK_OBJECT_CLASS objectClass, std::set<int>& used);
+    CK_RV ReadKeyReferences(CK_OBJECT_CLASS objectClass, std::multiset<int>& used);
+    CK_RV WipeReleased(std::vector<CUnusedSpace>& used);
+    CK_RV Wipe(CUnusedSpace& space);
+    bool IsEmpty(const SFileReference& area);
+    std::vector<CUnusedSpace> ValueFiles(const std::vector<CUnusedSpace>& used,
+                                         unsigned char userPin);
+    void FindLostSpace(const std::vector<CUnusedSpace>& used, bool isPrivate,
+                       unsigned char userPin);
     const std::list<CUnusedSpace>& Spaces();
     bool IsUnused(const CObjKeyContainer& container) const;
 

@@ -107,12 +107,15 @@ CK_RV ObjectDirectory::GetEFList() {
     cc_pkcs15_parse_odf(content.begin(), static_cast<std::size_t>(content.size()), card.get());
     for (Part& part : m_parts)
         part.files.clear();
+    m_others.clear();
     for (const DfRecord* file = card->dfList; file != nullptr; file = file->next) {
         const CK_OBJECT_CLASS* const objectClass = ClassOf(file->type);
         if (objectClass != nullptr)
             At(*objectClass).files.emplace_back(BytesOf(file->path));
         else if (file->type == DF_AUTH_OBJECTS)
             m_authentication = CEFInfo(BytesOf(file->path));
+        else
+            m_others.emplace_back(BytesOf(file->path));
     }
     m_isListed = true;
     return CKR_OK;
@@ -124,6 +127,7 @@ std::vector<CEFInfo> ObjectDirectory::Lists() const {
         lists.push_back(FileOf(identifier));
     for (const Part& part : m_parts)
         lists.insert(lists.end(), part.files.begin(), part.files.end());
+    lists.insert(lists.end(), m_others.begin(), m_others.end());
     return lists;
 }
 
@@ -159,10 +163,11 @@ CK_RV ObjectDirectory::ReadObjects(CK_OBJECT_CLASS objectClass, CEFInfo& file) {
     const CK_RV rv = m_files.ReadEntries(file, content);
     if (rv != CKR_OK)
         return rv;
+    const EntryFile entries(std::move(content), 0, nullptr);
     CTokObjManager& manager = CTokFactory::getInstance().getTokObjectManager();
     // Nobody could do so while the file was private.
-    manager.FollowObjects(m_token, {file.getPath().begin(), file.getPath().end()}, content);
-    const EntryFile entries(std::move(content), 0, nullptr);
+    manager.FollowObjects(m_token, {file.getPath().begin(), file.getPath().end()},
+                          entries.CurrentContent());
     for (const EntryFile::Entry& entry : entries.Entries()) {
         const ByteVectorBase encoding = entries.At(entry);
         auto object = entries.IsCurrent(entry)
@@ -215,12 +220,40 @@ CK_RV ObjectDirectory::ForEachEntry(CK_OBJECT_CLASS objectClass, const Visit& wo
             rv = CKR_OK; // its values are in private files, too
         const EntryFile entries(std::move(content), 0, nullptr);
         for (const EntryFile::Entry& each : entries.Entries()) {
-            const auto entry = DirectoryEntry::Decode(objectClass, entries.At(each));
-            if (entry != nullptr && !each.isGap)
+            const auto entry = entries.IsCurrent(each)
+                                   ? DirectoryEntry::Decode(objectClass, entries.At(each))
+                                   : nullptr;
+            if (entry != nullptr)
                 work(*entry);
         }
     }
     return rv;
+}
+
+// Without a class: no entries at all.
+bool ObjectDirectory::HasOnly(CEFInfo file, const CK_OBJECT_CLASS* objectClass) {
+    ByteVector content(0);
+    const CK_RV rv = m_files.ReadEntries(file, content);
+    if (rv != CKR_OK)
+        return rv == CKR_USER_NOT_LOGGED_IN; // as ForEachEntry has it
+    const EntryFile entries(std::move(content), 0, nullptr);
+    return !entries.IsDamaged() &&
+           std::all_of(entries.Entries().begin(), entries.Entries().end(), [&](const auto& entry) {
+               return entry.isGap ||
+                      (objectClass != nullptr &&
+                       DirectoryEntry::Decode(*objectClass, entries.At(entry)) != nullptr);
+           });
+}
+
+bool ObjectDirectory::KnowsAllEntries() {
+    bool knowsAll = GetEFList() == CKR_OK;
+    for (const CEFInfo& file : m_others)
+        knowsAll = knowsAll && HasOnly(file, nullptr);
+    for (CK_OBJECT_CLASS each = 0; each < m_parts.size(); ++each) {
+        for (const CEFInfo& file : Files(each))
+            knowsAll = knowsAll && HasOnly(file, &each);
+    }
+    return knowsAll;
 }
 
 // ---- Finding objects ----

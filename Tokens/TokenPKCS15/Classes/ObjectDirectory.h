@@ -51,6 +51,8 @@ public:
     // were read.
     using Visit = std::function<void(const DirectoryEntry& entry)>;
     CK_RV ForEachEntry(CK_OBJECT_CLASS objectClass, const Visit& work);
+    // Whether that gives all that the application has. There may be entries of other kinds.
+    bool KnowsAllEntries();
 
     // For those who change the card. The new object has no handle yet.
     CTokObject_PKCS15& Add(CK_OBJECT_CLASS objectClass, const CEFInfo& file, int offset,
@@ -72,6 +74,7 @@ private:
     };
 
     Part& At(CK_OBJECT_CLASS objectClass) { return m_parts.at(objectClass); }
+    bool HasOnly(CEFInfo file, const CK_OBJECT_CLASS* objectClass);
     bool ReadNext(CK_OBJECT_CLASS objectClass, bool withPrivate);
     CK_RV ReadObjects(CK_OBJECT_CLASS objectClass, CEFInfo& file);
     void Place(CTokObject_PKCS15& object, const CEFInfo& file, int offset, int length) const;
@@ -94,6 +97,7 @@ private:
     VC::ByteVector m_application{0};
     bool m_isListed = false;
     CEFInfo m_authentication;
-    std::array<Part, 4> m_parts; // by class: data, certificates, public and private keys
+    std::vector<CEFInfo> m_others; // that we have no use for
+    std::array<Part, 4> m_parts;   // by class: data, certificates, public and private keys
     std::map<unsigned char, RsaPublicKey> m_publicKeys; // that the card has told, by reference
 };

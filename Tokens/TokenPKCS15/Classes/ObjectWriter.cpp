@@ -163,7 +163,7 @@ unsigned char ObjectWriter::Protection(bool isPrivate) const {
 }
 
 CK_RV ObjectWriter::WriteValue(bool isPrivate, const ByteVectorBase& value, SFileReference& place) {
-    const CK_RV rv = m_room.FindSpace(isPrivate, value.size(), place);
+    const CK_RV rv = m_room.FindSpace(isPrivate, value.size(), Protection(true), place);
     return rv == CKR_OK && !value.empty()
                ? m_files.UpdateEFPart(CEFInfo(place.path), place.offset, value)
                : rv;
@@ -247,22 +247,21 @@ CK_RV ObjectWriter::Change(CTokObject_PKCS15& object, const ObjectTemplate& chan
     CTokObject_PKCS15::Change(*entry, objectClass, changes);
     const SFileReference oldValue = object.getValueFileRef();
     const bool hasNewValue = changes.Has(CKA_VALUE);
-    CUnusedSpace place;
+    CK_RV rv = CKR_OK;
     if (hasNewValue) {
-        const CK_RV rv = WriteValue(object.getIsPrivate(), changes.Bytes(CKA_VALUE), place.area);
-        if (rv != CKR_OK)
-            return rv;
-        entry->SetValuePlace(place.area);
+        SFileReference place;
+        rv = WriteValue(object.getIsPrivate(), changes.Bytes(CKA_VALUE), place);
+        entry->SetValuePlace(place);
     }
+    if (rv == CKR_OK && hasNewValue && !oldValue.path.empty())
+        rv = m_room.ReleaseSpace(oldValue, Protection(object.getIsPrivate()));
+    if (rv != CKR_OK)
+        return rv;
     const ByteVector encoding = entry->Encode();
-    const CK_RV rv = OnEntry(
+    rv = OnEntry(
         object, [&](EntryFile& entries, int offset) { return entries.Replace(offset, encoding); },
         moved);
-    if (rv != CKR_OK || !hasNewValue)
-        return rv;
-    return oldValue.path.empty()
-               ? m_room.NoteUse(place)
-               : m_room.GiveBackSpace(oldValue, Protection(object.getIsPrivate()));
+    return rv == CKR_OK && hasNewValue ? m_room.WipeReleased() : rv;
 }
 
 CK_RV ObjectWriter::DeleteObjectOnCard(CTokObject_PKCS15& object,
@@ -271,17 +270,21 @@ CK_RV ObjectWriter::DeleteObjectOnCard(CTokObject_PKCS15& object,
     if (object.getIsPrivate())
         m_pins.CheckPinValidation(false);
     const CardFiles::Change change(m_files);
-    CK_RV rv = OnEntry(
-        object, [](EntryFile& entries, int offset) { return entries.Remove(offset); }, moved);
-    if (rv != CKR_OK)
-        return TOK_RESULT(rv);
     const SFileReference value = object.getValueFileRef();
     const unsigned char protection = Protection(object.getIsPrivate());
+    CK_RV rv = CKR_OK;
     if (!value.path.empty())
-        rv = m_room.GiveBackSpace(value, protection);
+        rv = m_room.ReleaseSpace(value, protection);
     else if (object.getObjectClass() == CKO_PRIVATE_KEY)
-        rv = m_room.FreeUnusedKeyContainer(static_cast<CObjKeys_PKCS15&>(object).getReference(),
-                                           protection);
+        rv = m_room.ReleaseKeyPlace(static_cast<CObjKeys_PKCS15&>(object).getReference(),
+                                    protection);
+    if (rv == CKR_OK)
+        rv = OnEntry(
+            object, [](EntryFile& entries, int offset) { return entries.Remove(offset); }, moved);
+    if (rv != CKR_OK)
+        return TOK_RESULT(rv);
+    if (!value.path.empty())
+        rv = m_room.WipeReleased();
     moved.remove(&object);
     m_directory.Remove(object);
     return TOK_RESULT(rv);
@@ -289,23 +292,40 @@ CK_RV ObjectWriter::DeleteObjectOnCard(CTokObject_PKCS15& object,
     return TOK_RESULT(refusal.rv);
 }
 
-// From the last one, so that none has to move.
 CK_RV ObjectWriter::DestroyAllObjects() {
-    CK_RV rv = CKR_OK;
-    std::list<CTokObject*> moved;
+    m_pins.CheckPinValidation(false);
+    const CardFiles::Change change(m_files);
+    CK_RV rv = m_room.ReleaseAll(Protection(true));
     for (const CK_OBJECT_CLASS objectClass :
          {CKO_DATA, CKO_CERTIFICATE, CKO_PUBLIC_KEY, CKO_PRIVATE_KEY}) {
-        std::list<CTokObject_PKCS15*> objects;
-        for (const auto& object : m_directory.ReadAll(objectClass)) {
-            if (!object->getIsWriteProtected())
-                objects.push_front(object.get());
-        }
-        for (CTokObject_PKCS15* const object : objects) {
+        for (CEFInfo& file : m_directory.Files(objectClass)) {
             if (rv == CKR_OK)
-                rv = DeleteObjectOnCard(*object, moved);
+                rv = Empty(objectClass, file);
         }
     }
-    return rv;
+    return TOK_RESULT(rv == CKR_OK ? m_room.WipeReleased() : rv);
+}
+
+// From the last entry, so that none has to move. What nobody here understands stays.
+CK_RV ObjectWriter::Empty(CK_OBJECT_CLASS objectClass, CEFInfo& file) {
+    const CK_RV selected = m_files.Select(file);
+    if (selected != CKR_OK || file.getIsWriteProtected())
+        return selected;
+    const auto removeAll = [&](EntryFile& entries) {
+        const auto isKnown = [&](const EntryFile::Entry& entry) {
+            return !entry.isGap &&
+                   DirectoryEntry::Decode(objectClass, entries.At(entry)) != nullptr;
+        };
+        for (;;) {
+            const std::vector<EntryFile::Entry>& all = entries.Entries();
+            const auto last = std::find_if(all.rbegin(), all.rend(), isKnown);
+            const CK_RV rv = last != all.rend() ? entries.Remove(last->offset) : CKR_OK;
+            if (rv != CKR_OK || last == all.rend())
+                return rv;
+        }
+    };
+    std::list<CTokObject*> moved;
+    return m_directory.ChangeEntries(objectClass, file, removeAll, moved);
 }
 
 // ---- Keys ----
@@ -435,7 +455,8 @@ CK_RV ObjectWriter::UpdatePublicKeyReference(unsigned char from, unsigned char t
             [&](EntryFile& entries) -> CK_RV {
                 for (const EntryFile::Entry each : std::vector(entries.Entries())) {
                     const auto entry = DirectoryEntry::Decode(CKO_PUBLIC_KEY, entries.At(each));
-                    if (each.isGap || entry == nullptr || entry->Key().keyReference != from)
+                    if (!entries.IsCurrent(each) || entry == nullptr ||
+                        entry->Key().keyReference != from)
                         continue;
                     entry->Key().keyReference = to;
                     return entries.Replace(each.offset, entry->Encode());

@@ -51,6 +51,8 @@ private:
     CK_RV Change(CTokObject_PKCS15& object, const ObjectTemplate& changes,
                  std::list<CTokObject*>& moved);
 
+    CK_RV Empty(CK_OBJECT_CLASS objectClass, CEFInfo& file);
+
     CEFInfo& FileFor(CK_OBJECT_CLASS objectClass, bool isPrivate);
     void Protect(DirectoryEntry& entry) const;
     unsigned char Protection(bool isPrivate) const; // as the list of free space names the PIN
