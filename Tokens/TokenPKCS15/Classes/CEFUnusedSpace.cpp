@@ -90,6 +90,11 @@ std::optional<CUnusedSpace> CEFUnusedSpace::takeSmallest() {
     return taken;
 }
 
+bool CEFUnusedSpace::hasSpacesToWipe() const {
+    return std::any_of(m_spaces.begin(), m_spaces.end(),
+                       [](const CUnusedSpace& each) { return each.isToWipe; });
+}
+
 std::vector<CUnusedSpace> CEFUnusedSpace::takeSpacesToWipe() {
     std::vector<CUnusedSpace> taken;
     for (const CUnusedSpace& each : m_spaces) {

@@ -38,6 +38,7 @@ public:
     // The smallest part of a file, unless it's the only one.
     std::optional<CUnusedSpace> takeSmallest();
     std::vector<CUnusedSpace> takeSpacesToWipe();
+    bool hasSpacesToWipe() const;
 
     // False for a file that is damaged: what stands before that is in the list.
     bool Decode(const VC::ByteVectorBase& content);

@@ -20,7 +20,7 @@ ByteVector HeadOfGap() {
 }
 
 bool IsFor(const CUnusedSpace& space, bool isPrivate) {
-    return !space.area.path.empty() && !space.isToWipe && (space.authId != 0) == isPrivate;
+    return !space.area.path.empty() && (space.authId != 0) == isPrivate;
 }
 
 CUnusedSpace KeyPlace(int reference, unsigned char authId = 0) {
@@ -33,7 +33,7 @@ CUnusedSpace KeyPlace(int reference, unsigned char authId = 0) {
 std::vector<ByteVector> ElementsOf(const EntryFile& file) {
     std::vector<ByteVector> elements;
     for (const EntryFile::Entry& entry : file.Entries()) {
-        if (!entry.isGap)
+        if (file.IsCurrent(entry))
             elements.emplace_back(file.At(entry));
     }
     return elements;
@@ -58,29 +58,33 @@ void Remove(const std::vector<CUnusedSpace>& used, CEFUnusedSpace& spaces) {
 
 int OffsetOf(const EntryFile& file, const ByteVectorBase& element) {
     for (const EntryFile::Entry& entry : file.Entries()) {
-        if (!entry.isGap && file.At(entry) == element)
+        if (file.IsCurrent(entry) && file.At(entry) == element)
             return entry.offset;
     }
     return -1;
 }
 
-// Whatever ends it on the way, the file lists no less than before or after the change. Only one
-// that is full must lose a record before it can get another.
+// Whatever ends it on the way, the file lists no less than before or after the change: nothing goes
+// before all else is there. Only a full file must lose a record before it can get another.
 CK_RV Rewrite(EntryFile& file, const ByteVector& wanted) {
+    CK_RV rv = file.ReplaceAll(wanted);
+    if (rv != CKR_DEVICE_MEMORY)
+        return rv;
+    rv = CKR_OK;
     std::vector<ByteVector> old = ElementsOf(file);
     std::vector<ByteVector> added = ElementsOf(EntryFile(wanted, 0, nullptr));
     RemoveCommon(old, added);
-    CK_RV rv = CKR_OK;
-    for (; added.size() > old.size() && rv == CKR_OK; added.pop_back())
-        rv = file.Append(added.back());
     while (!added.empty() && rv == CKR_OK) {
-        rv = file.Replace(OffsetOf(file, old.back()), added.back());
-        const bool isFull = rv == CKR_DEVICE_MEMORY && old.size() > added.size();
+        const bool isLast = added.size() == 1 && !old.empty();
+        rv = isLast ? file.Replace(OffsetOf(file, old.back()), added.back())
+                    : file.Append(added.back());
+        const bool isFull = rv == CKR_DEVICE_MEMORY && !old.empty();
         if (isFull)
             rv = file.Remove(OffsetOf(file, old.back()));
         else
             added.pop_back();
-        old.pop_back();
+        if (isLast || isFull)
+            old.pop_back();
     }
     for (; !old.empty() && rv == CKR_OK; old.pop_back())
         rv = file.Remove(OffsetOf(file, old.back()));
@@ -129,8 +133,17 @@ CK_RV CardRoom::UpdateEFUnusedSpace() {
 }
 
 const std::list<CUnusedSpace>& CardRoom::Spaces() {
+    std::vector<CUnusedSpace> used;
     if (!m_isLoaded)
         InitUnusedSpace();
+    if (m_spaces.hasSpacesToWipe()) { // their entries may still be there
+        ReadValuePlaces(used);
+        for (CUnusedSpace& each : m_spaces.takeSpacesToWipe()) {
+            each.isToWipe = false;
+            m_spaces.addUnusedSpace(each);
+        }
+        Remove(used, m_spaces);
+    }
     return m_spaces.getUnusedSpaceList();
 }
 

@@ -70,6 +70,11 @@ ByteVectorBase ChangeOf(const ByteVectorBase& old, const ByteVectorBase& next) {
 EntryFile::EntryFile(ByteVector content, int longestWrite, Write write, ByteVector headOfGap)
     : m_content(std::move(content)), m_longestWrite(longestWrite), m_write(std::move(write)),
       m_headOfGap(std::move(headOfGap)) {
+    TakeEntries();
+}
+
+void EntryFile::TakeEntries() {
+    m_entries.clear();
     while (TakeEntry(Used())) {
     }
 }
@@ -152,9 +157,28 @@ CK_RV EntryFile::Remove(int offset) {
     if (m_isDamaged || entry == m_entries.end())
         return CKR_DEVICE_ERROR;
     CK_RV rv = RemoveDoubles(*entry);
+    const bool isOneCommand = entry + 1 == m_entries.end() && entry->length <= m_longestWrite;
     if (rv == CKR_OK)
-        rv = MakeGap(entry);
+        rv = isOneCommand ? Wipe(entry) : MakeGap(entry);
     return rv == CKR_OK ? CloseGaps() : rv;
+}
+
+CK_RV EntryFile::ReplaceAll(const ByteVectorBase& elements) {
+    if (m_isDamaged)
+        return CKR_DEVICE_ERROR;
+    ByteVector next(elements);
+    next.resize(std::max(next.size(), Used()), 0);
+    if (next.size() > m_content.size())
+        return CKR_DEVICE_MEMORY;
+    if (next.size() < m_content.size()) // as for a single one
+        next.Append(static_cast<unsigned char>(0));
+    const ByteVectorBase change = ChangeOf({m_content.begin(), next.size()}, next);
+    if (change.size() > m_longestWrite)
+        return CKR_DEVICE_MEMORY;
+    const CK_RV rv = Put(static_cast<int>(change.begin() - next.begin()), change);
+    if (rv == CKR_OK)
+        TakeEntries();
+    return rv;
 }
 
 // ---- Steps, after each of which the file is whole ----
@@ -295,16 +319,10 @@ CK_RV EntryFile::MoveToEnd(Position entry) {
     return rv == CKR_OK ? MakeGap(m_entries.begin() + index) : rv;
 }
 
-CK_RV EntryFile::Wipe(Position lastGap) {
-    const Entry gap = *lastGap;
-    for (int done = 0; done < gap.length;) {
-        const int length = std::min(gap.length - done, m_longestWrite);
-        const CK_RV rv = Put(gap.offset + done, ByteVector(static_cast<unsigned char>(0), length));
-        if (rv != CKR_OK)
-            return rv;
-        if (done == 0)
-            m_entries.pop_back();
-        done += length;
-    }
-    return CKR_OK;
+CK_RV EntryFile::Wipe(Position last) {
+    const CK_RV rv =
+        PutLastFirst(last->offset, ByteVector(static_cast<unsigned char>(0), last->length));
+    if (rv == CKR_OK)
+        m_entries.pop_back();
+    return rv;
 }

@@ -57,10 +57,15 @@ public:
     CK_RV Append(const VC::ByteVectorBase& element);
     CK_RV Replace(int offset, const VC::ByteVectorBase& element);
     CK_RV Remove(int offset);
+    // All elements at once. Also CKR_DEVICE_MEMORY when one command can't take what is to change.
+    CK_RV ReplaceAll(const VC::ByteVectorBase& elements);
+    // Ends what changes that were broken off have left, as all changes do. Not for damaged files.
+    CK_RV CloseGaps();
 
 private:
     using Position = std::vector<Entry>::iterator;
 
+    void TakeEntries();
     bool TakeEntry(int offset);
     bool IsGap(int offset, int length) const;
     Position Find(int offset);
@@ -75,10 +80,9 @@ private:
               const VC::ByteVectorBase& gapBefore = VC::ByteVector(0));
     CK_RV RemoveDoubles(const Entry& entry);
     CK_RV MakeGap(Position entry);
-    CK_RV CloseGaps();
     CK_RV MoveBehind(Position gap);
     CK_RV MoveToEnd(Position entry);
-    CK_RV Wipe(Position lastGap);
+    CK_RV Wipe(Position last);
 
     VC::ByteVector m_content;
     const int m_longestWrite;

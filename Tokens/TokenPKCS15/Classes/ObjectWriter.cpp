@@ -319,8 +319,10 @@ CK_RV ObjectWriter::Empty(CK_OBJECT_CLASS objectClass, CEFInfo& file) {
         for (;;) {
             const std::vector<EntryFile::Entry>& all = entries.Entries();
             const auto last = std::find_if(all.rbegin(), all.rend(), isKnown);
-            const CK_RV rv = last != all.rend() ? entries.Remove(last->offset) : CKR_OK;
-            if (rv != CKR_OK || last == all.rend())
+            if (last == all.rend())
+                return entries.IsDamaged() ? CKR_OK : entries.CloseGaps();
+            const CK_RV rv = entries.Remove(last->offset);
+            if (rv != CKR_OK)
                 return rv;
         }
     };
