@@ -13,6 +13,7 @@
 #include <functional>
 #include <map>
 #include <optional>
+#include <set>
 
 using namespace test;
 using Info = P15Information;
@@ -62,7 +63,7 @@ public:
 
     void Reset() override {}
     std::optional<FileCard::Answer> Execute(const FileCard::Command& command) override {
-        constexpr std::uint8_t kChanges[] = {0x46, 0xd6, 0xda, 0xdb};
+        constexpr std::uint8_t kChanges[] = {0x24, 0x2c, 0x46, 0xd6, 0xda, 0xdb};
         const bool isChange =
             std::find(std::begin(kChanges), std::end(kChanges), command.ins) != std::end(kChanges);
         if (!HasRefused() && (!isChange || m_left-- > 0))
@@ -110,6 +111,28 @@ public:
         return m_library->C_GenerateKeyPair(*m_session, &mechanism, publicTemplate.data(),
                                             publicTemplate.size(), privateTemplate.data(),
                                             privateTemplate.size(), &pair[0], &pair[1]);
+    }
+
+    CK_RV InitToken(const char* name) const {
+        std::string pin = kAdministratorPin;
+        std::string label = name;
+        label.resize(32, ' ');
+        return m_library->C_InitToken(m_library.Slots().front(),
+                                      reinterpret_cast<CK_BYTE*>(pin.data()), pin.size(),
+                                      reinterpret_cast<CK_BYTE*>(label.data()));
+    }
+    CK_RV ChangePin(std::string from, std::string to) const {
+        return m_library->C_SetPIN(*m_session, reinterpret_cast<CK_BYTE*>(from.data()), from.size(),
+                                   reinterpret_cast<CK_BYTE*>(to.data()), to.size());
+    }
+    void CheckIsEmpty() const {
+        for (const char* const list :
+             {Info::kPrivateKeys, Info::kPublicKeys, Info::kCertificates, Info::kPublicData,
+              Info::kPrivateData, Info::kPublicValues, Info::kPrivateValues}) {
+            const Bytes content = m_card->File(list);
+            EXPECT_EQ(content, Bytes(content.size())) << list;
+        }
+        EXPECT_EQ(FreeSpace(), m_card->File(Info::kPublicValues).size());
     }
 
     CK_ULONG FreeSpace() const {
@@ -446,55 +469,80 @@ TEST_F(WritingTest, EmptiesTheCard) {
     m_installation.Configure("DefaultUserPin: 4321\n");
     Begin();
     EXPECT_EQ(Create(DataTemplate("New", Bytes(300, 1))), CKR_OK);
-    const CK_SLOT_ID slot = m_library.Slots().front();
-    EXPECT_EQ(m_library->C_CloseAllSessions(slot), CKR_OK);
-    std::string pin = kAdministratorPin;
-    std::string label(32, ' ');
-    label.replace(0, 5, "Empty");
-    EXPECT_EQ(m_library->C_InitToken(slot, reinterpret_cast<CK_BYTE*>(pin.data()), pin.size(),
-                                     reinterpret_cast<CK_BYTE*>(label.data())),
-              CKR_OK);
-    for (const char* const list :
-         {Info::kPrivateKeys, Info::kPublicKeys, Info::kCertificates, Info::kPublicData,
-          Info::kPrivateData, Info::kPublicValues, Info::kPrivateValues}) {
-        const Bytes content = m_card->File(list);
-        EXPECT_EQ(content, Bytes(content.size())) << list;
+    // Also of what it has lost.
+    const std::size_t size = m_card->File(Info::kUnusedSpace).size();
+    Bytes nothing = ::Der("30(30(04(3f00)))");
+    nothing.resize(size);
+    m_card->AddFile(Info::kUnusedSpace, nothing);
+    m_card->AddFile(Info::kPrivateValues, Bytes(8000, 'p'));
+    EXPECT_EQ(m_library->C_CloseAllSessions(m_library.Slots().front()), CKR_OK);
+    EXPECT_EQ(InitToken("Empty"), CKR_OK);
+    CheckIsEmpty();
+    m_session.emplace(m_library);
+    EXPECT_EQ(ChangePin("4321", kPin), CKR_OK);
+    m_session->LogIn(kPin);
+    for (const char* const key : {"First key", "Second key"})
+        EXPECT_EQ(Generate(key), CKR_OK);
+}
+
+TEST_F(WritingTest, ShortListOfFreeSpaceLosesNone) {
+    EXPECT_EQ(m_library->C_Finalize(nullptr), CKR_OK);
+    Bytes list = m_card->File(Info::kUnusedSpace);
+    list.resize(128);
+    m_card->AddFile(Info::kUnusedSpace, list);
+    Begin();
+    const CK_ULONG free = FreeSpace();
+    std::vector<std::string> labels;
+    for (int i = 0; i < 10; ++i) {
+        labels.push_back("Data " + std::to_string(i));
+        EXPECT_EQ(Create(DataTemplate(labels.back().c_str(), Bytes(100 + i, 1))), CKR_OK);
     }
-    EXPECT_EQ(FreeSpace(), m_card->File(Info::kPublicValues).size());
+    for (const int first : {0, 1}) {
+        for (std::size_t i = first; i < labels.size(); i += 2) {
+            EXPECT_EQ(Delete(CKO_DATA, labels[i].c_str()), CKR_OK);
+            EXPECT_EQ(m_session->Find(CKO_DATA, labels[i]), 0U);
+        }
+    }
+    EXPECT_EQ(Create(DataTemplate("All of it", Bytes(free, 1))), CKR_OK);
+    EXPECT_EQ(m_session->Read(m_session->Find(CKO_DATA, "Public data"), CKA_VALUE).size(), 6U);
 }
 
 // ---- The card stops answering ----
 
 using Contents = std::multimap<std::string, Bytes>; // by class and label
 
-struct Step {
-    const char* name;
-    std::function<CK_RV(const WritingTest&)> run;
-    Contents touched; // what may be there afterwards, beside the others
-};
-
-class BrokenWriteTest : public WritingTest, public testing::WithParamInterface<Step> {
+// The card is as it was when the test began, and stops answering after so many commands.
+class BrokenWriteTest : public WritingTest {
 protected:
     static constexpr const char* kLists[] = {
-        Info::kUnusedSpace, Info::kPrivateKeys, Info::kPublicKeys,   Info::kCertificates,
-        Info::kPublicData,  Info::kPrivateData, Info::kPublicValues, Info::kPrivateValues};
+        Info::kUnusedSpace, Info::kPrivateKeys,   Info::kPublicKeys,   Info::kCertificates,
+        Info::kPublicData,  Info::kPrivateData,   Info::kPublicValues, Info::kPrivateValues,
+        Info::kCardInfo,    Info::kAuthentication};
 
     void SetUp() override {
         for (const char* const label : {"Victim", "Last"}) {
             EXPECT_EQ(Create(CertificateTemplate(label)), CKR_OK);
-            EXPECT_EQ(Create(DataTemplate(label, Bytes(300, 'v'))), CKR_OK);
+            EXPECT_EQ(Create(DataTemplate(label, ValueOf(label))), CKR_OK);
         }
-        for (const char* const list : kLists)
-            m_files[list] = m_card->File(list);
-        m_others = Without(Objects(), GetParam().touched);
+        KeepCard();
         m_card->AddHandshake(m_stop);
     }
+    void KeepCard() {
+        for (const char* const list : kLists)
+            m_files[list] = m_card->File(list);
+        m_objects = Objects();
+    }
+    static Bytes ValueOf(const char* label) {
+        return Bytes(300, static_cast<std::uint8_t>(*label));
+    }
 
-    // With the same objects as the first time.
     void BeginAnew() {
         for (const auto& [path, content] : m_files)
             m_card->AddFile(path, content);
         m_card->AddFile("0002", Bytes(32, ++m_marker));
+        m_card->SetPin(KestrelCard::kPin, "1234\xff\xff\xff\xff", "12345678");
+        m_card->AddKey(KestrelCard::kRsaKey, TestRsaKey(), KestrelCard::kPin);
+        m_card->AddKeyContainer(KestrelCard::kEmptyKey, TestRsaKey(), KestrelCard::kPin);
         PutBack();
     }
     void PutBack() {
@@ -503,7 +551,8 @@ protected:
         Insert();
         EXPECT_TRUE(Becomes([this] { return HasCard(); }));
         m_session.emplace(m_library, m_library.Slots().front());
-        m_session->LogIn(kPin);
+        if (m_logsIn)
+            m_session->LogIn(kPin);
     }
     bool HasCard() const {
         CK_SLOT_INFO info{};
@@ -553,8 +602,15 @@ protected:
         return all;
     }
 
+    static std::multiset<std::string> NamesOf(const Contents& contents) {
+        std::multiset<std::string> names;
+        for (const auto& each : contents)
+            names.insert(each.first);
+        return names;
+    }
+
     // Whatever is free, or taken for free, has something else afterwards.
-    void FillUp() {
+    void FillUp(Contents& expected) {
         const struct {
             const char* label;
             std::size_t size;
@@ -563,74 +619,273 @@ protected:
         for (const auto& each : fillers) {
             const Bytes value(each.size, 'f');
             EXPECT_EQ(Create(DataTemplate(each.label, value, each.isPrivate)), CKR_OK);
-            m_others.emplace("0" + std::string(each.label), value);
+            expected.emplace("0" + std::string(each.label), value);
         }
     }
 
+    bool IsOnCard(const Bytes& value) const {
+        const Bytes end(value.end() - 50, value.end());
+        return Contains(m_card->File(Info::kPublicValues), end) ||
+               Contains(m_card->File(Info::kPrivateValues), end);
+    }
+    static bool Contains(const Bytes& file, const Bytes& part) {
+        return std::search(file.begin(), file.end(), part.begin(), part.end()) != file.end();
+    }
+
+    // What the other objects don't have can be used again.
+    void CheckRoom(const Contents& others) {
+        CK_ULONG room = m_card->File(Info::kPublicValues).size() +
+                        m_card->File(Info::kPrivateValues).size() + m_otherRoom;
+        for (const auto& [name, value] : others)
+            room -= IsKey(name) ? 0 : value.size();
+        const Contents all = Objects();
+        for (const auto& [name, value] : Without(all, others))
+            EXPECT_EQ(Delete(ClassOf(name), name.c_str() + 1), CKR_OK);
+        CK_TOKEN_INFO info{};
+        EXPECT_EQ(m_library->C_GetTokenInfo(m_library.Slots().front(), &info), CKR_OK);
+        EXPECT_EQ(info.ulFreePublicMemory + info.ulFreePrivateMemory, room);
+    }
+    void CheckKeyPlaces() {
+        for (const auto& [name, value] : Objects())
+            EXPECT_TRUE(!IsKey(name) || Delete(ClassOf(name), name.c_str() + 1) == CKR_OK);
+        for (const char* const key : {"First key", "Second key"})
+            EXPECT_EQ(Generate(key), CKR_OK);
+    }
+    static CK_OBJECT_CLASS ClassOf(const std::string& name) {
+        return static_cast<CK_OBJECT_CLASS>(name[0] - '0');
+    }
+    static bool IsKey(const std::string& name) { return ClassOf(name) > CKO_CERTIFICATE; }
+
     const std::shared_ptr<Stop> m_stop = std::make_shared<Stop>();
     std::map<std::string, Bytes> m_files;
-    Contents m_others;
+    Contents m_objects;
     std::uint8_t m_marker = 0; // of the card's last change
+    bool m_logsIn = true;
+    CK_ULONG m_otherRoom = 0;
 };
 
-TEST_P(BrokenWriteTest, KeepsAllOtherObjects) {
-    const Contents others = m_others;
+TEST_F(BrokenWriteTest, ChangedPinIsTheOldOrTheNewOne) {
+    P15Information information;
+    information.hasChangedPin = false;
+    const auto unchanged = IssuedCard(information);
+    m_files[Info::kAuthentication] = unchanged->File(Info::kAuthentication);
+    m_logsIn = false;
     bool isWhole = false;
     for (int changes = 0; !isWhole && !HasFailure(); ++changes) {
         SCOPED_TRACE(changes);
-        m_others = others;
         BeginAnew();
         m_stop->After(changes);
-        const CK_RV rv = GetParam().run(*this);
+        const CK_RV rv = ChangePin(kPin, "5678");
         isWhole = !m_stop->HasRefused();
         EXPECT_TRUE(rv == CKR_OK || !isWhole) << rv;
         m_stop->After(INT_MAX);
         PutBack();
-        EXPECT_EQ(Without(Objects(), GetParam().touched), m_others);
-        FillUp();
-        EXPECT_EQ(Without(Objects(), GetParam().touched), m_others);
+        const char* const pin = changes == 0 ? kPin : "5678";
+        EXPECT_EQ(ChangePin(pin, "2468"), CKR_OK); // without it nobody can log in
+        m_session->LogIn("2468");
+        EXPECT_EQ(Objects(), m_objects);
     }
 }
 
+// Who is given the card may go on with it, or begin again.
+TEST_F(BrokenWriteTest, HalfAnEmptyCardIsAWholeOne) {
+    for (const char* const label : {"Victim", "Last"})
+        EXPECT_EQ(Delete(CKO_CERTIFICATE, label), CKR_OK);
+    KeepCard();
+    EXPECT_EQ(m_library->C_Finalize(nullptr), CKR_OK);
+    m_installation.Configure("DefaultUserPin: 4321\n");
+    std::string algorithms;
+    for (int i = 0; i < 50; ++i)
+        algorithms += "30(02(01))";
+    Bytes info =
+        ::Der("30(02(00) 04(0102030405060708) 0c('Test maker') 80('Test card') 03(0560) 30(" +
+              algorithms + ") 13('en'))");
+    info.resize(512);
+    m_files[Info::kCardInfo] = info;
+    m_logsIn = false;
+    m_library.Start();
+    bool isWhole = false;
+    for (int changes = 0; !isWhole && !HasFailure(); ++changes) {
+        SCOPED_TRACE(changes);
+        BeginAnew();
+        EXPECT_EQ(m_library->C_CloseAllSessions(m_library.Slots().front()), CKR_OK);
+        m_stop->After(changes);
+        const CK_RV rv = InitToken("Much longer than before");
+        isWhole = !m_stop->HasRefused();
+        EXPECT_TRUE(rv == CKR_OK || !isWhole) << rv;
+        m_stop->After(INT_MAX);
+        PutBack();
+        if (changes % 2 == 0) {
+            EXPECT_EQ(m_library->C_CloseAllSessions(m_library.Slots().front()), CKR_OK);
+            EXPECT_EQ(InitToken("New"), CKR_OK);
+            CheckIsEmpty();
+            m_session.emplace(m_library, m_library.Slots().front());
+        }
+        const bool isNew = ChangePin("4321", kPin) == CKR_OK;
+        EXPECT_TRUE(isNew || changes < 5);
+        m_session->LogIn(kPin);
+        EXPECT_EQ(Without(Objects(), m_objects), Contents());
+        CheckRoom({});
+        if (changes % 2 != 0)
+            CheckKeyPlaces();
+    }
+}
+
+struct Step {
+    friend void PrintTo(const Step& step, std::ostream* out) { *out << step.name; }
+
+    const char* name;
+    std::function<CK_RV(const WritingTest&)> run;
+    Contents before; // the objects that it changes. Without a value any will do
+    Contents after;
+    Contents between = before;
+};
+
+class BrokenStepTest : public BrokenWriteTest, public testing::WithParamInterface<Step> {
+protected:
+    void TryEachCut();
+};
+
+void BrokenStepTest::TryEachCut() {
+    const auto& [name, run, before, after, between] = GetParam();
+    Contents touched = before;
+    touched.insert(after.begin(), after.end());
+    const Contents others = Without(m_objects, touched);
+    bool isWhole = false;
+    for (int changes = 0; !isWhole && !HasFailure(); ++changes) {
+        SCOPED_TRACE(changes);
+        BeginAnew();
+        m_stop->After(changes);
+        const CK_RV rv = run(*this);
+        isWhole = !m_stop->HasRefused();
+        EXPECT_TRUE(rv == CKR_OK || !isWhole) << rv;
+        m_stop->After(INT_MAX);
+        PutBack();
+
+        const Contents left = Objects();
+        EXPECT_EQ(Without(left, touched), others);
+        const auto names = NamesOf(Without(left, others));
+        EXPECT_TRUE(names == NamesOf(after) ||
+                    (!isWhole && (names == NamesOf(before) || names == NamesOf(between))))
+            << testing::PrintToString(names);
+
+        Contents expected = left;
+        FillUp(expected);
+        EXPECT_EQ(Objects(), expected);
+        for (const auto& [key, value] : before) {
+            const bool isThere =
+                std::any_of(left.begin(), left.end(),
+                            [&, &value = value](const auto& each) { return each.second == value; });
+            EXPECT_TRUE(isThere || IsKey(key) || !IsOnCard(value)) << key;
+        }
+        CheckRoom(others);
+        if (std::any_of(touched.begin(), touched.end(),
+                        [](const auto& each) { return IsKey(each.first); }))
+            CheckKeyPlaces();
+    }
+}
+
+TEST_P(BrokenStepTest, LosesNothing) {
+    TryEachCut();
+}
+
+// That of free space, so that it takes several commands.
+using LongListTest = BrokenStepTest;
+
+TEST_P(LongListTest, LosesNothing) {
+    constexpr const char* kOtherValues = "50154303";
+    constexpr int kPieces = 20;
+    m_card->AddFile(kOtherValues, Bytes(1000));
+    Bytes& list = m_files[Info::kUnusedSpace];
+    const std::size_t size = list.size();
+    while (list.back() == 0)
+        list.pop_back();
+    for (int i = 0; i < kPieces; ++i) {
+        const Bytes record = ::Der("30(30(04(3f00" + std::string(kOtherValues) + ") 02(" +
+                                   ToHex({static_cast<std::uint8_t>(5 * i + 1)}) + ") 80(01)))");
+        list.insert(list.end(), record.begin(), record.end());
+    }
+    list.resize(size);
+    m_otherRoom = kPieces;
+    TryEachCut();
+}
+
 const Bytes kLonger(700, 'n');
+const Bytes kShorter(60, 's');
+const Bytes kModulus = Parameter(TestRsaKey(), OSSL_PKEY_PARAM_RSA_N);
+
+const Step kNoData = {"NoData",
+                      [](const WritingTest& test) { return test.Delete(CKO_DATA, "Victim"); },
+                      {{"0Victim", Bytes(300, 'V')}},
+                      {}};
 
 const Step kSteps[] = {
     {"NewCertificate",
      [](const WritingTest& test) { return test.Create(CertificateTemplate("New")); },
+     {},
      {{"1New", Der("New")}}},
     {"NewPrivateData",
      [](const WritingTest& test) { return test.Create(DataTemplate("New", kLonger, true)); },
+     {},
      {{"0New", kLonger}}},
     {"LongerValue",
      [](const WritingTest& test) {
          return test.Change(test.m_session->Find(CKO_DATA, "Victim"), {{CKA_VALUE, kLonger}});
      },
-     {{"0Victim", Bytes(300, 'v')}, {"0Victim", kLonger}}},
+     {{"0Victim", Bytes(300, 'V')}},
+     {{"0Victim", kLonger}}},
+    {"ShorterValue",
+     [](const WritingTest& test) {
+         return test.Change(test.m_session->Find(CKO_DATA, "Victim"),
+                            {{CKA_LABEL, "v"}, {CKA_VALUE, kShorter}});
+     },
+     {{"0Victim", Bytes(300, 'V')}},
+     {{"0v", kShorter}}},
     {"LongerLabel",
      [](const WritingTest& test) {
          return test.Change(test.m_session->Find(CKO_CERTIFICATE, "Victim"),
                             {{CKA_LABEL, "Longer label"}});
      },
-     {{"1Victim", Der("Victim")}, {"1Longer label", Der("Victim")}}},
+     {{"1Victim", Der("Victim")}},
+     {{"1Longer label", Der("Victim")}}},
+    {"LongerLabelOfKey",
+     [](const WritingTest& test) {
+         return test.Change(test.m_session->Find(CKO_PRIVATE_KEY, "Signing key"),
+                            {{CKA_LABEL, "Longer label"}});
+     },
+     {{"3Signing key", kModulus}},
+     {{"3Longer label", kModulus}}},
     {"NewPair",
      [](const WritingTest& test) { return test.Generate("New"); },
-     {{"2New", {}}, {"3New", {}}}},
+     {},
+     {{"2New", {}}, {"3New", {}}},
+     {{"2New", {}}}},
     {"ImportedKey",
      [](const WritingTest& test) {
          const Key key = LoadKey("other-rsa.pem");
          const CK_RV rv = test.Create(KeyTemplate(key, CKO_PUBLIC_KEY, "New"));
          return rv == CKR_OK ? test.Create(KeyTemplate(key, CKO_PRIVATE_KEY, "New")) : rv;
      },
-     {{"2New", {}}, {"3New", {}}}},
+     {},
+     {{"2New", {}}, {"3New", {}}},
+     {{"2New", {}}}},
     {"NoCertificate",
      [](const WritingTest& test) { return test.Delete(CKO_CERTIFICATE, "Victim"); },
-     {{"1Victim", Der("Victim")}}},
+     {{"1Victim", Der("Victim")}},
+     {}},
+    kNoData,
     {"NoPrivateKey",
      [](const WritingTest& test) { return test.Delete(CKO_PRIVATE_KEY, "Signing key"); },
-     {{"3Signing key", Parameter(TestRsaKey(), OSSL_PKEY_PARAM_RSA_N)}}},
+     {{"3Signing key", kModulus}},
+     {}},
+    {"NoPublicKey",
+     [](const WritingTest& test) { return test.Delete(CKO_PUBLIC_KEY, "Signing key"); },
+     {{"2Signing key", kModulus}},
+     {}},
 };
 
-INSTANTIATE_TEST_SUITE_P(, BrokenWriteTest, testing::ValuesIn(kSteps),
-                         [](const auto& step) { return step.param.name; });
+const auto kNameOfStep = [](const auto& step) { return step.param.name; };
+INSTANTIATE_TEST_SUITE_P(, BrokenStepTest, testing::ValuesIn(kSteps), kNameOfStep);
+INSTANTIATE_TEST_SUITE_P(, LongListTest, testing::Values(kNoData), kNameOfStep);
 
 } // namespace
