@@ -168,13 +168,17 @@ CK_ULONG CardRoom::TotalSpace(bool isPrivate) {
 
 // ---- Values ----
 
-// Whatever entries say, there are no values in the card's lists.
+// Whatever entries say, there are no values in the card's lists, and no room for any.
+void CardRoom::RemoveLists(CEFUnusedSpace& spaces) {
+    for (const CEFInfo& list : m_directory.Lists()) {
+        CUnusedSpace whole;
+        whole.area = {list.getPath(), 0, kLongestFile};
+        spaces.removeUnusedSpace(whole);
+    }
+}
+
 CK_RV CardRoom::ReadValuePlaces(std::vector<CUnusedSpace>& used) {
     CK_RV rv = m_directory.GetEFList();
-    for (const CEFInfo& list : m_directory.Lists()) {
-        CUnusedSpace& whole = used.emplace_back();
-        whole.area = {list.getPath(), 0, kLongestFile};
-    }
     for (const CK_OBJECT_CLASS objectClass : {CKO_CERTIFICATE, CKO_DATA}) {
         if (rv == CKR_OK)
             rv = m_directory.ForEachEntry(objectClass, [&](const DirectoryEntry& entry) {
@@ -216,14 +220,26 @@ CK_RV CardRoom::ReleaseSpace(const SFileReference& area, unsigned char authId) {
     CUnusedSpace released;
     released.area = area;
     released.authId = authId;
-    released.isToWipe = true;
     Measure(released.area);
     const CK_RV rv = InitUnusedSpace();
-    if (rv != CKR_OK || released.area.length == 0)
+    if (rv != CKR_OK)
         return rv;
-    m_spaces.removeUnusedSpace(released);
-    m_spaces.addUnusedSpace(released);
+    Release({released});
     return UpdateEFUnusedSpace();
+}
+
+void CardRoom::Release(const std::vector<CUnusedSpace>& places) {
+    CEFUnusedSpace released;
+    for (CUnusedSpace each : places) {
+        each.isToWipe = true;
+        if (each.area.length != 0)
+            released.addUnusedSpace(each);
+    }
+    RemoveLists(released);
+    for (const CUnusedSpace& each : released.getUnusedSpaceList()) {
+        m_spaces.removeUnusedSpace(each);
+        m_spaces.addUnusedSpace(each);
+    }
 }
 
 CK_RV CardRoom::WipeReleased() {
@@ -240,6 +256,7 @@ CK_RV CardRoom::WipeReleased(std::vector<CUnusedSpace>& used) {
         return rv;
     const ByteVector before = m_spaces.Encode();
     Remove(used, m_spaces);
+    RemoveLists(m_spaces);
     for (CUnusedSpace& released : m_spaces.takeSpacesToWipe()) {
         if (rv == CKR_OK)
             rv = Wipe(released);
@@ -340,10 +357,11 @@ CK_RV CardRoom::ReleaseAll(unsigned char userPin) {
     if (m_directory.KnowsAllEntries())
         released = ValueFiles(released, userPin);
     for (CUnusedSpace& each : released) {
-        each.isToWipe = true;
-        m_spaces.removeUnusedSpace(each);
-        m_spaces.addUnusedSpace(each);
+        CEFInfo file(each.area.path);
+        m_files.Select(file);
+        each.authId = file.getIsPrivate() ? userPin : 0;
     }
+    Release(released);
     for (const CObjKeyContainer& place : places)
         m_spaces.addUnusedSpace(KeyPlace(place.reference, place.isPrivate ? userPin : 0));
     return UpdateEFUnusedSpace();
@@ -382,9 +400,8 @@ CK_RV CardRoom::getKeyContainers(std::list<CK_KEY_CONT_INFO>& infos) {
     constexpr unsigned char kHasKey = 2;
     std::list<CObjKeyContainer> containers;
     std::multiset<int> used; // which a deletion that was broken off has released
-    CK_RV rv = ReadContainers(containers);
-    if (rv == CKR_OK)
-        rv = ReadKeyReferences(CKO_PRIVATE_KEY, used);
+    const CK_RV rv = ReadContainers(containers);
+    ReadKeyReferences(CKO_PRIVATE_KEY, used);
     Spaces();
     for (const CObjKeyContainer& container : containers) {
         const bool onlySigns = (container.usage & (KeyUsage::Decrypts | KeyUsage::Unwraps)) == 0;

@@ -60,8 +60,10 @@ private:
     CK_RV UpdateEFUnusedSpace();
     CK_RV ReadContainers(std::list<CObjKeyContainer>& containers);
     void Measure(SFileReference& area);
+    void RemoveLists(CEFUnusedSpace& spaces);
     CK_RV ReadValuePlaces(std::vector<CUnusedSpace>& used);
     CK_RV ReadKeyReferences(CK_OBJECT_CLASS objectClass, std::multiset<int>& used);
+    void Release(const std::vector<CUnusedSpace>& places);
     CK_RV WipeReleased(std::vector<CUnusedSpace>& used);
     CK_RV Wipe(CUnusedSpace& space);
     bool IsEmpty(const SFileReference& area);
