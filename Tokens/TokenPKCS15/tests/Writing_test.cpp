@@ -3,6 +3,7 @@
 #include "OpenSsl.h"
 #include "P15Program.h"
 #include "RsaNumbers.h"
+#include "Tlv.h"
 #include "p11mux/tests/Attributes.h"
 
 #include <unistd.h>
@@ -483,6 +484,35 @@ TEST_F(WritingTest, EmptiesTheCard) {
     m_session->LogIn(kPin);
     for (const char* const key : {"First key", "Second key"})
         EXPECT_EQ(Generate(key), CKR_OK);
+}
+
+// It may have its value where nobody knows.
+TEST_F(WritingTest, LeavesEntriesOfOtherKindsWhenItEmptiesTheCard) {
+    EXPECT_EQ(m_library->C_Finalize(nullptr), CKR_OK);
+    m_installation.Configure("DefaultUserPin: 4321\n");
+    const Bytes unknown = ::Der("a1(0c('Another kind'))");
+    Bytes entries = m_card->File(Info::kPublicData);
+    entries.insert(entries.begin(), unknown.begin(), unknown.end());
+    entries.resize(entries.size() - unknown.size());
+    m_card->AddFile(Info::kPublicData, entries);
+    constexpr std::size_t kTaken = 100;
+    Bytes values = m_card->File(Info::kPublicValues);
+    std::fill(values.end() - kTaken, values.end(), 'v');
+    m_card->AddFile(Info::kPublicValues, values);
+    const std::size_t used = P15Certificate().size() + 6;
+    Bytes list = ::Der("30(30(04(3f0050154301) 02(" + ToHex(BigEndian(used, 2)) + ") 80(" +
+                       ToHex(BigEndian(values.size() - kTaken - used, 2)) + ")))");
+    list.resize(m_card->File(Info::kUnusedSpace).size());
+    m_card->AddFile(Info::kUnusedSpace, list);
+    Begin();
+    EXPECT_EQ(m_library->C_CloseAllSessions(m_library.Slots().front()), CKR_OK);
+    EXPECT_EQ(InitToken("Empty"), CKR_OK);
+    entries.assign(entries.size(), 0);
+    std::copy(unknown.begin(), unknown.end(), entries.begin());
+    EXPECT_EQ(m_card->File(Info::kPublicData), entries);
+    std::fill(values.begin(), values.end() - kTaken, 0);
+    EXPECT_EQ(m_card->File(Info::kPublicValues), values);
+    EXPECT_EQ(FreeSpace(), values.size() - kTaken);
 }
 
 TEST_F(WritingTest, ShortListOfFreeSpaceLosesNone) {

@@ -101,4 +101,12 @@ TEST(CEFUnusedSpaceTest, ReadsWhatItWrote) {
     gap += file;
     EXPECT_TRUE(read.Decode(gap));
     EXPECT_EQ(TextOf(read), TextOf(spaces));
+    // What is to be wiped stays apart until that is done.
+    CUnusedSpace released = Area(640, 20, 0x81);
+    released.isToWipe = true;
+    spaces.addUnusedSpace(released);
+    EXPECT_TRUE(read.Decode(spaces.Encode()));
+    EXPECT_EQ(TextOf(read), "1000+500, 600+40p, key 3, 640+20p, ");
+    EXPECT_FALSE(read.findUnusedSpace(true, 41));
+    EXPECT_EQ(read.takeSpacesToWipe().size(), 1U);
 }
