@@ -68,7 +68,7 @@ void CEFUnusedSpace::removeUnusedSpace(const CUnusedSpace& used) {
 std::optional<CUnusedSpace> CEFUnusedSpace::findUnusedSpace(bool isPrivate, int size) const {
     for (const CUnusedSpace& each : m_spaces) {
         if (!each.area.path.empty() && !each.isToWipe && (each.authId != 0) == isPrivate &&
-            each.area.length >= size)
+            each.area.length >= size && each.area.offset + size <= kReach)
             return Part(each, each.area.offset, each.area.offset + size);
     }
     return {};

@@ -8,6 +8,7 @@
 #include <vector>
 
 constexpr int kLongestFile = 0xFFFF;
+constexpr int kReach = 0x8000; // commands get no further, and so values don't
 
 // Keeps what a card says of a part of a file within the longest one.
 void Limit(SFileReference& area);

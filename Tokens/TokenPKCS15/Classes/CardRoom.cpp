@@ -150,8 +150,8 @@ const std::list<CUnusedSpace>& CardRoom::Spaces() {
 CK_ULONG CardRoom::FreeSpace(bool isPrivate) {
     CK_ULONG bytes = 0;
     for (const CUnusedSpace& each : Spaces()) {
-        if (IsFor(each, isPrivate))
-            bytes += static_cast<CK_ULONG>(each.area.length);
+        if (IsFor(each, isPrivate) && each.area.offset < kReach)
+            bytes += static_cast<CK_ULONG>(std::min(each.end(), kReach) - each.area.offset);
     }
     return bytes;
 }
@@ -163,7 +163,7 @@ CK_ULONG CardRoom::TotalSpace(bool isPrivate) {
         if (IsFor(each, isPrivate) && (last == nullptr || each.area.offset > last->area.offset))
             last = &each;
     }
-    return last != nullptr ? static_cast<CK_ULONG>(last->end()) : 0;
+    return last != nullptr ? static_cast<CK_ULONG>(std::min(last->end(), kReach)) : 0;
 }
 
 // ---- Values ----
@@ -260,7 +260,8 @@ CK_RV CardRoom::WipeReleased(std::vector<CUnusedSpace>& used) {
     for (CUnusedSpace& released : m_spaces.takeSpacesToWipe()) {
         if (rv == CKR_OK)
             rv = Wipe(released);
-        m_spaces.addUnusedSpace(released);
+        if (released.area.length != 0)
+            m_spaces.addUnusedSpace(released);
     }
     return rv == CKR_OK && m_spaces.Encode() != before ? UpdateEFUnusedSpace() : rv;
 }
@@ -272,10 +273,11 @@ CK_RV CardRoom::Wipe(CUnusedSpace& space) {
     if (m_files.Select(file) != CKR_OK || file.getIsWriteProtected())
         return CKR_OK;
     area.length = std::clamp(area.length, 0, std::max(file.getFileSize() - area.offset, 0));
+    const int end = std::min(space.end(), kReach);
     ByteVector value(0);
     CK_RV rv = CKR_OK;
-    if (area.length != 0)
-        rv = m_files.ReadEFPart(file, area.offset, area.length, value);
+    if (end > area.offset)
+        rv = m_files.ReadEFPart(file, area.offset, end - area.offset, value);
     for (int done = 0; done < value.size() && rv == CKR_OK; done += CardFiles::kLongestWrite) {
         const int length = std::min(value.size() - done, CardFiles::kLongestWrite);
         const ByteVector zeros(static_cast<unsigned char>(0), length);
@@ -288,9 +290,11 @@ CK_RV CardRoom::Wipe(CUnusedSpace& space) {
 
 // ---- What the card has lost ----
 
-// Those in which the application has values or room for them, each as a whole.
+// Those of the application in which it has values or room for them, each as a whole.
 std::vector<CUnusedSpace> CardRoom::ValueFiles(const std::vector<CUnusedSpace>& used,
                                                unsigned char userPin) {
+    constexpr int kFolder = 4;
+    const ByteVector folder = m_directory.FileOf(kUnusedSpace).getPath().substr(0, kFolder);
     std::vector<ByteVector> others;
     for (const CEFInfo& list : m_directory.Lists())
         others.push_back(list.getPath());
@@ -304,7 +308,7 @@ std::vector<CUnusedSpace> CardRoom::ValueFiles(const std::vector<CUnusedSpace>& 
     std::vector<CUnusedSpace> files;
     for (const CUnusedSpace& place : places) {
         CEFInfo file(place.area.path);
-        if (place.area.path.empty() ||
+        if (file.getPath().substr(0, kFolder) != folder ||
             std::find(others.begin(), others.end(), file.getPath()) != others.end())
             continue;
         others.push_back(file.getPath());
@@ -312,7 +316,7 @@ std::vector<CUnusedSpace> CardRoom::ValueFiles(const std::vector<CUnusedSpace>& 
             (file.getIsPrivate() && userPin == 0))
             continue;
         CUnusedSpace& whole = files.emplace_back();
-        whole.area = {file.getPath(), 0, file.getFileSize()};
+        whole.area = {file.getPath(), 0, std::min(file.getFileSize(), kReach)};
         whole.authId = file.getIsPrivate() ? userPin : 0;
     }
     return files;
@@ -347,23 +351,31 @@ void CardRoom::FindLostSpace(const std::vector<CUnusedSpace>& used, bool isPriva
 CK_RV CardRoom::ReleaseAll(unsigned char userPin) {
     std::vector<CUnusedSpace> released;
     std::list<CObjKeyContainer> places;
+    std::multiset<int> keys;
     CK_RV rv = InitUnusedSpace();
     if (rv == CKR_OK)
         rv = ReadValuePlaces(released);
     if (rv == CKR_OK)
         rv = ReadContainers(places);
+    if (rv == CKR_OK)
+        rv = ReadKeyReferences(CKO_PRIVATE_KEY, keys);
     if (rv != CKR_OK)
         return rv;
-    if (m_directory.KnowsAllEntries())
-        released = ValueFiles(released, userPin);
     for (CUnusedSpace& each : released) {
         CEFInfo file(each.area.path);
         m_files.Select(file);
         each.authId = file.getIsPrivate() ? userPin : 0;
     }
+    const bool knowsAll = m_directory.KnowsAllEntries();
+    if (knowsAll) {
+        const std::vector<CUnusedSpace> files = ValueFiles(released, userPin);
+        released.insert(released.end(), files.begin(), files.end());
+    }
     Release(released);
-    for (const CObjKeyContainer& place : places)
-        m_spaces.addUnusedSpace(KeyPlace(place.reference, place.isPrivate ? userPin : 0));
+    for (const CObjKeyContainer& place : places) {
+        if (knowsAll || keys.count(place.reference) != 0)
+            m_spaces.addUnusedSpace(KeyPlace(place.reference, place.isPrivate ? userPin : 0));
+    }
     return UpdateEFUnusedSpace();
 }
 

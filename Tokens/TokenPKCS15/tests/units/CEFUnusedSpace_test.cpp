@@ -78,6 +78,9 @@ TEST(CEFUnusedSpaceTest, FindsTheFirstThatFits) {
     EXPECT_EQ(found->area.offset, 700);
     EXPECT_EQ(found->area.length, 60);
     EXPECT_FALSE(spaces.findUnusedSpace(true, 91));
+    spaces.addUnusedSpace(Area(0x7FF0, 1000));
+    EXPECT_TRUE(spaces.findUnusedSpace(false, 500));
+    EXPECT_FALSE(spaces.findUnusedSpace(false, 501)); // where no command comes to
 }
 
 TEST(CEFUnusedSpaceTest, ReadsWhatItWrote) {
