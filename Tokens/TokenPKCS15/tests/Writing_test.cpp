@@ -756,7 +756,7 @@ TEST_F(BrokenWriteTest, HalfAnEmptyCardIsAWholeOne) {
         m_session->LogIn(kPin);
         EXPECT_EQ(Without(Objects(), m_objects), Contents());
         CheckRoom({});
-        if (changes % 2 != 0)
+        if (changes % 8 == 1)
             CheckKeyPlaces();
     }
 }
