@@ -311,7 +311,7 @@ TEST_F(ProgramTest, AnotherCardEndsWaitsAndSessions) {
 }
 
 TEST_F(ProgramTest, OffersSlotsAsTheMergeModeSays) {
-    TestModule second(m_root.Path(), "second");
+    TestModule second(m_root.Path(), "z"); // modules are in the order of their names
     const std::string card = TestModule::NewSerialNumber();
     m_module.SetSlots({{"Card reader", "Sign", card}, {"Card reader", "Auth", card, false}});
     second.SetSlots({{"Card reader", "Auth", card}, {"Other", "", ""}});

@@ -20,15 +20,14 @@ std::map<std::string, CK_VERSION> g_versions;
 
 class TokenModulesTest : public ::testing::Test {
 protected:
-    // Makes a section of each text. They are listed in that order.
+    // Makes a section of each text, in the order of their names.
     void Configure(const Names& sections) {
         test::WriteFile(m_root / "p11mux/conf", "");
-        for (std::size_t i = 0; i < sections.size(); ++i)
-            std::filesystem::create_directory(m_root / "p11mux/" + std::to_string(i));
-        auto text = sections.begin();
-        for (const auto& entry : std::filesystem::directory_iterator(m_root / "p11mux")) {
-            if (entry.is_directory())
-                test::WriteFile(entry.path().string() + "/conf", *text++);
+        char name = 'a';
+        for (const std::string& text : sections) {
+            const std::string section = m_root / "p11mux/" + name++;
+            std::filesystem::create_directory(section);
+            test::WriteFile(section + "/conf", text);
         }
     }
 
