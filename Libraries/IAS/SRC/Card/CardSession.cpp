@@ -38,8 +38,17 @@ bool CardSession::IsAsLeft(const CCardCache::Traces& traces) const {
            traces.authenticationsMarker == m_authenticationsMarker;
 }
 
+// A command is protected before it waits for the card, and by nothing that others could change
+// until then.
+bool CardSession::HasNoChannel(const CCardCache::Traces& traces) const {
+    return traces.smState.empty() && !m_needsChannel && !m_deviceAuth.channel->active();
+}
+
 bool CardSession::BeginLook() {
-    m_isObjectsMarkerCurrent = IsAsLeft(m_cache->check(ByteVector(kCardUse)));
+    const CCardCache::Traces traces = m_cache->check(ByteVector(kCardUse));
+    m_isObjectsMarkerCurrent = IsAsLeft(traces) && HasNoChannel(traces);
+    if (m_isObjectsMarkerCurrent)
+        m_card.onBeginTransaction();
     return m_isObjectsMarkerCurrent;
 }
 
@@ -49,17 +58,19 @@ void CardSession::EndLook() {
 
 bool CardSession::Resume() {
     const CCardCache::Traces traces = m_cache->check(ByteVector(kCardUse));
-    m_isObjectsMarkerCurrent = IsAsLeft(traces);
-    if (!m_isObjectsMarkerCurrent)
-        return false;
-    m_card.onBeginTransaction();
-    TakeOverChannel(traces.smState);
-    return true;
+    m_isObjectsMarkerCurrent = IsAsLeft(traces) && traces.smState.empty();
+    m_isChannelShared = !traces.smState.empty();
+    return m_isObjectsMarkerCurrent;
 }
 
 CardSession::Changes CardSession::Begin() {
-    if (Resume())
+    const CCardCache::Traces traces = m_cache->check(ByteVector(kCardUse));
+    if (IsAsLeft(traces)) {
+        m_isObjectsMarkerCurrent = true;
+        m_card.onBeginTransaction();
+        TakeOverChannel(traces.smState);
         return {};
+    }
     m_places.clear();
     const unsigned resetCount = m_terminal->resetCount();
     const bool wasReset = resetCount != m_resetCount;

@@ -72,7 +72,7 @@ public:
     Changes Begin();
     void End();
     // The same for a CTransaction::Look, which has no transaction yet: false when Begin might have
-    // something to tell.
+    // something to tell, and for a card whose commands go through a channel.
     bool BeginLook();
     void EndLook();
     // When a transaction has begun meanwhile: false when others have had the card since. It gets no
@@ -151,6 +151,7 @@ private:
 
     void CheckCard();
     bool IsAsLeft(const CCardCache::Traces& traces) const;
+    bool HasNoChannel(const CCardCache::Traces& traces) const;
     Use CurrentUse();
     Use RememberedUse() const;
     Use UseFrom(const CBerTlv& use) const;

@@ -39,6 +39,13 @@ ByteVector Read(IAS::VlmCard& card, const char* file) {
     return card.getSharedFile(path, file != kPinFile)->read();
 }
 
+// The start of it, from the card itself, which nobody has to himself before the first command.
+ByteVector Look(IAS::VlmCard& card, const char* file) {
+    const CTransaction transaction(card, CTransaction::Look());
+    card.selectEF({ByteVector(IasCard::kApplication), ByteVector(file)}, nullptr);
+    return card.ciaCard().readBinary(0, 5);
+}
+
 void UseCard(const IAS::VlmCard& card) {
     const CTransaction transaction(card);
 }
@@ -96,6 +103,28 @@ TEST_F(CardSessionTest, ProcessesShareOneOpening) {
     EXPECT_EQ(other.Join(), 0);
     List(*card);
     EXPECT_EQ(Commands(), 0);
+}
+
+TEST_F(CardSessionTest, LooksFindTheirFileAfterOthersHadTheCard) {
+    ChildProcess other([this](const auto& parent) {
+        parent.Wait();
+        const auto card = Open();
+        for (;; parent.Wait()) {
+            {
+                const CTransaction transaction(*card);
+                card->selectEF(IAS::CCiaPath::ofFile(Info::kSerialNumber), nullptr);
+            }
+            parent.Report('r');
+        }
+        return 0;
+    });
+    const auto card = Open();
+    const ByteVector content = Look(*card, kOpenFile);
+    for (int i = 0; i < 2; ++i) {
+        other.Tell();
+        ASSERT_EQ(other.Next(), 'r');
+        EXPECT_EQ(Look(*card, kOpenFile), content);
+    }
 }
 
 TEST_F(CardSessionTest, GoesOnWithTheSameCardOnly) {
@@ -309,6 +338,7 @@ TEST_F(ContactlessCardTest, AsksOnceForAllProcesses) {
     EXPECT_EQ(Commands("86"), 0);
     EXPECT_EQ(m_user.timesAsked, 1);
 
+    EXPECT_EQ(Look(*card, kChannelFile), ByteVector("0102030405"));
     ResetCard();
     EXPECT_EQ(Read(*card, kChannelFile), ByteVector("0102030405"));
     EXPECT_EQ(m_user.timesAsked, 1);
