@@ -47,9 +47,27 @@ ByteVector RulesIn(const ByteVector& dataObject) {
     return rules.isNull() ? ByteVector(0) : rules.data();
 }
 
-// Which characters a PIN may have, among the rules.
-constexpr std::size_t kCharacters = 3;
+// Places among the rules.
+constexpr std::size_t kShortest = 1;
+constexpr std::size_t kLongest = 2;
+constexpr std::size_t kCharacters = 3; // which a PIN may have
 constexpr unsigned char kDigits = 0x01;
+
+// What the card's rules make of the record's form. Without a length there the record's counts.
+SCU::PinForm FormByRules(SCU::PinForm form, bool isFilledUp, const PinPolicyData& policy) {
+    const auto isLength = [](unsigned char rule) { return rule != 0 && rule != 0xFF; };
+    const unsigned char shortest = policy.rules[kShortest];
+    const unsigned char longest = policy.rules[kLongest];
+    form.type = policy.rules[kCharacters] == kDigits ? CCioPasswordAuth::AsciiNumeric
+                                                     : SCU::PinForm::kAnyType;
+    if (isLength(shortest))
+        form.minLength = shortest;
+    if (isLength(longest) && !isFilledUp)
+        form.storedLength = longest;
+    if (isLength(longest))
+        form.maxLength = std::min<int>(longest, form.storedLength);
+    return form;
+}
 
 PinPolicyData PolicyFromRecord(const IPin& pin) {
     constexpr unsigned char kYes = 0x55;
@@ -269,18 +287,15 @@ SCU::PinForm VlmPin::Form() const {
             record.padChar()};
 }
 
-// Only who has changed it has chosen it. A card with rules of its own may have taken characters
-// that the record excludes.
+// Only who has changed it has chosen it. A card with rules of its own may have taken what the
+// record excludes.
 bool VlmPin::canBe(const ByteVector& pin) const {
     const bool isChosen = isInitialized() && timeOfLastChange().isSet();
-    SCU::PinForm form = Form();
-    if (form.CanBe(pin, isChosen))
+    if (Form().CanBe(pin, isChosen))
         return true;
-    form.type = SCU::PinForm::kAnyType;
-    if (!form.CanBe(pin, isChosen))
-        return false;
     const PinPolicyData policy = getPinPolicyData();
-    return policy.source == PinPolicyData::FromCard && policy.rules[kCharacters] != kDigits;
+    return policy.source == PinPolicyData::FromCard &&
+           FormByRules(Form(), needsPadding(), policy).CanBe(pin, isChosen);
 }
 
 bool VlmPin::checkPin(const ByteVector&, const ByteVector& newPin) const {

@@ -145,18 +145,26 @@ TEST_F(PinTest, IsNotReplacedByPartOfWhatWasEntered) {
     m_pin->verify(Text("12345"));
 }
 
-// The card's own rules count more than what the PIN's record says of its characters.
-TEST_F(PinTest, MayHaveLettersWhereTheCardsRulesLetIt) {
-    m_card->SetPin(IasCard::kPin, "abcd", "12345678");
-    EXPECT_EQ(StatusOf([&] { m_pin->verify(Text("abcd")); }), 0x6300);
-    Bytes rules(20, 1);
-    m_card->SetData("a003830101", test::Encode(0xDF3F, rules));
-    EXPECT_EQ(StatusOf([&] { m_pin->verify(Text("abcd")); }), 0x6300);
-    rules[3] = 0x1F;
-    m_card->SetData("a003830101", test::Encode(0xDF3F, rules));
-    m_pin->verify(Text("abcd"));
-    EXPECT_EQ(StatusOf([&] { m_pin->verify(Text("abcdefghi")); }), 0x6300);
-    m_pin->change(Text("abcd"), Text("efgh"));
+// Another program may have set it, which asked nobody but the card.
+TEST_F(PinTest, MayBeWhatTheCardsRulesLetIn) {
+    const auto setRules = [&](Bytes rules) {
+        rules.resize(20);
+        m_card->SetData("a003830101", test::Encode(0xDF3F, rules));
+    };
+    constexpr std::uint8_t kDigits = 0x01, kAnyCharacters = 0x1F;
+    const auto verify = [&](const char* pin) {
+        return StatusOf([&] { m_pin->verify(Text(pin)); });
+    };
+    m_card->SetPin(IasCard::kPin, "abc", "12345678");
+    EXPECT_EQ(verify("abc"), 0x6300);
+    setRules({3, 3, 10, kDigits});
+    EXPECT_EQ(verify("abc"), 0x6300);
+    setRules({3, 3, 10, kAnyCharacters});
+    m_pin->verify(Text("abc"));
+    m_pin->change(Text("abc"), Text("abcdefghij"));
+    m_pin->verify(Text("abcdefghij"));
+    EXPECT_EQ(verify("abcdefghijk"), 0x6300);
+    m_pin->change(Text("abcdefghij"), Text("efgh"));
 }
 
 TEST_F(PinTest, TellsWhichRuleTheCardRejectsAPinFor) {
