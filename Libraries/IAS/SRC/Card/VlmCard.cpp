@@ -59,12 +59,15 @@ VlmCard::~VlmCard() = default;
 
 void VlmCard::onBeginTransaction() const {
     const CardSession::Changes changes = m_private->session.Begin();
-    if (changes.ofObjects) {
+    if (changes.ofObjects)
         m_private->Reset();
-    } else if (changes.ofAuthentications) {
-        for (const std::unique_ptr<Cia>& cia : m_private->cias)
-            cia->ForgetAuthentications();
-    }
+    else if (changes.ofAuthentications)
+        forgetAuthentications();
+}
+
+void VlmCard::forgetAuthentications() const {
+    for (const std::unique_ptr<Cia>& cia : m_private->cias)
+        cia->ForgetAuthentications();
 }
 
 bool VlmCard::onBeginLook() const {

@@ -161,6 +161,8 @@ public:
     CCioPrivateKey* getPrivateKey(const ObjectHandle& handle) const;
     CCioDataContainer* getDataContainer(const ObjectHandle& handle) const;
     CCioAuthentication* getAuthentication(const ObjectHandle& handle) const;
+    // Reads them from the card again when they are wanted next.
+    void forgetAuthentications() const;
     // Of a way to authenticate in a file that everybody may read; unknown ones throw "An unknown
     // error occurred.".
     ObjectHandle authenticationFromId(int cia, const VC::ByteVector& authId) const;

@@ -289,13 +289,21 @@ SCU::PinForm VlmPin::Form() const {
 
 // Only who has changed it has chosen it. A card with rules of its own may have taken what the
 // record excludes.
-bool VlmPin::canBe(const ByteVector& pin) const {
+bool VlmPin::IsAllowed(const ByteVector& pin) const {
     const bool isChosen = isInitialized() && timeOfLastChange().isSet();
     if (Form().CanBe(pin, isChosen))
         return true;
     const PinPolicyData policy = getPinPolicyData();
     return policy.source == PinPolicyData::FromCard &&
            FormByRules(Form(), needsPadding(), policy).CanBe(pin, isChosen);
+}
+
+// Others may have given the card another PIN with another record, and told nobody.
+bool VlmPin::canBe(const ByteVector& pin) const {
+    if (IsAllowed(pin))
+        return true;
+    m_record.card().forgetAuthentications();
+    return IsAllowed(pin);
 }
 
 bool VlmPin::checkPin(const ByteVector&, const ByteVector& newPin) const {

@@ -60,6 +60,7 @@ public:
 
 private:
     SCU::PinForm Form() const;
+    bool IsAllowed(const VC::ByteVector& pin) const;
     void CheckNewPin(const VC::ByteVector& newPin) const;
     void Try(const VC::ByteVector& pin);
     void Present(unsigned char mode, const VC::ByteVector& pin);

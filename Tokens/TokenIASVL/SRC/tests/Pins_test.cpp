@@ -107,6 +107,16 @@ struct ReadOnlyUnchanged : IssuedUnchanged {
     ReadOnlyUnchanged() : IssuedUnchanged(true) {}
 };
 
+// Nothing but its lists tells what others have changed on such a card.
+struct Unmarked : PinsTest {
+    Unmarked() : PinsTest(Kind()) {}
+    static CardInformation Kind() {
+        CardInformation information;
+        information.lastUpdate = CardInformation::LastUpdate::Impossible;
+        return information;
+    }
+};
+
 } // namespace
 
 // What the card told before says nothing of other computers.
@@ -431,6 +441,20 @@ TEST_F(IssuedUnchanged, ThePinMayBeShorterThanThoseThatUsersChoose) {
     m_inserted->ClearLog();
     EXPECT_EQ(LogIn(session, "12"), CKR_PIN_INCORRECT);
     EXPECT_EQ(Verifications(), 0);
+}
+
+TEST_F(Unmarked, AnotherProgramMayHaveGivenTheUserAShortPinAgain) {
+    m_library.Start();
+    const test::Session session(m_library);
+    session.LogIn(kPin);
+    EXPECT_EQ(m_library->C_Logout(session), CKR_OK);
+    CardInformation unchanged = Kind();
+    unchanged.hasChangedPin = false;
+    m_card->AddFile(CardInformation::kAuthentication,
+                    IssuedCard(unchanged)->File(CardInformation::kAuthentication));
+    m_card->SetPin(test::IasCard::kPin, "12", kAdministratorPin);
+    session.LogIn("12");
+    EXPECT_EQ(ChangePin(session, "12", "2468"), CKR_OK);
 }
 
 // The user would lose tries with the old one.
