@@ -91,7 +91,15 @@ TEST_F(Consent, TakesTheRightPinOnly) {
     LogIn();
     EXPECT_EQ(Sign({}), CKR_OK);
     // What can't be right isn't sent. Everything else goes on.
-    EXPECT_EQ(Sign({{kQuestion, "l s Return"}, error, {kQuestion, "Escape"}}),
+    std::string letter;
+    for (int i = 0; i < 50; ++i)
+        letter += "x ";
+    letter += "Return";
+    EXPECT_EQ(Sign({{kQuestion, "l s Return"},
+                    error,
+                    {kQuestion, letter.c_str()},
+                    error,
+                    {kQuestion, "Escape"}}),
               CKR_FUNCTION_CANCELED);
     EXPECT_EQ(SignWith(m_session->Find(CKO_PRIVATE_KEY, "Signing key")), CKR_OK);
 

@@ -3,6 +3,7 @@
 #include "CryptoTools/SecretBytes.h"
 #include "DialogBridge/Dialogs/PinDialog.h"
 #include "DialogBridge/Dialogs/ResourceTexts.h"
+#include "DialogBridge/Protocol/PinProtocol.h"
 #include "TokenPKCS15/Classes/tokinterface_PKCS15.h"
 #include "TokenPKCS15/TokenGeneric/Classes/TokFactory.h"
 #include "TokenPKCS15/TokenGeneric/Classes/TokTransaction.h"
@@ -35,7 +36,6 @@ CK_RV CTokenInterface_PKCS15::LogInAgain(const ByteVectorBase& pin) {
 // `wasSent` becomes false for a PIN that can't be right.
 CK_RV CTokenInterface_PKCS15::AskForPin(int attempt, bool& wasSent) {
     constexpr int kPin = 8133;
-    constexpr std::size_t kLongest = 32;
     if (IsAuthPathProtected(m_pins.User().storedLength, true))
         return LogInAgain({});
     VC::LoadTranslation();
@@ -44,8 +44,9 @@ CK_RV CTokenInterface_PKCS15::AskForPin(int attempt, bool& wasSent) {
         VC::TextWithName(8042, label.empty() ? VC::TextOf(8055) : VC::FromUtf8(label));
     TOK_TRACE("Loop#%d: Calling GUIAskPIN...", attempt);
     CTokPause pause(*this);
-    const VC::Entry entry = VC::AskForSecret(
-        kPin, {VC::TextOf(8057), question, VC::TextOf(7045), VC::TextOf(7020)}, false, kLongest);
+    const VC::Entry entry =
+        VC::AskForSecret(kPin, {VC::TextOf(8057), question, VC::TextOf(7045), VC::TextOf(7020)},
+                         false, VC::kLongestSecret);
     TOK_TRACE("Loop#%d: GUIAskPIN finished", attempt);
     if (!pause.End())
         return CKR_DEVICE_REMOVED;
