@@ -61,6 +61,8 @@ bool CSlot::Private::IsEnteredAtReader(const IPin& pin, IAS::AuthRole role) cons
 }
 
 void CSlot::Private::Change(IPin& pin, const ByteVector& oldPin, const ByteVector& newPin) const {
+    if (!pin.canBe(oldPin)) // other programs keep what they remember
+        throw IAS::ImpossiblePin();
     const ByteVector known = KnownPin(&pin);
     SecurityHandler().purge(pin);
     try {

@@ -27,3 +27,23 @@ TEST_F(CardProgramTest, LeavesTheLastTryToTheUser) {
               CKR_OK);
     EXPECT_EQ(verify(""), (Bytes{0x63, 0xc1}));
 }
+
+TEST_F(CardProgramTest, RemembersThePinThoughAnotherProgramGotAnImpossibleOne) {
+    test::ChildProcess other([this](const test::ChildProcess::Parent& parent) {
+        parent.Wait();
+        m_library.Start();
+        const test::Session session(m_library);
+        std::string wrong = "abcd", next = "2468";
+        const auto text = [](std::string& pin) { return reinterpret_cast<CK_BYTE*>(pin.data()); };
+        return static_cast<int>(
+            m_library->C_SetPIN(session, text(wrong), wrong.size(), text(next), next.size()));
+    });
+    m_library.Start();
+    const test::Session session(m_library);
+    session.LogIn(kPin);
+    const CK_OBJECT_HANDLE key = session.Find(CKO_PRIVATE_KEY, "RSA key");
+    other.Tell();
+    EXPECT_EQ(other.Join(), static_cast<int>(CKR_PIN_INCORRECT));
+    m_card->Process(test::FromHex("0020000104 39393939")); // ends the card's own login
+    EXPECT_FALSE(session.Sign({CKM_SHA256_RSA_PKCS, nullptr, 0}, key, {1}).empty());
+}
