@@ -167,6 +167,7 @@ private:
     CK_RV NextTokenObject(ObjectSearch& search, CK_OBJECT_HANDLE* tokenObject) const;
     CK_RV Examine(const ObjectSearch& search, CK_ULONG index);
     CK_RV Match(CTableEntry& entry, const AttributeTemplate& attributes) const;
+    CK_RV CheckEmpty(CTableEntry& entry, const AttributeTemplate& attributes) const; // for Match
 
     static constexpr CK_ULONG kLastIndex = 576;
     static constexpr Range kPublicObjects{1, 256}, kPrivateObjects{317, 571};

@@ -297,14 +297,29 @@ CK_RV CObjectTable::NextTokenObject(ObjectSearch& search, CK_OBJECT_HANDLE* toke
     return LOGGED(rv == CKR_PIN_EXPIRED || rv == CKR_USER_NOT_LOGGED_IN ? CKR_OK : rv);
 }
 
+// A value that wasn't read yet looks like the empty one that is wanted.
+CK_RV CObjectTable::CheckEmpty(CTableEntry& entry, const AttributeTemplate& attributes) const {
+    const CK_ATTRIBUTE* const end = attributes.Data() + attributes.Count();
+    for (const CK_ATTRIBUTE* wanted = attributes.Data(); wanted != end; ++wanted) {
+        if (wanted->ulValueLen != 0 || !IsToldOnRequest(entry, wanted->type))
+            continue;
+        const CK_RV rv = ReadTokenAttribute(entry, wanted->type);
+        if (rv != CKR_OK)
+            return rv;
+    }
+    return entry.object->MatchObjectAttributes(attributes.Data(), attributes.Count(), nullptr);
+}
+
 CK_RV CObjectTable::Match(CTableEntry& entry, const AttributeTemplate& attributes) const {
     const CP11Object& object = *entry.object;
     for (;;) {
         CK_ULONG mismatch = 0;
         const CK_RV rv =
             object.MatchObjectAttributes(attributes.Data(), attributes.Count(), &mismatch);
-        if (rv == CKR_OK || entry.tokenObject == 0)
+        if (entry.tokenObject == 0)
             return rv;
+        if (rv == CKR_OK)
+            return CheckEmpty(entry, attributes);
         const CK_ATTRIBUTE empty{attributes.Data()[mismatch].type, nullptr, 0};
         if (!IsToldOnRequest(entry, empty.type))
             return rv;

@@ -457,6 +457,7 @@ TEST_F(ObjectTableTest, ComparesValuesThatWereNotReadYet) {
     m_token.large = {CKA_VALUE};
     m_token.Add(Certificate("a"));
     m_token.Add(Certificate("b"));
+    EXPECT_EQ(Find(m_table, {{CKA_VALUE, ""}}).size(), 0u);
     EXPECT_EQ(Find(m_table, {{CKA_VALUE, "DER of b"}}).size(), 1u);
     TakeCalls();
     EXPECT_EQ(Find(m_table, {{CKA_VALUE, "DER of a"}}).size(), 1u);
