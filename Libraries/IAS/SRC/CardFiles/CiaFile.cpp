@@ -25,7 +25,8 @@ int EndOfObjects(const ByteVector& image) {
     return end < image.size() && image[end] == 0 ? end : -1;
 }
 
-// Whether the bytes 00 and FF behind the last object are more than one takes that was removed.
+// Whether there are objects, and the bytes 00 and FF behind the last one are more than one takes
+// that was removed.
 bool EndsInGap(const ByteVector& image) {
     constexpr int kLongestObject = 127;
     int end = 0;
@@ -39,7 +40,7 @@ bool EndsInGap(const ByteVector& image) {
         if (!isFiller)
             end = start;
     }
-    return image.size() - end > kLongestObject;
+    return end > 0 && image.size() - end > kLongestObject;
 }
 
 } // namespace
@@ -218,26 +219,18 @@ ByteVector CCiaFile::readTLV() {
 }
 
 ByteVector CCiaFile::readDirectory() {
-    constexpr int kPart = 256;
     Require(m_file.card != nullptr);
     SetWindow(m_file.opened);
     const Window window = m_file.opened;
     if (window.index != 0)
         return read();
     ByteVector image = m_file.isCaching ? CachedImage() : ByteVector(0);
-    if (image.size() >= window.length || EndsInGap(image))
-        return image.substr(0, window.length);
-    image.clear();
-    while (image.size() < window.length && !EndsInGap(image)) {
-        const int size = std::min(kPart, window.length - image.size());
-        const ByteVector part = SelectedCard(m_file)->readBinary(image.size(), size);
-        if (part.empty())
-            break;
-        image += part;
+    if (image.size() < window.length && !EndsInGap(image)) {
+        image = SelectedCard(m_file)->readBinary(0, window.length, EndsInGap);
+        if (m_file.isCaching)
+            Cache().putData(m_file.key, image);
     }
-    if (m_file.isCaching)
-        Cache().putData(m_file.key, image);
-    return image;
+    return image.substr(0, window.length);
 }
 
 ByteVector CCiaFile::ReadObjects(int length) {

@@ -332,6 +332,10 @@ VC::ByteVector CCard::readBinary(int offset, int length) const {
     return ReadFile(kCurrent, offset, length);
 }
 
+VC::ByteVector CCard::readBinary(int offset, int length, const IsEnough& isEnough) const {
+    return ReadFile(kCurrent, offset, length, isEnough);
+}
+
 VC::ByteVector CCard::readBinary(unsigned short fid, int offset, int length) const {
     return ReadFile(File(fid), offset, length);
 }
@@ -405,13 +409,13 @@ VC::ByteVector CCard::Read(int file, int offset, int size, bool goesOn) const {
     return sendReceive(command).data;
 }
 
-VC::ByteVector CCard::ReadFile(int file, int offset, int length) const {
+VC::ByteVector CCard::ReadFile(int file, int offset, int length, const IsEnough& isEnough) const {
     Require(offset >= 0 && length > 0, VC::ExcIllegalParameter);
     const int most = ReadSize();
-    const int longest = LongestRead();
+    const int longest = isEnough ? most : LongestRead();
     OddAnswers oddAnswers;
     VC::ByteVector content(std::min(length, kLastOffset + 1));
-    while (content.size() < length) {
+    while (content.size() < length && !(isEnough && isEnough(content))) {
         const int place = offset + content.size();
         const bool isOdd = NeedsOddForm(file, place);
         const int left = std::min(length - content.size(), isOdd ? most : longest);

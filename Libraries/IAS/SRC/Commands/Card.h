@@ -3,6 +3,8 @@
 
 #include "IAS/SRC/Commands/CardCommand.h"
 
+#include <functional>
+
 namespace IAS {
 
 class CSecureMessaging;
@@ -78,6 +80,9 @@ public:
     // to 30. Offsets go up to 65535; beyond them "An unknown error occurred.". A read gives fewer
     // bytes than `length` when the file ends before. Through a channel it may throw 6B00 instead.
     VC::ByteVector readBinary(int offset, int length) const;
+    // Reads part after part until that says that the content is enough.
+    using IsEnough = std::function<bool(const VC::ByteVector& content)>;
+    VC::ByteVector readBinary(int offset, int length, const IsEnough& isEnough) const;
     VC::ByteVector readBinary(unsigned short fid, int offset, int length) const;
     VC::ByteVector readBinary(unsigned char sfi, int offset, int length) const;
     void updateBinary(int offset, const VC::ByteVector& data);
@@ -161,7 +166,8 @@ private:
     int ReadSize() const;
     int LongestRead() const;
     VC::ByteVector Read(int file, int offset, int size, bool goesOn) const;
-    VC::ByteVector ReadFile(int file, int offset, int length) const;
+    VC::ByteVector ReadFile(int file, int offset, int length,
+                            const IsEnough& isEnough = nullptr) const;
     void UpdateFile(int file, int offset, const VC::ByteVector& data);
     void EraseFile(int file, int offset, int end);
 

@@ -200,6 +200,22 @@ TEST_F(CiaFileTest, LeavesOutTheRestOfADirectory) {
     }
 }
 
+TEST_F(CiaFileTest, FindsAllOfAFullDirectory) {
+    const Bytes object = FromHex("a006300404024404");
+    for (const std::size_t gap : {0, 300}) { // before the first object
+        for (const std::size_t size : {104, 256, 304, 512}) {
+            Bytes content(gap, 0xFF);
+            for (std::size_t end = 0; end < size; end += object.size())
+                content.insert(content.end(), object.begin(), object.end());
+            files->AddFile(kFile, content);
+            // Cards tell of more than there is.
+            files->SetControlInformation(kFile, FromHex("620a 80020400 8201018a0105"));
+            CCiaFile file(card, Path(), nullptr);
+            EXPECT_EQ(BytesOf(file.readDirectory()), content) << gap << " " << size;
+        }
+    }
+}
+
 TEST_F(CiaFileTest, StaysInItsWindow) {
     const Bytes before = FromHex("300111 00 300122 FFFF 300133");
     const struct {
