@@ -85,14 +85,11 @@ void CardSession::Open(const std::vector<ByteVector>& aids) {
     const std::unique_ptr<ResumedChannel> resumed =
         isKnown && JoinSelection(aids) ? nullptr : SelectApplication(aids);
     AskOnce(NoTransportPin, [&] {
-        // A card that wants it knows no files.
-        const auto select = [this] { SerialNumberFile(); };
-        if (!Succeeds(select))
-            m_selector->checkTransportPIN();
+        m_selector->checkTransportPIN();
         return ByteVector(0);
     });
     m_firmwareVersion = AskFirmwareVersion();
-    m_serialNumber = SerialNumberFile().read();
+    m_serialNumber = CCiaFile(m_card, CCiaPath::ofFile(kSerialNumber), m_fileCache.get()).read();
     const ByteVector aid = m_cache->aid();
     Require(aid.empty() || aid == m_selector->aid());
 
@@ -243,10 +240,6 @@ bool CardSession::SetUpLengths() {
     if (known.isNull() && !lengths.empty())
         m_cache->setDataObject(CCardCache::LengthData, key, CBerTlv(0x04, lengths));
     return isRead;
-}
-
-CCiaFile CardSession::SerialNumberFile() {
-    return CCiaFile(m_card, CCiaPath::ofFile(kSerialNumber), m_fileCache.get());
 }
 
 // Passes over what can't be read.

@@ -146,7 +146,6 @@ private:
     void EndForgottenChannel();
     bool LastUpdateNeedsChannel();
     bool SetUpLengths();
-    CCiaFile SerialNumberFile();
     void ReadApplications();
 
     void CheckCard();

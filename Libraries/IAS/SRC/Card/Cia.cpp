@@ -68,9 +68,11 @@ Cia::~Cia() {
 void Cia::SetUpInfo() {
     if (m_info != nullptr)
         return;
+    constexpr int kUsualLength = 768; // with all algorithms
     CCiaCard& card = m_session.card();
     auto info =
         std::make_unique<CCiaInfoFile>(card, m_appPath + m_infoPath, &m_session.fileCache());
+    info->setUsualLength(kUsualLength);
     LoadInfo(*info);
     m_algorithms = Algorithms(info->supportedAlgorithms());
     m_info = std::move(info);

@@ -313,6 +313,16 @@ TEST_F(CardSessionTest, OpensAfterAnotherProcessDiedOpening) {
     }
 }
 
+// Such a card may have files all the same.
+TEST_F(CardSessionTest, AsksOnceForTheTransportPin) {
+    m_user.passwords[TestUser::Verifier::TransportPin] = ByteVector("39383736");
+    m_card->SetTransportPin(std::string("9876\0\0\0\0", 8));
+    const auto card = Open();
+    EXPECT_EQ(m_user.timesAsked, 1);
+    Open();
+    EXPECT_EQ(m_user.timesAsked, 1);
+}
+
 namespace {
 
 class ContactlessCardTest : public CardSessionTest {
