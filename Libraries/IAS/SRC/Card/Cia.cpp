@@ -327,6 +327,8 @@ void Cia::Add(const CCioInternalAuth& record, const ObjectHandle& handle) {
 // Keys stand in further files, which are read only when one of them may be meant.
 void Cia::AddKeyAuthentications() {
     std::vector<KeyAuthentication> left = std::exchange(m_contents.keyAuthentications, {});
+    // A PIN keeps its reference when a key has the same one.
+    std::map<unsigned char, ByteVector> references = m_contents.authIds;
     try {
         for (const auto& [record, handle] : left)
             Succeeds([&, &record = record, &handle = handle] { Add(*record, handle); });
@@ -334,6 +336,8 @@ void Cia::AddKeyAuthentications() {
         m_contents.keyAuthentications = std::move(left);
         throw;
     }
+    references.merge(m_contents.authIds);
+    m_contents.authIds = std::move(references);
 }
 
 const std::map<ByteVector, std::shared_ptr<IAuth>>& Cia::authentications() {

@@ -9,6 +9,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <string>
 #include <vector>
 
@@ -140,6 +141,23 @@ TEST_F(CiaTest, TranslatesConditionsOfFiles) {
 }
 
 // The user's PIN has reference 1, the unblocking PIN 2, the finger 5, the administrator's key 6.
+// Cards may number both alike, and keys are read only when somebody asks for them.
+TEST_F(CiaTest, TakesNoKeyForAPin) {
+    Bytes keys = m_card->File(Info::kSecretKeys);
+    const Bytes reference = {0x02, 0x01, 0x06};
+    const auto place = std::search(keys.begin(), keys.end(), reference.begin(), reference.end());
+    ASSERT_NE(place, keys.end());
+    place[2] = test::IasCard::kPin;
+    m_card->AddFile(Info::kSecretKeys, keys);
+
+    const auto card = Open();
+    const IAS::CTransaction transaction(*card);
+    const auto condition = [&] { return Text(card->fcpToSC(0, FileFor(0x11), IAS::kReadFile)); };
+    EXPECT_EQ(condition(), "AD01");
+    EXPECT_EQ(card->enumAuth(0).size(), 4U);
+    EXPECT_EQ(condition(), "AD01");
+}
+
 TEST_F(CiaTest, GivesEnvironmentsTheirClasses) {
     const auto card = Open();
     const struct {
