@@ -98,7 +98,10 @@ CCryptoInfoObjectFile<Record>& VlmCard::Private::Records<Record>::ListIn(Cia& ci
 template <typename Record>
 Record* VlmCard::Private::Records<Record>::Find(const ObjectHandle& handle) {
     const Place place = Locate(handle);
-    return ListIn(place.cia, place.file).object(place.entry);
+    List& list = ListIn(place.cia, place.file);
+    // Others may have made it shorter.
+    Require(place.entry < list.count());
+    return list.object(place.entry);
 }
 
 // The content of the file after the change, which must fit into it.
