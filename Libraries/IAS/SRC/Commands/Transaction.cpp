@@ -66,12 +66,14 @@ void CTransaction::Begin(const CTransactedObject* object, Start start) {
     }
 }
 
+// A look that can't have the card, or not as it was, is in vain.
 void CTransaction::BeginOnCard() {
     CIasTerminal::Look& look = m_terminal.look();
     if (!look.isInVain) {
+        look.isInVain = look.object != nullptr;
         m_terminal.beginTransaction();
         m_terminal.transactionActive(true);
-        look.isInVain = look.object != nullptr && !look.object->onResume();
+        IgnoreFailure([&] { look.isInVain = look.isInVain && !look.object->onResume(); });
         if (!look.isInVain) {
             look.object = nullptr;
             return;

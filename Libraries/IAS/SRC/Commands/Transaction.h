@@ -17,9 +17,9 @@ namespace IAS {
 //
 // Work that mostly needs no command, and may be done twice, can be a `Look` while the card's
 // SCU::CardCondition is Ready: if the object knows that nobody has changed anything, it has the
-// card itself only from the first command on. Should somebody have had the card meanwhile, no
-// command is sent and all fail: `look` of the terminal then tells that the work was in vain,
-// whatever it has come to. It is to be done again without a look.
+// card itself only from the first command on. Should somebody have had the card meanwhile, or have
+// it for too long, no command is sent and all fail: `look` of the terminal then tells that the work
+// was in vain, whatever it has come to. It is to be done again without a look.
 //
 // A constructor that throws leaves nothing taken. The end never fails. A card that is pulled is
 // free for other programs when it is back: the next command throws then, and only what is sent

@@ -385,11 +385,13 @@ TEST_F(TerminalTest, LookHasTheCardOnlyForCommandsThatFindItAsItWas) {
         bool isUsedMeanwhile;
         bool sends;
         const char* calls;
+        long beginning = SCARD_S_SUCCESS;
     } cases[] = {
         {__LINE__, true, false, false, ""},
         {__LINE__, true, true, false, ""},
         {__LINE__, true, false, true, "begin send send ] end"},
         {__LINE__, true, true, true, "begin end"},
+        {__LINE__, true, false, true, "begin", SCARD_E_TIMEOUT},
         {__LINE__, false, true, true, "begin [ send send ] end"},
     };
     CIasTerminal terminal(kReader, false);
@@ -400,13 +402,17 @@ TEST_F(TerminalTest, LookHasTheCardOnlyForCommandsThatFindItAsItWas) {
         SCOPED_TRACE(each.line);
         card.m_isKnown = each.isKnown;
         card.m_isUsedMeanwhile = each.isUsedMeanwhile;
-        const bool isInVain = each.isKnown && each.isUsedMeanwhile && each.sends;
+        const bool isRefused = each.beginning != SCARD_S_SUCCESS;
+        const bool isInVain = each.isKnown && each.sends && (each.isUsedMeanwhile || isRefused);
+        if (isRefused)
+            m_results = {{"begin", {each.beginning}}};
         Calls();
         {
             const CTransaction look(card, CTransaction::Look());
             for (int i = 0; each.sends && i < 2; ++i)
-                EXPECT_EQ(CodeOf([&] { Send(terminal); }),
-                          isInVain ? SCARD_E_SHARING_VIOLATION : 0);
+                EXPECT_EQ(CodeOf([&] { Send(terminal); }), isRefused && i == 0 ? each.beginning
+                                                           : isInVain ? SCARD_E_SHARING_VIOLATION
+                                                                      : 0);
         }
         EXPECT_EQ(Calls(), each.calls);
         EXPECT_EQ(terminal.look().isInVain, isInVain);
