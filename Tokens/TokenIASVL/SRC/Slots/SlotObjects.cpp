@@ -229,8 +229,10 @@ void CSlot::readObject(CK_OBJECT_HANDLE handle, CK_ATTRIBUTE* attributes, CK_ULO
             attributes[i].type = length.type;
             attributes[i].ulValueLen = length.ulValueLen;
         }
-        *count = listed;
         Remember(handle);
+        // Who has looked in vain gets the same question once more.
+        Check(!wasLookInVain(), CKR_FUNCTION_FAILED);
+        *count = listed;
     });
 }
 
@@ -262,7 +264,7 @@ bool CSlot::PassOver(Read read) const {
         read();
         return true;
     } catch (const CkException& failure) {
-        if (failure.rv() == CKR_DEVICE_REMOVED || wasCardReset())
+        if (failure.rv() == CKR_DEVICE_REMOVED || wasCardReset() || wasLookInVain())
             throw;
         m_private->lastCkError = CKR_OK;
         return false;

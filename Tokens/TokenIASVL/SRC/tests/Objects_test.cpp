@@ -2,19 +2,32 @@
 #include "CardProgram.h"
 #include "OpenSsl.h"
 #include "RsaNumbers.h"
+#include "SmartCardUtility/SRC/SharedState/CardUse.h"
 #include "TokenModule/token_module.h"
 #include "p11mux/tests/Attributes.h"
 
+#include <dlfcn.h>
 #include <openssl/core_names.h>
 #include <openssl/param_build.h>
 #include <openssl/x509.h>
 #include <sys/stat.h>
 #include <unistd.h>
+#include <winscard.h>
 
 #include <algorithm>
 #include <cstring>
 #include <functional>
 #include <map>
+
+// What happens just before somebody gets the card for himself, also in the libraries.
+static std::function<void()> g_beforeTransaction;
+extern "C" __attribute__((visibility("default"))) LONG SCardBeginTransaction(SCARDHANDLE card) {
+    static const auto begin = reinterpret_cast<decltype(&SCardBeginTransaction)>(
+        dlsym(RTLD_NEXT, "SCardBeginTransaction"));
+    if (g_beforeTransaction)
+        g_beforeTransaction();
+    return begin(card);
+}
 
 namespace {
 
@@ -824,8 +837,8 @@ protected:
             GTEST_SKIP() << "only root can become another user";
         chmod(m_settings.Path().c_str(), 0755);
     }
+    static constexpr uid_t kNobody = 65534;
     void LetAnotherUser(const std::function<void()>& work) {
-        constexpr uid_t kNobody = 65534;
         test::ChildProcess other(
             [&](const test::ChildProcess::Parent&) {
                 Begin();
@@ -879,6 +892,17 @@ TEST_F(ObjectsAndOtherUsersTest, HandlesStayWithTheirObjects) {
     EXPECT_TRUE(CanSign(rsaKey, test::TestRsaKey()));
     EXPECT_EQ(m_session->Find(CKO_DATA, "second"), second);
     EXPECT_EQ(Count({}), 10U);
+}
+
+// What a call has done before it found that another user was faster at the card is done again as if
+// for the first time: handles are known by what is read then.
+TEST_F(ObjectsAndOtherUsersTest, HandlesStayAlsoWhenOthersWereFaster) {
+    CreateData("first");
+    g_beforeTransaction = [] { SCU::CardUse(test::PcscService::kReader, kNobody).Take(); };
+    const CK_OBJECT_HANDLE key = m_session->Find(CKO_PRIVATE_KEY, "RSA key");
+    g_beforeTransaction = nullptr;
+    LetAnotherUser([&] { Delete(m_session->Find(CKO_DATA, "first")); });
+    EXPECT_TRUE(CanSign(key, test::TestRsaKey()));
 }
 
 // The card has forgotten the user, and the PIN isn't known any more.
