@@ -116,12 +116,13 @@ private:
     int End() const { return SizeOf(ElementsOf(m_image)); }
     void ClearBehind(int end);
     void FinishMove();
+    void RemoveMoved();
     int CountGaps() const;
     void RemoveGap(int number);
 
     void WriteMoving(int start, const ByteVector& changed, const Elements& moved, int growth);
     void CloseGap(int start, const ByteVector& changed, const Elements& moved, int gap);
-    bool CanOpenGap(const ByteVector& changed, const Elements& moved, int gap) const;
+    bool CanOpenGap(const Elements& moved, int gap) const;
     void OpenGap(int end, const Elements& moved, int gap);
     void PutBehind(int start, int oldSize, const ByteVector& changed);
     ByteVector Gap(int start, int size) const;
@@ -180,10 +181,12 @@ void Writer::WriteMoving(int start, const ByteVector& changed, const Elements& m
     if (isBehindAll || Changes(start, rest).length <= kOneCommand ||
         ((isSmallest || !isEachOneCommand) && HasRoomForCopy(start, rest)))
         return Put(start, rest);
+    const int oldSize = changed.size() - growth;
     if (isSmallest) {
         // No gap is as small as that: a larger one comes first, and goes with the change.
         const ByteVector before = List();
-        VC::Require(before.size() + kDetour <= m_image.size(), VC::ExcCardFull);
+        if (!CanOpenGap(ElementsOf(before.substr(start, before.size())), kDetour))
+            return PutBehind(start, oldSize, changed);
         ByteVector widened = before.substr(0, start);
         widened += Gap(start, kDetour);
         widened += before.substr(start, before.size());
@@ -195,8 +198,10 @@ void Writer::WriteMoving(int start, const ByteVector& changed, const Elements& m
     const Elements groups = Grouped(moved, most);
     if (growth < 0)
         return CloseGap(start, changed, groups, -growth);
-    if (!CanOpenGap(changed, groups, growth))
-        return PutBehind(start, changed.size() - growth, changed);
+    Elements all = groups;
+    all.push_back(changed);
+    if (!CanOpenGap(all, growth))
+        return PutBehind(start, oldSize, changed);
     OpenGap(start + newSize, groups, growth);
     Put(start, changed);
 }
@@ -222,10 +227,9 @@ void Writer::CloseGap(int start, const ByteVector& changed, const Elements& move
         swapped += Gap(end, gap);
         if (Changes(start, swapped).length > kOneCommand) {
             Send(start, GapHeader(gap));
-            if (Takes(gap, element.size())) {
+            if (element.size() <= gap - kLeastGap) {
                 ByteVector filled = element;
-                if (element.size() < gap)
-                    filled += Gap(end, gap - element.size());
+                filled += Gap(end, gap - element.size());
                 Put(start, filled);
                 swapped = element;
                 swapped += Gap(end, gap);
@@ -239,11 +243,12 @@ void Writer::CloseGap(int start, const ByteVector& changed, const Elements& move
     Put(start, ByteVector(static_cast<unsigned char>(0x00), gap));
 }
 
-bool Writer::CanOpenGap(const ByteVector& changed, const Elements& moved, int gap) const {
-    int largest = changed.size();
+bool Writer::CanOpenGap(const Elements& moved, int gap) const {
+    int largest = 0;
     for (const ByteVector& element : moved)
         largest = std::max(largest, element.size());
-    return largest <= kOneCommand - gap || End() + gap + kCopiesSize + largest <= m_image.size();
+    const int room = m_image.size() - End() - gap;
+    return room >= 0 && (largest <= kOneCommand - gap || room >= kCopiesSize + largest);
 }
 
 // The other way round, the last one first.
@@ -260,6 +265,8 @@ void Writer::OpenGap(int end, const Elements& moved, int gap) {
 // Leaves the others where they are.
 void Writer::PutBehind(int start, int oldSize, const ByteVector& changed) {
     const int place = End();
+    if (oldSize == 0)
+        return PutHidden(place, changed);
     VC::Require(place + kCopiesSize + changed.size() <= m_image.size(), VC::ExcCardFull);
     AddCopy(place, start, changed);
     Send(start, GapHeader(oldSize));
@@ -393,8 +400,24 @@ void Writer::RemoveGap(int number) {
     Write(Joined(elements.begin(), elements.end()));
 }
 
+// What takes more than one command to move over a gap stands on both sides of what is left of that
+// in the end.
+void Writer::RemoveMoved() {
+    const Elements elements = ElementsOf(m_image);
+    int start = 0;
+    for (std::size_t i = 0; i + 2 < elements.size(); ++i) {
+        start += elements[i].size();
+        const ByteVector& gap = elements[i + 1];
+        const ByteVector& behind = elements[i + 2];
+        const bool isLarge = behind.size() > kOneCommand - kGapHeader;
+        if (!IsRecord(gap) && IsRecord(behind) && isLarge && behind == elements[i])
+            Send(start, GapHeader(gap.size() + behind.size()));
+    }
+}
+
 void Writer::Repair() {
     FinishMove();
+    RemoveMoved();
     ClearBehind(End());
     int kept = 0; // that there is no room for closing
     for (int count = CountGaps(); count > kept; count = CountGaps()) {

@@ -11,6 +11,8 @@
 
 #include <algorithm>
 #include <memory>
+#include <random>
+#include <set>
 
 namespace {
 
@@ -256,6 +258,50 @@ TEST_P(ListRewritingTest, FullFilesLoseNothing) {
     EXPECT_EQ(IAS::FindGap(list, 100), 0);
     EXPECT_EQ(IAS::FindGap(list, 99), -1);
     EXPECT_EQ(IAS::FindGap(list, 98), 0);
+}
+
+// One record of a list of any sizes is changed, added or deleted, and the file may have little
+// room.
+TEST_P(ListRewritingTest, AnyListsLoseNothing) {
+    std::minstd_rand random;
+    const auto number = [&](int least, int most) {
+        return least + static_cast<int>(random() % static_cast<unsigned>(most - least + 1));
+    };
+    for (int round = 0; round < 400 && !HasFailure(); ++round) {
+        Objects before;
+        int size = 0;
+        for (char letter = 'a'; letter < 'i'; ++letter) {
+            const int next = number(0, 2) == 0 ? number(200, 700) : number(20, 200);
+            if (size + next > kFileSize)
+                continue;
+            before.push_back({letter, next});
+            size += next;
+        }
+        Objects after = before;
+        const auto changed = after.begin() + number(0, static_cast<int>(after.size()) - 1);
+        if (number(0, 2) == 0)
+            after.erase(changed);
+        else
+            *changed = {'x', std::max(changed->size + number(-2, 2) * number(1, 30), 20)};
+        if (ListOf(after, kNoFill).size() > kFileSize)
+            continue;
+        SCOPED_TRACE(testing::Message() << "round " << round);
+        Objects known = before;
+        known.insert(known.end(), after.begin(), after.end());
+        const std::string staying = Staying(before, after);
+        Rewrite(ListOf(before), after, -2, false);
+        const int writes = terminal->writes;
+        for (int n = 0; n < 2 * writes; ++n) {
+            Rewrite(ListOf(before), after, n / 2, n % 2 == 0);
+            ExpectAll(staying, known);
+            Repair();
+            ExpectAll(staying, known);
+            std::string found = Found(card->File(kFile), known);
+            found.erase(std::remove(found.begin(), found.end(), '?'), found.end());
+            EXPECT_LE(found.size(), before.size()) << found;
+            EXPECT_EQ(std::set<char>(found.begin(), found.end()).size(), found.size()) << found;
+        }
+    }
 }
 
 INSTANTIATE_TEST_SUITE_P(Caching, ListRewritingTest, testing::Bool());
