@@ -4,6 +4,7 @@
 #include "IAS/SRC/Commands/BerTlv.h"
 
 #include <algorithm>
+#include <cstdint>
 #include <cstdlib>
 #include <functional>
 #include <iterator>
@@ -23,9 +24,12 @@ constexpr int kDetour = 4;
 
 // The tags of elements that no reader takes for a record, whatever is in them.
 constexpr unsigned char kGap = 0x04;
-// Behind it stand copies of records that are just being written elsewhere. It tells where.
+// Behind it stand copies of records that are just being written elsewhere. It tells where, and how
+// many bytes they have. Its checksum shows whether all is still as it was when they were made.
 constexpr unsigned char kCopies = 0x02;
-constexpr int kCopiesSize = 4;
+constexpr int kCopiesSize = 10;
+// Others may leave such bytes in front of an object.
+constexpr unsigned char kFiller = 0xFF;
 
 using Elements = std::vector<ByteVector>;
 
@@ -33,18 +37,43 @@ bool IsRecord(const ByteVector& element) {
     return element[0] != kGap && element[0] != kCopies;
 }
 
-// The objects up to the first byte that begins none.
+int FillerAt(const ByteVector& list, int start) {
+    int end = start;
+    while (end < list.size() && list[end] == kFiller)
+        ++end;
+    return end - start;
+}
+
+// The objects up to the first byte that begins none, each with the filler in front of it.
 Elements ElementsOf(const ByteVector& list) {
     Elements elements;
     int start = 0;
-    while (start < list.size() && list[start] != 0x00 && list[start] != 0xFF) {
-        const int size = CBerTlv::getBerTlvSize(list, static_cast<unsigned long>(start));
-        if (size <= 0 || size > list.size() - start)
-            break;
-        elements.push_back(list.substr(start, size));
-        start += size;
+    while (true) {
+        const int object = start + FillerAt(list, start);
+        const int size = CBerTlv::getBerTlvSize(list, static_cast<unsigned long>(object));
+        if (size <= 0 || size > list.size() - object || list[object] == 0x00)
+            return elements;
+        elements.push_back(list.substr(start, object + size - start));
+        start = object + size;
     }
-    return elements;
+}
+
+ByteVector WithoutFiller(const ByteVector& element) {
+    return element.substr(FillerAt(element, 0), element.size());
+}
+
+ByteVector MarkerOf(const ByteVector& copies, int start, const ByteVector& before) {
+    std::uint32_t sum = 2166136261;
+    for (const ByteVector* const bytes : {&before, &copies}) {
+        for (const unsigned char byte : *bytes)
+            sum = (sum ^ byte) * 16777619;
+    }
+    ByteVector marker(kCopies, 1);
+    marker.Append(static_cast<unsigned char>(kCopiesSize - 2));
+    marker.Append(static_cast<unsigned short>(start));
+    marker.Append(static_cast<unsigned short>(copies.size()));
+    marker.Append(static_cast<unsigned long>(sum));
+    return marker;
 }
 
 template <typename Iterator>
@@ -105,6 +134,7 @@ public:
 
     ByteVector List() const { return m_image.substr(0, End()); }
     void Write(const ByteVector& list);
+    void WriteRecords(const ByteVector& list);
     void Repair();
 
 private:
@@ -116,6 +146,8 @@ private:
     int End() const { return SizeOf(ElementsOf(m_image)); }
     void ClearBehind(int end);
     void FinishMove();
+    template <typename IsThere>
+    void KeepCopies(int place, const Elements& copies, IsThere isThere);
     void RemoveMoved();
     int CountGaps() const;
     void RemoveGap(int number);
@@ -292,14 +324,15 @@ bool Writer::HasRoomForCopy(int start, const ByteVector& elements) const {
 }
 
 void Writer::AddCopy(int place, int start, const ByteVector& records) {
-    ByteVector copies(kCopies, 1);
-    copies.Append(static_cast<unsigned char>(kCopiesSize - 2));
-    copies.Append(static_cast<unsigned short>(start));
+    const int end = End();
+    ByteVector list = m_image.substr(0, place);
+    if (place > end)
+        list.ReplacetAtByteVector(end, GapHeader(place - end));
+    ByteVector copies = MarkerOf(records, start, list);
     copies += records;
     // Ends the list where older copies were.
     if (place + copies.size() < m_image.size())
         copies.Append(static_cast<unsigned char>(0x00));
-    const int end = End();
     if (place == end)
         return PutHidden(place, copies);
     Send(place, copies);
@@ -355,34 +388,51 @@ void Writer::Send(int start, const ByteVector& bytes) {
 
 // ---- After a change that was cut off ----
 
-// Ends the list before the copies, once what they are copies of is there.
+// Makes a gap of the copies, once what they are copies of is there.
 void Writer::FinishMove() {
     const Elements elements = ElementsOf(m_image);
-    const auto marker = std::find_if(elements.begin(), elements.end(),
-                                     [](const ByteVector& each) { return each[0] == kCopies; });
+    const auto marker = std::find_if(elements.begin(), elements.end(), [](const ByteVector& each) {
+        return each[0] == kCopies && each.size() == kCopiesSize;
+    });
     if (marker == elements.end())
         return;
+    const auto numberAt = [&](int index) { return (*marker)[index] << 8 | (*marker)[index + 1]; };
     const int place = Joined(elements.begin(), marker).size();
-    const int wanted = marker->size() == kCopiesSize ? (*marker)[2] << 8 | (*marker)[3] : -1;
     int start = 0;
     auto moved = elements.begin();
-    while (moved != marker && start != wanted)
+    while (moved != marker && start != numberAt(2))
         start += (moved++)->size();
-
-    const bool areThere = std::all_of(marker + 1, elements.end(), [&](const ByteVector& copy) {
+    const ByteVector copies = m_image.substr(place + kCopiesSize, numberAt(4));
+    const Elements records = ElementsOf(copies);
+    const auto isThere = [&](const ByteVector& copy) {
         return std::find(elements.begin(), marker, copy) != marker;
-    });
-    const ByteVector copies = Joined(marker + 1, elements.end());
-    if (!areThere && (moved == marker || !IsRecord(*moved))) {
-        // Unless others have changed the list, this is where they belong.
-        if (moved == marker || !Takes(moved->size(), copies.size()))
-            return Send(place, GapHeader(marker->size()));
+    };
+
+    const bool areWhole = SizeOf(records) == copies.size();
+    const bool areThere = areWhole && std::all_of(records.begin(), records.end(), isThere);
+    if (!areThere && *marker != MarkerOf(copies, start, m_image.substr(0, place))) {
+        const bool belongThere =
+            areWhole && moved != marker && !IsRecord(*moved) && Takes(moved->size(), copies.size());
+        if (!belongThere)
+            return KeepCopies(place, records, isThere);
         ByteVector finished = copies;
         if (copies.size() < moved->size())
             finished += Gap(start + copies.size(), moved->size() - copies.size());
         PutHidden(start, finished);
     }
-    Send(place, ByteVector(static_cast<unsigned char>(0x00), marker->size()));
+    Send(place, GapHeader(kCopiesSize + copies.size()));
+}
+
+// Others have changed the list meanwhile: only what is there twice goes.
+template <typename IsThere>
+void Writer::KeepCopies(int place, const Elements& copies, IsThere isThere) {
+    int start = place + kCopiesSize;
+    for (const ByteVector& copy : copies) {
+        if (isThere(copy))
+            Send(start, GapHeader(copy.size()));
+        start += copy.size();
+    }
+    Send(place, GapHeader(kCopiesSize));
 }
 
 int Writer::CountGaps() const {
@@ -418,13 +468,39 @@ void Writer::RemoveMoved() {
 void Writer::Repair() {
     FinishMove();
     RemoveMoved();
-    ClearBehind(End());
+    Elements elements = ElementsOf(m_image);
+    while (!elements.empty() && !IsRecord(elements.back()))
+        elements.pop_back();
+    ClearBehind(SizeOf(elements));
     int kept = 0; // that there is no room for closing
     for (int count = CountGaps(); count > kept; count = CountGaps()) {
         RemoveGap(kept);
         if (CountGaps() >= count)
             ++kept;
     }
+}
+
+// Others may have left filler between the records, which stays where it is if there is room for it.
+void Writer::WriteRecords(const ByteVector& list) {
+    const Elements before = ElementsOf(m_image);
+    Elements elements = ElementsOf(list);
+    for (ByteVector& element : elements) {
+        const auto same = std::find_if(before.begin(), before.end(), [&](const ByteVector& each) {
+            return WithoutFiller(each) == element;
+        });
+        if (same != before.end())
+            element = *same;
+    }
+    if (SizeOf(elements) <= m_image.size())
+        return Write(Joined(elements.begin(), elements.end()));
+    int start = 0;
+    for (const ByteVector& element : before) {
+        if (FillerAt(element, 0) >= kLeastGap)
+            Send(start, GapHeader(FillerAt(element, 0)));
+        start += element.size();
+    }
+    Repair();
+    Write(list);
 }
 
 } // namespace
@@ -434,7 +510,7 @@ ByteVector RewriteList(const CCiaFile& file, const ByteVector& list) {
     Writer writer(file);
     const ByteVector before = writer.List();
     try {
-        writer.Write(list);
+        writer.WriteRecords(list);
     } catch (...) {
         try {
             // The cache has no content of the file now, and the card is asked what it has taken.

@@ -63,7 +63,11 @@ Bytes WithoutFiller(Bytes file) {
 std::string Found(const Bytes& file, const Objects& known) {
     std::string letters;
     const ByteVector content = test::VectorOf(file);
-    for (int start = 0; start < content.size() && !IsFiller(content[start]);) {
+    for (int start = 0; start < content.size() && content[start] != 0x00;) {
+        if (IsFiller(content[start])) {
+            ++start;
+            continue;
+        }
         const int size = IAS::CBerTlv::getBerTlvSize(content, static_cast<unsigned long>(start));
         if (size <= 0 || size > content.size() - start)
             return "unreadable";
@@ -300,6 +304,54 @@ TEST_P(ListRewritingTest, AnyListsLoseNothing) {
             found.erase(std::remove(found.begin(), found.end(), '?'), found.end());
             EXPECT_LE(found.size(), before.size()) << found;
             EXPECT_EQ(std::set<char>(found.begin(), found.end()).size(), found.size()) << found;
+        }
+    }
+}
+
+// Programs that know nothing of copies may change the list before it is repaired.
+TEST_P(ListRewritingTest, OthersMayChangeTheListMeanwhile) {
+    const Objects before = {{'a', 100}, {'L', 300}, {'M', 300}};
+    const Objects after = {{'a', 100}, {'x', 320}, {'M', 300}};
+    const Objects known = {{'a', 100}, {'L', 300}, {'M', 300}, {'x', 320}, {'o', 50}};
+    Rewrite(ListOf(before), after, -2, false);
+    const int writes = terminal->writes;
+    for (int n = 0; n < writes; ++n) {
+        SCOPED_TRACE(testing::Message() << "command " << n);
+        Rewrite(ListOf(before), after, n, true);
+        const Bytes left = card->File(kFile);
+        const Bytes other = known.back().Encoded();
+        Bytes added(left.begin(), left.begin() + IAS::CBerTlv::endOfObjects(test::VectorOf(left)));
+        added.insert(added.end(), other.begin(), other.end());
+        added.resize(kFileSize);
+        card->AddFile(kFile, added);
+        Repair();
+        ExpectAll("aMo", known);
+
+        // The first one goes, and its place is that of another one.
+        Bytes removed(left.begin() + 100, left.end());
+        removed.resize(kFileSize);
+        card->AddFile(kFile, removed);
+        Repair();
+        ExpectAll("M", known);
+        EXPECT_NE(Found(card->File(kFile), known).find_first_of("Lx"), std::string::npos);
+    }
+}
+
+TEST_P(ListRewritingTest, FillerBetweenRecordsHidesNothing) {
+    const Objects objects = {{'a', 100}, {'b', 250}, {'c', 120}};
+    Objects more = objects;
+    more.push_back({'d', 150});
+    for (const int filler : {1, 40, 900}) {
+        Bytes before = ListOf(objects, kNoFill);
+        before.insert(before.begin() + 100, static_cast<std::size_t>(filler), 0xFF);
+        before.resize(kFileSize);
+        Rewrite(before, more, -2, false);
+        const int writes = terminal->writes;
+        ExpectAll("abcd", more);
+        for (int n = 0; n < writes; ++n) {
+            SCOPED_TRACE(testing::Message() << filler << " bytes, command " << n);
+            Rewrite(before, more, n, true);
+            ExpectAll("abc", more);
         }
     }
 }
