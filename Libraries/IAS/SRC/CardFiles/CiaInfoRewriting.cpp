@@ -136,6 +136,22 @@ bool IsWhole(const ByteVector& window) {
     return size > 0 && size <= window.size() && IsFillFrom(window, size) && CanBeRead(window);
 }
 
+// Whether all lengths in it fit. It may still have members that this program can't read, which are
+// nothing to repair.
+bool IsWellFormed(const ByteVector& window) {
+    const int size = CBerTlv::getBerTlvSize(window, 0);
+    if (size <= 0 || size > window.size() || !IsFillFrom(window, size))
+        return false;
+    try {
+        ByteVector headers(0);
+        ByteVector values(0);
+        CBerTlv(window.substr(0, size)).split(headers, values);
+        return true;
+    } catch (const VC::CardFrameworkException&) {
+        return false;
+    }
+}
+
 int EndOfContent(const ByteVector& window) {
     int end = window.size();
     while (end > 0 && IsFill(window[end - 1]))
@@ -253,7 +269,8 @@ int StartOfRest(const ByteVector& before, const ByteVector& after) {
 
 void LoadInfo(CCiaInfoFile& file) {
     const ByteVector content = file.readTLV();
-    const bool isBroken = !IsWhole(content) && !content.empty() && content[0] == kSequence;
+    const bool isBroken =
+        !content.empty() && content[0] == kSequence && !IsWhole(content) && !IsWellFormed(content);
     file.load(isBroken ? Repaired(file.read()) : content);
 }
 

@@ -115,4 +115,15 @@ TEST_F(CiaInfoRewritingTest, TakesWhatIsLeftOfABrokenFile) {
     }
 }
 
+// Nothing is left out of a file that is whole, but has a member of an unknown kind.
+TEST_F(CiaInfoRewritingTest, RepairsNothingThatIsOnlyUnknown) {
+    constexpr int kSerialNumber = 7;
+    ByteVector info = InfoWith(9);
+    ASSERT_EQ(info[kSerialNumber], 0x04);
+    info[kSerialNumber] = 0x0D;
+    Put(info);
+    CCiaInfoFile file = Open();
+    EXPECT_NE(test::FailureOf([&] { LoadInfo(file); }), "");
+}
+
 } // namespace
