@@ -176,6 +176,7 @@ Cia::DirectoryFile Cia::Open(int choice, const CCiaPath& path) {
         {8, Authentications, &Cia::OpenList<CCioAuthentication>},
     };
     DirectoryFile file;
+    file.path = path;
     const auto* const list = std::find_if(std::begin(kLists), std::end(kLists),
                                           [&](const auto& each) { return each.choice == choice; });
     if (list == std::end(kLists))

@@ -35,6 +35,7 @@ public:
     };
     struct DirectoryFile {
         CioType type = NoObjects;
+        CCiaPath path;                  // of other files, too
         std::shared_ptr<CCioFile> file; // null for the numbers of other files
         CCioSecurityCondition readCondition;
         CCioSecurityCondition updateCondition;

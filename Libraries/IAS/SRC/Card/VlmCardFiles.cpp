@@ -137,8 +137,9 @@ void VlmCard::Private::FileNames::Read() {
             const Cia& each = m_card.SetUp(static_cast<int>(cia));
             ByteVector& lists = each.dfPath() == m_cia.dfPath() ? m_own : m_others;
             for (const Cia::DirectoryFile& file : each.files()) {
-                if (file.file != nullptr)
-                    lists += CCiaFile(m_card.session.card(), file.file->path()).readTLV();
+                // One of a kind that this program doesn't know names files like any other.
+                if (file.file != nullptr || Exists(m_card.session.card(), file.path))
+                    lists += CCiaFile(m_card.session.card(), file.path).readTLV();
             }
         }
     });

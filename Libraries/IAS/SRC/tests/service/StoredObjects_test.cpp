@@ -158,6 +158,21 @@ TEST_F(StoredObjectsTest, ListsAreRightWhateverTheCardRefuses) {
     }
 }
 
+TEST_F(StoredObjectsTest, FilesOfObjectsOfOtherKindsStay) {
+    test::Bytes list = test::FromHex("300630040402b005");
+    list.resize(m_card->File(Info::kSecretKeys).size());
+    m_card->AddFile(Info::kSecretKeys, list);
+    for (const char* const file : {"5015b005", "5015b006"}) {
+        m_card->AddFile(file, test::Bytes(100));
+        m_card->SetAttributes(file, test::FromHex("5b 11111111 00"));
+    }
+    const auto card = Open();
+    Store(*card, "new"); // with the user's PIN, which reading all lists takes
+    const CTransaction transaction(*card);
+    EXPECT_EQ(card->deleteUnnamedFiles(0), 1);
+    EXPECT_EQ(m_card->File("5015b005").size(), 100);
+}
+
 TEST_F(StoredObjectsTest, KilledProcessesLoseNothing) {
     using Clock = std::chrono::steady_clock;
     constexpr int kKills = 100;
