@@ -252,9 +252,11 @@ bool EntryFile::IsCurrent(const Entry& entry) const {
 ByteVector EntryFile::CurrentContent() const {
     ByteVector content = m_content;
     for (const Entry& entry : m_entries) {
-        const ByteVector head = HeadOfGap(entry.length);
-        if (!IsCurrent(entry) && head.size() <= entry.length)
-            content.ReplacetAtByteVector(entry.offset, head);
+        ByteVector gap = HeadOfGap(entry.length);
+        if (IsCurrent(entry) || gap.size() > entry.length)
+            continue;
+        gap.resize(entry.length, 0); // elements that were moved may stand in its filling
+        content.ReplacetAtByteVector(entry.offset, gap);
     }
     return content;
 }

@@ -32,12 +32,14 @@ const CK_OBJECT_CLASS* ClassOf(int directoryKind) {
     return nullptr;
 }
 
+// A change that was broken off may have left the entry where it was, too.
 const EntryFile::Entry* FindOriginal(const EntryFile& file, int offset) {
+    const EntryFile::Entry* found = nullptr;
     for (const EntryFile::Entry& entry : file.Entries()) {
         if (!entry.isGap && entry.original == offset)
-            return &entry;
+            found = &entry;
     }
-    return nullptr;
+    return found;
 }
 
 // Some cards tell it only through the channel. What they refuse there, too, or tell in a way that

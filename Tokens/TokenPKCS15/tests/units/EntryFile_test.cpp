@@ -52,6 +52,14 @@ public:
     }
     void StopAfter(int commands) { m_commandsLeft = commands; }
     void HideWhatIsNotCurrent() { m_content = File().CurrentContent(); }
+    // Wherever they stand, also in the filling of gaps.
+    int CopiesOf(const std::string& label) const {
+        const ByteVector entry = EntryOf(label);
+        int copies = 0;
+        for (int i = 0; i + entry.size() <= m_content.size(); ++i)
+            copies += std::equal(entry.begin(), entry.end(), m_content.begin() + i) ? 1 : 0;
+        return copies;
+    }
 
     // As any program sees it.
     Labels Read() const {
@@ -163,6 +171,8 @@ TEST(EntryFileTest, KnowsWhichOfTwoWasReplaced) {
                 const auto readLabels = [&] {
                     Card shown = card;
                     shown.HideWhatIsNotCurrent();
+                    for (const std::string& label : labels)
+                        EXPECT_LE(shown.CopiesOf(label), 1);
                     return shown.Read();
                 };
                 Labels before(labels.begin(), labels.end());
