@@ -75,15 +75,18 @@ std::optional<CUnusedSpace> CEFUnusedSpace::findUnusedSpace(bool isPrivate, int 
 }
 
 std::optional<CUnusedSpace> CEFUnusedSpace::takeSmallest() {
+    const auto isInOneFile = [](const CUnusedSpace& a) {
+        return [&a](const CUnusedSpace& b) { return a.area.path == b.area.path; };
+    };
     auto smallest = m_spaces.end();
-    int count = 0;
     for (auto each = m_spaces.begin(); each != m_spaces.end(); ++each) {
-        if (each->area.path.empty() || each->isToWipe)
+        if (each->area.path.empty() || each->isToWipe ||
+            std::count_if(m_spaces.begin(), m_spaces.end(), isInOneFile(*each)) < 2)
             continue;
-        if (count++ == 0 || each->area.length < smallest->area.length)
+        if (smallest == m_spaces.end() || each->area.length < smallest->area.length)
             smallest = each;
     }
-    if (count < 2)
+    if (smallest == m_spaces.end())
         return {};
     const CUnusedSpace taken = *smallest;
     m_spaces.erase(smallest);

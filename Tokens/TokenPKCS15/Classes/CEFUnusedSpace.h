@@ -36,7 +36,7 @@ public:
     void removeUnusedSpace(const CUnusedSpace& used);
     // The first room for so many bytes; it stays in the list.
     std::optional<CUnusedSpace> findUnusedSpace(bool isPrivate, int size) const;
-    // The smallest part of a file, unless it's the only one.
+    // The smallest free part of a file of which the list has others.
     std::optional<CUnusedSpace> takeSmallest();
     std::vector<CUnusedSpace> takeSpacesToWipe();
     bool hasSpacesToWipe() const;

@@ -91,13 +91,6 @@ CK_RV Rewrite(EntryFile& file, const ByteVector& wanted) {
     return rv;
 }
 
-CK_RV RemoveRecord(EntryFile& file, const CUnusedSpace& space) {
-    CEFUnusedSpace spaces;
-    spaces.addUnusedSpace(space);
-    const int offset = OffsetOf(file, spaces.Encode());
-    return offset >= 0 ? file.Remove(offset) : CKR_OK;
-}
-
 } // namespace
 
 // ---- The list ----
@@ -114,18 +107,15 @@ CK_RV CardRoom::InitUnusedSpace() {
 
 CK_RV CardRoom::UpdateEFUnusedSpace() {
     CEFInfo file = m_directory.FileOf(kUnusedSpace);
-    // FindSpace finds again what the file has no room for.
-    const auto rewrite = [&](EntryFile& entries) {
-        CK_RV rv = Rewrite(entries, m_spaces.Encode());
-        while (rv == CKR_DEVICE_MEMORY) {
+    const auto rewrite = [&](EntryFile& entries) -> CK_RV {
+        // FindSpace finds again what the file has no room for.
+        while (m_spaces.Encode().size() > file.getFileSize()) {
             const auto dropped = m_spaces.takeSmallest();
             if (!dropped)
                 return CKR_OK;
-            rv = RemoveRecord(entries, *dropped);
-            if (rv == CKR_OK)
-                rv = Rewrite(entries, m_spaces.Encode());
+            WipeUnused(*dropped);
         }
-        return rv;
+        return Rewrite(entries, m_spaces.Encode());
     };
     const CK_RV rv = m_files.ChangeEntries(file, rewrite, HeadOfGap());
     m_isLoaded = rv == CKR_OK;
@@ -200,31 +190,38 @@ void CardRoom::Measure(SFileReference& area) {
 
 CK_RV CardRoom::FindSpace(bool isPrivate, int size, unsigned char userPin, SFileReference& place) {
     std::vector<CUnusedSpace> used;
-    const CK_RV rv = WipeReleased(used);
+    CK_RV rv = WipeReleased(used);
     if (rv != CKR_OK)
         return rv;
     auto found = m_spaces.findUnusedSpace(isPrivate, size);
     if (!found) {
         FindLostSpace(used, isPrivate, userPin);
         found = m_spaces.findUnusedSpace(isPrivate, size);
+        if (!found)
+            return TOK_RESULT(CKR_DEVICE_MEMORY);
+        Release({*found}); // half a value would hide it for good
+        rv = UpdateEFUnusedSpace();
+        if (rv != CKR_OK)
+            return rv;
     }
-    if (!found)
-        return TOK_RESULT(CKR_DEVICE_MEMORY);
     place = found->area;
     if (size == 0) // an entry without an offset and a length has the whole file
         place.offset = std::max(place.offset, 1);
     return CKR_OK;
 }
 
-CK_RV CardRoom::ReleaseSpace(const SFileReference& area, unsigned char authId) {
-    CUnusedSpace released;
-    released.area = area;
-    released.authId = authId;
-    Measure(released.area);
+CK_RV CardRoom::ReleaseSpace(const std::vector<SFileReference>& areas, unsigned char authId) {
+    std::vector<CUnusedSpace> released;
+    for (const SFileReference& area : areas) {
+        CUnusedSpace& space = released.emplace_back();
+        space.area = area;
+        space.authId = authId;
+        Measure(space.area);
+    }
     const CK_RV rv = InitUnusedSpace();
     if (rv != CKR_OK)
         return rv;
-    Release({released});
+    Release(released);
     return UpdateEFUnusedSpace();
 }
 
@@ -286,6 +283,18 @@ CK_RV CardRoom::Wipe(CUnusedSpace& space) {
     }
     space.isToWipe = rv != CKR_OK;
     return rv;
+}
+
+// A value that never got its entry would hide from FindLostSpace that the space is free.
+void CardRoom::WipeUnused(const CUnusedSpace& space) {
+    std::vector<CUnusedSpace> used;
+    if (ReadValuePlaces(used) != CKR_OK)
+        return;
+    CEFUnusedSpace parts;
+    parts.addUnusedSpace(space);
+    Remove(used, parts);
+    for (CUnusedSpace part : parts.getUnusedSpaceList())
+        Wipe(part);
 }
 
 // ---- What the card has lost ----

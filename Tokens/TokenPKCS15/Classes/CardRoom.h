@@ -40,9 +40,9 @@ public:
     // public one.
     CK_RV FreeKeyPlaces(unsigned char exception, std::list<CObjKeyContainer>& places);
 
-    // Before an entry goes, or gets another value: so the card knows of its place, whatever ends
-    // the change. Nobody gets that while an entry has it.
-    CK_RV ReleaseSpace(const SFileReference& area, unsigned char authId);
+    // Before an entry goes, or gets another value: so the card knows of both places, whatever ends
+    // the change. Nobody gets one while an entry has it.
+    CK_RV ReleaseSpace(const std::vector<SFileReference>& areas, unsigned char authId);
     CK_RV ReleaseKeyPlace(unsigned char reference, unsigned char authId);
     // Before all entries go. Also finds what the card has lost.
     CK_RV ReleaseAll(unsigned char userPin);
@@ -66,6 +66,7 @@ private:
     void Release(const std::vector<CUnusedSpace>& places);
     CK_RV WipeReleased(std::vector<CUnusedSpace>& used);
     CK_RV Wipe(CUnusedSpace& space);
+    void WipeUnused(const CUnusedSpace& space);
     bool IsEmpty(const SFileReference& area);
     std::vector<CUnusedSpace> ValueFiles(const std::vector<CUnusedSpace>& used,
                                          unsigned char userPin);

@@ -247,14 +247,14 @@ CK_RV ObjectWriter::Change(CTokObject_PKCS15& object, const ObjectTemplate& chan
     CTokObject_PKCS15::Change(*entry, objectClass, changes);
     const SFileReference oldValue = object.getValueFileRef();
     const bool hasNewValue = changes.Has(CKA_VALUE);
+    SFileReference place;
     CK_RV rv = CKR_OK;
     if (hasNewValue) {
-        SFileReference place;
         rv = WriteValue(object.getIsPrivate(), changes.Bytes(CKA_VALUE), place);
         entry->SetValuePlace(place);
     }
     if (rv == CKR_OK && hasNewValue && !oldValue.path.empty())
-        rv = m_room.ReleaseSpace(oldValue, Protection(object.getIsPrivate()));
+        rv = m_room.ReleaseSpace({oldValue, place}, Protection(object.getIsPrivate()));
     if (rv != CKR_OK)
         return rv;
     const ByteVector encoding = entry->Encode();
@@ -274,7 +274,7 @@ CK_RV ObjectWriter::DeleteObjectOnCard(CTokObject_PKCS15& object,
     const unsigned char protection = Protection(object.getIsPrivate());
     CK_RV rv = CKR_OK;
     if (!value.path.empty())
-        rv = m_room.ReleaseSpace(value, protection);
+        rv = m_room.ReleaseSpace({value}, protection);
     else if (object.getObjectClass() == CKO_PRIVATE_KEY)
         rv = m_room.ReleaseKeyPlace(static_cast<CObjKeys_PKCS15&>(object).getReference(),
                                     protection);

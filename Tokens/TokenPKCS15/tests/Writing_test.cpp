@@ -761,6 +761,38 @@ TEST_F(BrokenWriteTest, HalfAnEmptyCardIsAWholeOne) {
     }
 }
 
+// The card's list may have no room for it, or have lost it before.
+TEST_F(BrokenWriteTest, HalfAValueHidesNoFreeSpace) {
+    for (const char* const label : {"Small", "Between"})
+        EXPECT_EQ(Create(DataTemplate(label, Bytes(50, 'd'))), CKR_OK);
+    EXPECT_EQ(Create(DataTemplate("Rest", Bytes(FreeSpace(), 'r'))), CKR_OK);
+    for (const char* const label : {"Small", "Rest"})
+        EXPECT_EQ(Delete(CKO_DATA, label), CKR_OK);
+    KeepCard();
+    const std::size_t size = m_card->File(Info::kPublicValues).size();
+    Bytes full = m_card->File(Info::kUnusedSpace);
+    while (full.back() == 0)
+        full.pop_back();
+    Bytes nothing = ::Der("30(30(04(3f00)))");
+    nothing.resize(full.size());
+    for (const Bytes& list : {full, nothing}) {
+        m_files[Info::kUnusedSpace] = list;
+        bool isWhole = false;
+        for (int changes = 0; !isWhole && !HasFailure(); ++changes) {
+            SCOPED_TRACE((list == full ? "full " : "nothing ") + std::to_string(changes));
+            BeginAnew();
+            m_stop->After(changes);
+            Create(DataTemplate("New", Bytes(40, 'n')));
+            isWhole = !m_stop->HasRefused();
+            m_stop->After(INT_MAX);
+            PutBack();
+            for (const auto& [name, value] : Objects())
+                EXPECT_TRUE(IsKey(name) || Delete(ClassOf(name), name.c_str() + 1) == CKR_OK);
+            EXPECT_EQ(Create(DataTemplate("All of it", Bytes(size, 'a'))), CKR_OK);
+        }
+    }
+}
+
 struct Step {
     friend void PrintTo(const Step& step, std::ostream* out) { *out << step.name; }
 
