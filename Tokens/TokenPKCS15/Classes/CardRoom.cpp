@@ -4,6 +4,8 @@
 #include "TokenPKCS15/TokenGeneric/HelperClasses/TokLog.h"
 
 #include <algorithm>
+#include <map>
+#include <string>
 #include <utility>
 
 using VC::ByteVector;
@@ -188,15 +190,36 @@ void CardRoom::Measure(SFileReference& area) {
     Limit(area);
 }
 
+// The list may say of a file what isn't true, such as that all may read what is private.
+CEFUnusedSpace CardRoom::UsableSpaces(unsigned char userPin) {
+    std::map<std::string, CEFInfo> files;
+    CEFUnusedSpace usable;
+    for (CUnusedSpace each : m_spaces.getUnusedSpaceList()) {
+        SFileReference& area = each.area;
+        if (area.path.empty() || each.isToWipe)
+            continue;
+        const auto [known, isNew] = files.try_emplace(area.path.ToString(), area.path);
+        CEFInfo& file = known->second;
+        if (isNew && m_files.Select(file) != CKR_OK)
+            file = CEFInfo();
+        area.length = std::min(area.length, file.getFileSize() - area.offset);
+        if (each.authId == 0 && file.getIsPrivate())
+            each.authId = userPin;
+        if (area.length > 0 && !file.getIsWriteProtected())
+            usable.addUnusedSpace(each);
+    }
+    return usable;
+}
+
 CK_RV CardRoom::FindSpace(bool isPrivate, int size, unsigned char userPin, SFileReference& place) {
     std::vector<CUnusedSpace> used;
     CK_RV rv = WipeReleased(used);
     if (rv != CKR_OK)
         return rv;
-    auto found = m_spaces.findUnusedSpace(isPrivate, size);
+    auto found = UsableSpaces(userPin).findUnusedSpace(isPrivate, size);
     if (!found) {
         FindLostSpace(used, isPrivate, userPin);
-        found = m_spaces.findUnusedSpace(isPrivate, size);
+        found = UsableSpaces(userPin).findUnusedSpace(isPrivate, size);
         if (!found)
             return TOK_RESULT(CKR_DEVICE_MEMORY);
         Release({*found}); // half a value would hide it for good

@@ -60,6 +60,7 @@ private:
     CK_RV UpdateEFUnusedSpace();
     CK_RV ReadContainers(std::list<CObjKeyContainer>& containers);
     void Measure(SFileReference& area);
+    CEFUnusedSpace UsableSpaces(unsigned char userPin);
     void RemoveLists(CEFUnusedSpace& spaces);
     CK_RV ReadValuePlaces(std::vector<CUnusedSpace>& used);
     CK_RV ReadKeyReferences(CK_OBJECT_CLASS objectClass, std::multiset<int>& used);

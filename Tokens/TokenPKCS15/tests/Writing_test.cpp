@@ -429,6 +429,34 @@ TEST_F(WritingTest, PutsNoValuesIntoLists) {
     EXPECT_EQ(m_session->Read(certificate, CKA_VALUE), P15Certificate());
 }
 
+// As other programs write it.
+TEST_F(WritingTest, StoresWhateverTheListOfFreeSpaceSays) {
+    const struct {
+        const char* what;
+        const char* first;
+    } cases[] = {
+        {"behind the end", "30(30(04(3f0050154301) 02(2100) 80(0500)))"},
+        {"no such file", "30(30(04(3f0050154399) 02(00) 80(0500)))"},
+        {"private, but without its PIN", "30(30(04(3f0050154302) 02(1000) 80(0500)))"},
+    };
+    for (const auto& each : cases) {
+        SCOPED_TRACE(each.what);
+        EXPECT_EQ(m_library->C_Finalize(nullptr), CKR_OK);
+        P15Information().PutOn(*m_card);
+        Bytes list = m_card->File(Info::kUnusedSpace);
+        const Bytes first = ::Der(each.first);
+        list.insert(list.begin(), first.begin(), first.end());
+        list.resize(list.size() - first.size());
+        m_card->AddFile(Info::kUnusedSpace, list);
+        Begin();
+        for (const bool isPrivate : {false, true})
+            EXPECT_EQ(Create(DataTemplate(isPrivate ? "Private" : "Public", {1, 2}, isPrivate)),
+                      CKR_OK);
+        EXPECT_EQ(m_library->C_Logout(*m_session), CKR_OK);
+        EXPECT_EQ(m_session->Read(m_session->Find(CKO_DATA, "Public"), CKA_VALUE), (Bytes{1, 2}));
+    }
+}
+
 TEST_F(WritingTest, LeavesWhatNobodyMayChange) {
     EXPECT_EQ(m_library->C_Finalize(nullptr), CKR_OK);
     m_card->ForbidChanges(Info::kCertificates);
@@ -475,7 +503,7 @@ TEST_F(WritingTest, EmptiesTheCard) {
     Bytes nothing = ::Der("30(30(04(3f00)))");
     nothing.resize(size);
     m_card->AddFile(Info::kUnusedSpace, nothing);
-    m_card->AddFile(Info::kPrivateValues, Bytes(8000, 'p'));
+    m_card->AddFile(Info::kPrivateValues, Bytes(m_card->File(Info::kPrivateValues).size(), 'p'));
     EXPECT_EQ(m_library->C_CloseAllSessions(m_library.Slots().front()), CKR_OK);
     EXPECT_EQ(InitToken("Empty"), CKR_OK);
     CheckIsEmpty();
