@@ -9,6 +9,13 @@
 #include <functional>
 #include <string>
 
+#ifdef __SANITIZE_ADDRESS__
+// Qt keeps its screen for good.
+extern "C" __attribute__((visibility("default"))) const char* __lsan_default_suppressions() {
+    return "leak:libQt5\nleak:libqoffscreen\n";
+}
+#endif
+
 using prompter::SecretField;
 
 namespace {

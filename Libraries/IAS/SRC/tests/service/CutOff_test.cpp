@@ -41,11 +41,11 @@ Lists AllObjects(VlmCard& card) {
 }
 
 template <typename Type>
-Type& Find(VlmCard& card, const std::string& label) {
+std::shared_ptr<Type> Find(VlmCard& card, const std::string& label) {
     for (const auto& object : AllObjects(card)) {
-        auto* const found = dynamic_cast<Type*>(object.get());
+        auto found = std::dynamic_pointer_cast<Type>(object);
         if (found != nullptr && found->label() == label)
-            return *found;
+            return found;
     }
     throw std::out_of_range(label);
 }
@@ -76,16 +76,16 @@ void PrintTo(const Change& change, std::ostream* out) {
 template <typename Type>
 Change Renaming(const char* name, const char* label, const char* newLabel) {
     return {name, [=](VlmCard& card) {
-                auto& object = Find<Type>(card, label);
-                object.beginUpdate();
-                object.label(newLabel);
-                object.endUpdate();
+                const auto object = Find<Type>(card, label);
+                object->beginUpdate();
+                object->label(newLabel);
+                object->endUpdate();
             }};
 }
 
 template <typename Type>
 Change Deleting(const char* name, const char* label) {
-    return {name, [=](VlmCard& card) { Find<Type>(card, label).destroy(); }};
+    return {name, [=](VlmCard& card) { Find<Type>(card, label)->destroy(); }};
 }
 
 template <typename Object>
@@ -137,7 +137,7 @@ const Change kCases[] = {
     Deleting<IAS::ICertificate>("CertificateGoes", "RSA key certificate"),
     {"CertificateComes",
      [](VlmCard& card) {
-         const ByteVector value = Find<IAS::ICertificate>(card, "RSA key certificate").value();
+         const ByteVector value = Find<IAS::ICertificate>(card, "RSA key certificate")->value();
          Create<IAS::ICertificate>(card.createCertificate(0, 0, 1),
                                    [&](auto& certificate) { certificate.value(value); });
      }},
@@ -203,8 +203,8 @@ protected:
             key.subject(name);
             key.endUpdate();
         };
-        setSubject(Find<IAS::IPrivateKey>(*card, "EC key"));
-        setSubject(Find<IAS::IPublicKey>(*card, "EC key"));
+        setSubject(*Find<IAS::IPrivateKey>(*card, "EC key"));
+        setSubject(*Find<IAS::IPublicKey>(*card, "EC key"));
         for (const char* const list : kLists)
             m_lists.push_back(m_card->File(list));
     }

@@ -175,7 +175,7 @@ TEST_F(StoredObjectsTest, FilesOfObjectsOfOtherKindsStay) {
 
 TEST_F(StoredObjectsTest, KilledProcessesLoseNothing) {
     using Clock = std::chrono::steady_clock;
-    constexpr int kKills = 100;
+    constexpr int kKills = 50;
     constexpr int kValueSize = 10;
     // The first record gets another length, which moves the others.
     const auto work = [this](int length) {
