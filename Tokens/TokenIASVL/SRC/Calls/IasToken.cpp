@@ -79,7 +79,10 @@ CK_RV CIasToken::OnToken(CK_SLOT_ID id, Work work, Kind kind) {
             }
         });
     };
-    const CK_RV rv = attempt(kind == kLook);
+    CK_RV rv = attempt(kind == kLook);
+    // A look that was in vain doesn't count.
+    if (isToBeRepeated && kind == kLook)
+        rv = attempt(false);
     return isToBeRepeated ? attempt(false) : rv;
 }
 
