@@ -1,4 +1,5 @@
 // Programs write, change and delete objects, also while the card stops answering.
+#include "CutStep.h"
 #include "Der.h"
 #include "OpenSsl.h"
 #include "P15Program.h"
@@ -729,7 +730,7 @@ TEST_F(BrokenWriteTest, ChangedPinIsTheOldOrTheNewOne) {
     m_files[Info::kAuthentication] = unchanged->File(Info::kAuthentication);
     m_logsIn = false;
     bool isWhole = false;
-    for (int changes = 0; !isWhole && !HasFailure(); ++changes) {
+    for (int changes = 0; !isWhole && !HasFailure(); changes += test::kCutStep) {
         SCOPED_TRACE(changes);
         BeginAnew();
         m_stop->After(changes);
@@ -763,7 +764,7 @@ TEST_F(BrokenWriteTest, HalfAnEmptyCardIsAWholeOne) {
     m_logsIn = false;
     m_library.Start();
     bool isWhole = false;
-    for (int changes = 0; !isWhole && !HasFailure(); ++changes) {
+    for (int changes = 0; !isWhole && !HasFailure(); changes += test::kCutStep) {
         SCOPED_TRACE(changes);
         BeginAnew();
         EXPECT_EQ(m_library->C_CloseAllSessions(m_library.Slots().front()), CKR_OK);
@@ -806,7 +807,7 @@ TEST_F(BrokenWriteTest, HalfAValueHidesNoFreeSpace) {
     for (const Bytes& list : {full, nothing}) {
         m_files[Info::kUnusedSpace] = list;
         bool isWhole = false;
-        for (int changes = 0; !isWhole && !HasFailure(); ++changes) {
+        for (int changes = 0; !isWhole && !HasFailure(); changes += test::kCutStep) {
             SCOPED_TRACE((list == full ? "full " : "nothing ") + std::to_string(changes));
             BeginAnew();
             m_stop->After(changes);
@@ -842,7 +843,7 @@ void BrokenStepTest::TryEachCut() {
     touched.insert(after.begin(), after.end());
     const Contents others = Without(m_objects, touched);
     bool isWhole = false;
-    for (int changes = 0; !isWhole && !HasFailure(); ++changes) {
+    for (int changes = 0; !isWhole && !HasFailure(); changes += test::kCutStep) {
         SCOPED_TRACE(changes);
         BeginAnew();
         m_stop->After(changes);

@@ -1,5 +1,6 @@
 // The card is pulled after any command of any change, and nobody loses anything.
 #include "CoreLib/ByteVectorUtils.h"
+#include "CutStep.h"
 #include "IAS/SRC/Commands/CardException.h"
 #include "IAS/SRC/tests/ScriptedTerminal.h"
 #include "KeyNumbers.h"
@@ -247,7 +248,7 @@ TEST_P(CutOffTest, NothingIsLost) {
     const Objects staying = Common(before, after);
 
     bool isCutOff = true;
-    for (int n = 0; isCutOff; ++n) {
+    for (int n = 0; isCutOff; n += test::kCutStep) {
         SCOPED_TRACE(testing::Message() << "after " << n << " commands");
         InsertNewCard();
         {
