@@ -204,9 +204,12 @@ TEST_P(ExchangeTest, ReadersComeBackWithAnotherCard) {
         first.Insert(kPluggedReader);
         m_service.PlugReader();
         Start();
-        Use(first, SlotOf(first));
+        const CK_SLOT_ID slot = SlotOf(first);
+        Use(first, slot);
         m_service.UnplugReader();
         first.Pull();
+        // Nobody plugs a reader in again before a busy machine has seen that it was gone.
+        EXPECT_TRUE(Becomes([&] { return !m_library.HasToken(slot); }));
         next.Insert(kPluggedReader);
         m_service.PlugReader();
         Use(next, SlotOf(next));
