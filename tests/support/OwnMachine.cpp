@@ -9,16 +9,21 @@
 #include <sys/ioctl.h>
 #include <sys/mount.h>
 #include <sys/socket.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <cerrno>
+#include <cstdio>
 #include <cstring>
+#include <filesystem>
 #include <string>
 #include <system_error>
 
 namespace test {
 
 namespace {
+
+constexpr const char* kKept = "/var/tmp";
 
 void Require(bool succeeded, const char* action) {
     if (!succeeded)
@@ -49,6 +54,34 @@ void StartLoopback() {
     Require(isUp, "loopback network");
 }
 
+bool MountOwn(const char* directory) {
+    return mount("tmpfs", directory, "tmpfs", MS_NOSUID | MS_NODEV, nullptr) == 0;
+}
+
+// The test may run in one of its directories.
+bool HaveOwnKeptFiles() {
+    const int before = open(kKept, O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+    const std::string old = "/proc/self/fd/" + std::to_string(before);
+    const bool isOwn = before != -1 && MountOwn(kKept);
+    if (isOwn) {
+        for (const auto& entry : std::filesystem::directory_iterator(old)) {
+            const std::string path = kKept / entry.path().filename();
+            if (entry.symlink_status().type() == std::filesystem::file_type::directory &&
+                mkdir(path.c_str(), 0700) == 0)
+                mount(entry.path().c_str(), path.c_str(), nullptr, MS_BIND | MS_REC, nullptr);
+        }
+    }
+    close(before);
+    return isOwn;
+}
+
+void ForgetRefusedKeys() {
+    for (const auto& entry : std::filesystem::directory_iterator(kKept)) {
+        if (entry.path().filename().string().rfind("VellumClient-refused-", 0) == 0)
+            std::remove(entry.path().c_str());
+    }
+}
+
 // False when the system doesn't allow it: some containers allow namespaces, but no mounts in them.
 bool HaveOwnMachine() {
     if (!LeaveSharedNamespaces())
@@ -56,10 +89,7 @@ bool HaveOwnMachine() {
     StartLoopback();
     if (mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr) != 0)
         return false;
-    const auto isOwn = [](const char* directory) {
-        return mount("tmpfs", directory, "tmpfs", MS_NOSUID | MS_NODEV, nullptr) == 0;
-    };
-    return isOwn("/run") && isOwn("/dev/shm");
+    return HaveOwnKeptFiles() && MountOwn("/run") && MountOwn("/dev/shm");
 }
 
 // Every user can lock the directory itself, and no lock file stays behind.
@@ -77,9 +107,11 @@ int LockMachine() {
 OwnMachine::OwnMachine() {
     static const bool isOwn = HaveOwnMachine(); // once for the process
     m_lock = isOwn ? -1 : LockMachine();
+    ForgetRefusedKeys(); // of a test that was killed
 }
 
 OwnMachine::~OwnMachine() {
+    ForgetRefusedKeys();
     if (m_lock != -1)
         close(m_lock);
 }

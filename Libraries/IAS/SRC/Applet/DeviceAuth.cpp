@@ -100,7 +100,7 @@ DeviceAuth deviceAuthSymmetric(const DeviceAuthCard& card, const ini& keys,
                                    master, card.serialNumber, macKey, encryptionKey);
     auto channel = NewVersion2Channel<CSmSymmetricAuth>(card);
     channel->setKeyDerivationAlg(algorithm.isAes ? VC::CDigest::SHA256 : VC::CDigest::SHA1);
-    channel->setSymmetricKey(keyRef, macKey, encryptionKey,
+    channel->setInstalledKey(keyRef, macKey, encryptionKey,
                              algorithm.isAes ? CIasSecureMessaging::Aes
                                              : CIasSecureMessaging::TripleDes);
     return {std::move(channel), CBerTlv(ByteObject(0x83, keyRef))};

@@ -190,7 +190,17 @@ void CSmSymmetricAuth::setSymmetricKey(unsigned char keyRef, const ByteVector& m
     m_retailMac = std::move(retailMac);
     m_deviceAlgorithm = algorithm;
     m_keyReference = keyRef;
+    m_installedKey.reset();
     m_isActive = false;
+}
+
+void CSmSymmetricAuth::setInstalledKey(unsigned char keyRef, const ByteVector& macKey,
+                                       const ByteVector& encKey, SymmetricAlgorithm algorithm) {
+    const ByteVector both = Joined(encKey, macKey);
+    const VC::CardKeyId id =
+        VC::MakeCardKeyId(keyRef, both.begin(), static_cast<std::size_t>(both.size()));
+    setSymmetricKey(keyRef, macKey, encKey, algorithm);
+    m_installedKey = id;
 }
 
 // ---- The handshake ----
@@ -205,6 +215,7 @@ struct CSmSymmetricAuth::Terms {
 
 void CSmSymmetricAuth::establish(CCard& card) {
     setActive(false);
+    m_isBlocked = m_isBlocked || (m_installedKey && VC::WasKeyRefused(*m_installedKey));
     if (m_isBlocked) {
         card.smoff();
         throw VC::CardFrameworkException(VC::ExcNoAccess);
@@ -333,14 +344,22 @@ ByteVector CSmSymmetricAuth::Exchange(CCard& card, const Terms& terms,
     ByteVector command =
         m_encryptionKey->Encrypt(message, CSymmetricKey::Cbc, CSymmetricKey::NoPadding);
     command += Mac(terms.icv, command);
-    const ByteVector answer =
-        card.mutualAuthenticate(terms.p1, 0, command, static_cast<unsigned char>(command.size()));
+    const ByteVector answer = Send(card, terms.p1, command);
     Require(answer.size() == command.size(), VC::ExcMessageIntegrityError);
     const ByteVector cryptogram = answer.substr(0, message.size());
     Require(
         IASSCU::IsSameMac(Last(answer, answer.size() - message.size()), Mac(terms.icv, cryptogram)),
         VC::ExcMessageIntegrityError);
     return m_encryptionKey->Decrypt(cryptogram, CSymmetricKey::Cbc, CSymmetricKey::NoPadding);
+}
+
+ByteVector CSmSymmetricAuth::Send(CCard& card, unsigned char p1, const ByteVector& command) const
+    try {
+    return card.mutualAuthenticate(p1, 0, command, static_cast<unsigned char>(command.size()));
+} catch (const SCU::IsoException& e) {
+    if (m_installedKey)
+        VC::RememberRefusal(*m_installedKey, e.sw12());
+    throw;
 }
 
 ByteVector CSmSymmetricAuth::Mac(const ByteVector& icv, const ByteVector& data) const {

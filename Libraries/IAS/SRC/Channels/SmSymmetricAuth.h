@@ -3,8 +3,10 @@
 #pragma once
 
 #include "IAS/SRC/Commands/IasSecureMessaging.h"
+#include "Platform/refused_keys.h"
 
 #include <memory>
+#include <optional>
 
 namespace IAS {
 
@@ -25,6 +27,10 @@ public:
     // The keys that the card knows by that reference. For TripleDes the first has 16 bytes. A
     // failure leaves the keys of before.
     void setSymmetricKey(unsigned char keyRef, const VC::ByteVector& macKey,
+                         const VC::ByteVector& encKey, SymmetricAlgorithm algorithm);
+    // The same for what was made of a key that all programs of the machine have. Once the card has
+    // found it to be wrong for one of them, it counts as refused here, too.
+    void setInstalledKey(unsigned char keyRef, const VC::ByteVector& macKey,
                          const VC::ByteVector& encKey, SymmetricAlgorithm algorithm);
     // One card's keys, from its serial number and the key of all cards: 8 bytes exactly and 16 for
     // triple DES, 8 or more and 16, 24 or 32 for AES. Others throw "Illegal parameter in function
@@ -48,10 +54,12 @@ private:
     unsigned char KeyAlgorithm(CCard& card) const;
     void Authenticate(CCard& card, const Terms& terms);
     VC::ByteVector Exchange(CCard& card, const Terms& terms, const VC::ByteVector& message) const;
+    VC::ByteVector Send(CCard& card, unsigned char p1, const VC::ByteVector& command) const;
     VC::ByteVector Mac(const VC::ByteVector& icv, const VC::ByteVector& data) const;
 
     SymmetricAlgorithm m_deviceAlgorithm = NoAlgorithm;
     unsigned char m_keyReference = 0;
+    std::optional<VC::CardKeyId> m_installedKey;
     std::unique_ptr<IASSCU::CSymmetricKey> m_encryptionKey;
     std::unique_ptr<IASSCU::CSymmetricKey> m_macKey; // with Aes
     std::unique_ptr<IASSCU::CMac9797> m_retailMac;   // with TripleDes

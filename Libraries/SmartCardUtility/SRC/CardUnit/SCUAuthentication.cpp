@@ -23,6 +23,8 @@ constexpr int kMacLength = 8;
 
 constexpr char kRefused[] =
     "Secure Messaging ERROR: Authentication aborted: MutualAuthenticate() failed.";
+constexpr char kFailedBefore[] = "A Previous Mutual Authentication failed: do not perform this one "
+                                 "to avoid possible card block !";
 constexpr char kCipherFailed[] = "Authentication aborted: SYS_DES3_cbc() failed.";
 
 VC::ByteVector Joined(std::initializer_list<VC::ByteVectorBase> parts) {
@@ -35,6 +37,16 @@ VC::ByteVector Joined(std::initializer_list<VC::ByteVectorBase> parts) {
 VC::ByteVector Mac(const VC::ByteVector& cryptogram, const VC::ByteVector& key) {
     VC::ByteVector noCounter(static_cast<unsigned char>(0), kMacLength);
     return SecureMessaging::retail_MAC(cryptogram, noCounter, key);
+}
+
+// What a session keeps of a key: enough to tell another one.
+VC::ByteVector ShortId(const VC::CardKeyId& id) {
+    return VC::ByteVector(id.data(), kNumberLength);
+}
+
+void RememberFailure(SharedContext& context, const VC::CardKeyId& key, std::uint8_t triesLeft) {
+    context.SetRefusedKey(ShortId(key));
+    context.SetMutualAuthTryLeft(triesLeft);
 }
 
 // What the card may count of failures; at least one.
@@ -67,6 +79,24 @@ bool SCUBase::IsAuthenticate_() {
     return IsStateActive_(State_Authenticated);
 }
 
+SCUBase::InstalledKey SCUBase::GetInstalledKey() {
+    InstalledKey key;
+    GetSecureMessageKeys_(key.encryption, key.mac);
+    const VC::ByteVector both = Joined({key.encryption, key.mac});
+    key.id =
+        VC::MakeCardKeyId(GetKeyReference_(), both.begin(), static_cast<std::size_t>(both.size()));
+    return key;
+}
+
+bool SCUBase::HasFailedToAuthenticate() {
+    const SharedContext& context = GetContext();
+    if (context.GetMutualAuthTryLeft() == 0 ||
+        context.GetRefusedKey() != ShortId(GetInstalledKey().id))
+        return false;
+    SCU_TRACE(DEBUG, kFailedBefore);
+    return true;
+}
+
 void SCUBase::Authenticate_(bool trace) {
     // With another program's command in between the card would refuse, and count that.
     const PCSCTransaction transaction(GetPCSCSmartCardComm());
@@ -91,9 +121,12 @@ void SCUBase::Authenticate_(bool trace) {
 void SCUBase::ShakeHands() {
     // After a reset the card has forgotten the first steps. It must not get the next one.
     const FlagHold noRepairs(m_bResetOnGoing);
-    VC::ByteVector keyEnc(0);
-    VC::ByteVector keyMac(0);
-    GetSecureMessageKeys_(keyEnc, keyMac);
+    const InstalledKey key = GetInstalledKey();
+    if (VC::WasKeyRefused(key.id)) {
+        SCU_TRACE(DEBUG, kFailedBefore);
+        RememberFailure(GetContext(), key.id, 1);
+        throw VC::CardFrameworkException(kRefused);
+    }
     const VC::ByteVector challenge = Random(kNumberLength);
     const VC::ByteVector terminal = GetTerminalSerialNumber();
     const VC::ByteVector secret = Random(kSecretLength);
@@ -104,8 +137,8 @@ void SCUBase::ShakeHands() {
     GetChallenge_(kNumberLength, response);
     VC::Require(response.IsSuccess() && response.GetDataLength() == kNumberLength,
                 "Authentication aborted: GetChallenge() failed.");
-    const VC::ByteVector text = AuthenticateMutually(
-        Joined({challenge, terminal, response.GetData(), card, secret}), keyEnc, keyMac);
+    const VC::ByteVector text =
+        AuthenticateMutually(Joined({challenge, terminal, response.GetData(), card, secret}), key);
 
     // Who the card has spoken to, behind its own challenge and number.
     const VC::ByteVector echo = text.substr(2 * kNumberLength, 2 * kNumberLength);
@@ -117,24 +150,23 @@ void SCUBase::ShakeHands() {
 }
 
 // Gives what the card answers.
-VC::ByteVector SCUBase::AuthenticateMutually(const VC::ByteVector& text,
-                                             const VC::ByteVector& keyEnc,
-                                             const VC::ByteVector& keyMac) {
-    const VC::ByteVector cryptogram = SecureMessaging::Encrypt(text, keyEnc, kCipherFailed);
+VC::ByteVector SCUBase::AuthenticateMutually(const VC::ByteVector& text, const InstalledKey& key) {
+    const VC::ByteVector cryptogram = SecureMessaging::Encrypt(text, key.encryption, kCipherFailed);
     ResponseApdu response;
-    MutualAuthenticate_(Joined({cryptogram, Mac(cryptogram, keyMac)}), response);
+    MutualAuthenticate_(Joined({cryptogram, Mac(cryptogram, key.mac)}), response);
     SharedContext& context = GetContext();
     if (!response.IsSuccess()) {
-        context.SetMutualAuthTryLeft(TriesLeft(response.GetSw()));
+        VC::RememberRefusal(key.id, response.GetSw());
+        RememberFailure(context, key.id, TriesLeft(response.GetSw()));
         throw VC::CardFrameworkException(kRefused);
     }
     context.ResetMutualAuthTryLeft();
 
     const VC::ByteVector answer = response.GetData().substr(0, text.size());
     VC::Require(response.GetDataLength() == text.size() + kMacLength &&
-                    response.GetData() == Joined({answer, Mac(answer, keyMac)}),
+                    response.GetData() == Joined({answer, Mac(answer, key.mac)}),
                 kRefused);
-    return SecureMessaging::Decrypt(answer, keyEnc, kCipherFailed);
+    return SecureMessaging::Decrypt(answer, key.encryption, kCipherFailed);
 }
 
 bool SCUBase::TestAuthentication(bool trace) {

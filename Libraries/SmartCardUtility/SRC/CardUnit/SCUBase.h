@@ -6,6 +6,7 @@
 // another card is in the reader, the connection ends, and everything fails until Open_.
 #pragma once
 
+#include "Platform/refused_keys.h"
 #include "SmartCardUtility/SRC/CardUnit/BCS_Iso7816.h"
 #include "SmartCardUtility/SRC/CardUnit/ISCU.h"
 #include "SmartCardUtility/SRC/SharedState/SharedContext.h"
@@ -141,9 +142,11 @@ public:
     // ---- Secure messaging ----
 
     // Opens the secure channel. Throws VC::CardFrameworkException when the card refuses, which it
-    // may count. Unlike protected commands, which open it themselves, this also tries after an
-    // attempt that failed.
+    // may count, and when it has found the installed key to be wrong before. Unlike protected
+    // commands, which open it themselves, this also tries after attempts that failed otherwise.
     void Authenticate_(bool trace) override;
+    // Whether the session's last attempt failed, with the key that is still installed. Logs it.
+    bool HasFailedToAuthenticate();
     bool IsAuthenticate_() override; // logs an error when not
     // Whether the card accepts protected commands. It may take a new channel to find out.
     bool TestAuthentication(bool trace);
@@ -191,6 +194,8 @@ protected:
     virtual void InternalReadCardIdentifier(VC::ByteVector& cardIdentifier, bool reselect);
     // The keys of 16 bytes by which terminal and card know each other.
     virtual void GetSecureMessageKeys_(VC::ByteVector& keyEnc, VC::ByteVector& keyMac);
+    // By which the card knows those that the unit gave last.
+    virtual unsigned char GetKeyReference_() const { return 0; }
     virtual void SetAuthenticationTemplate_() {}
     virtual bool TestAppletSelection_() { return false; }
     virtual bool TestAuthentication_(bool) { return false; }
@@ -253,10 +258,16 @@ private:
     void ShareIdentity();
     void ReadIdentity();
 
+    struct InstalledKey {
+        VC::ByteVector encryption{0};
+        VC::ByteVector mac{0};
+        VC::CardKeyId id;
+    };
+
     VC::ByteVector Random(int count);
+    InstalledKey GetInstalledKey();
     void ShakeHands();
-    VC::ByteVector AuthenticateMutually(const VC::ByteVector& text, const VC::ByteVector& keyEnc,
-                                        const VC::ByteVector& keyMac);
+    VC::ByteVector AuthenticateMutually(const VC::ByteVector& text, const InstalledKey& key);
 
     std::string m_ContextId;     // empty without a part in a session
     std::uint64_t m_session = 0; // that it has a part in

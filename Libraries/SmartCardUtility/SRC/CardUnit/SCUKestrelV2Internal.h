@@ -100,6 +100,7 @@ protected:
                                   VC::ByteVector& cardIdentifier) override;
     void InternalReadCardIdentifier(VC::ByteVector& cardIdentifier, bool reselect) override;
     void GetSecureMessageKeys_(VC::ByteVector& keyEnc, VC::ByteVector& keyMac) override;
+    unsigned char GetKeyReference_() const override { return m_SymKeyReference; }
     void SetAuthenticationTemplate_() override;
     bool TestAppletSelection_() override;
     bool TestAuthentication_(bool trace) override;

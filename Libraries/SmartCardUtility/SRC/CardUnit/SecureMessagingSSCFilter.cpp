@@ -157,12 +157,8 @@ void SecureMessagingSSCFilter::SetInitializeMode(const VC::ByteVector& seedA,
 bool SecureMessagingSSCFilter::CheckAuthenticated() {
     if (m_rSCUBase.IsAuthenticate_())
         return true;
-    if (m_rSCUBase.GetContext().GetMutualAuthTryLeft() != 0) {
-        SCU_TRACE(DEBUG,
-                  "A Previous Mutual Authentication failed: do not perform this one to avoid "
-                  "possible card block !");
+    if (m_rSCUBase.HasFailedToAuthenticate())
         return false;
-    }
     m_rSCUBase.Authenticate_(IsLogActivated());
     return true;
 }

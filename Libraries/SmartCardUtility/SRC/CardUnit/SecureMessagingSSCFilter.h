@@ -11,10 +11,11 @@ namespace SCU {
 class SCUBase;
 
 // Which commands are protected depends on the security level, and for some not even on that. The
-// first of them opens the channel, unless an earlier attempt of any process failed: then nothing
-// more is sent that needs one, because the card may count the attempts, and the response stays
-// empty. A channel that the card has given up is opened once more, and the command repeated. Not so
-// with a PIN: before that is sent, the card is asked whether it still has the channel.
+// first of them opens the channel, unless an earlier attempt of any process failed with the key
+// that is installed: then nothing more is sent that needs one, because the card may count the
+// attempts, and the response stays empty. A channel that the card has given up is opened once more,
+// and the command repeated. Not so with a PIN: before that is sent, the card is asked whether it
+// still has the channel.
 //
 // Somebody between card and reader may answer in the card's place. Data without a MAC, and a wrong
 // one, throw VC::CardFrameworkException "Message integrity check failed." and end the channel. So

@@ -39,6 +39,7 @@ struct SharedContextRecord {
     std::uint64_t session; // 0 before the first connection
     std::uint16_t insertion;
     SharedContext::Proof proof;
+    unsigned char refusedKey[8];
 };
 #pragma pack(pop)
 static_assert(offsetof(SharedContextRecord, state) == 4);
@@ -281,6 +282,13 @@ void SharedContext::SetSSC(const VC::ByteVectorBase& value) {
 }
 VC::ByteVector SharedContext::GetSSC() const {
     return Get('T', &SharedContextRecord::ssc);
+}
+
+void SharedContext::SetRefusedKey(const VC::ByteVectorBase& value) {
+    Set('D', &SharedContextRecord::refusedKey, value);
+}
+VC::ByteVector SharedContext::GetRefusedKey() const {
+    return Get('D', &SharedContextRecord::refusedKey);
 }
 
 bool SharedContext::HasExtendedLength() const {

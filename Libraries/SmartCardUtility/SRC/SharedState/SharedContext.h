@@ -124,6 +124,9 @@ public:
     std::uint8_t GetMutualAuthTryLeft() const;
     void SetMutualAuthTryLeft(std::uint8_t tries);
     void ResetMutualAuthTryLeft();
+    // What stands for the key with which it did: 8 bytes.
+    VC::ByteVector GetRefusedKey() const;
+    void SetRefusedKey(const VC::ByteVectorBase& value);
 
 private:
     friend class ContextStore;

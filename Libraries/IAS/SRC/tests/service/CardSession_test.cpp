@@ -445,11 +445,12 @@ protected:
     void SetUp() override {
         if (!test::CanSignStores())
             GTEST_SKIP() << "the private key belongs to somebody else";
-        m_installation.AddKey(IsAes() ? "v4_aes256_2" : "v4_3des_1", Key());
+        m_installation.AddKey(Section(), Key());
     }
 
     static bool IsContactless() { return std::get<0>(GetParam()); }
     static bool IsAes() { return std::get<1>(GetParam()); }
+    static const char* Section() { return IsAes() ? "v4_aes256_2" : "v4_3des_1"; }
     static std::uint8_t KeyReference() { return IsAes() ? 2 : 1; }
     static test::Bytes Key() { return test::Bytes(IsAes() ? 32 : 16, 0x31); }
 
@@ -507,6 +508,24 @@ TEST_P(KnownTerminalTest, AuthenticatesOnceForAllProcesses) {
 
     ResetCard();
     EXPECT_TRUE(ReadsSecret(*card));
+}
+
+TEST_P(KnownTerminalTest, SpendsOneTryOfTheKeyForAllPrograms) {
+    {
+        test::Installation wrong;
+        wrong.AddKey(Section(), test::Bytes(Key().size(), 0x77));
+        for (int program = 0; program < 3; ++program) {
+            const auto card = Open(true, IsContactless());
+            if (IsContactless()) // in the channel that the password has opened
+                EXPECT_TRUE(ReadsSecret(*card));
+            else
+                EXPECT_THROW(ReadsSecret(*card), VC::CardFrameworkException);
+        }
+        EXPECT_EQ(Commands("82"), 1);
+    }
+    ResetCard();
+    EXPECT_TRUE(ReadsSecret(*Open(true, IsContactless())));
+    EXPECT_EQ(Commands("82"), 2);
 }
 
 // A card keeps its channel when nobody is left who knows it.

@@ -32,6 +32,12 @@ public:
         m_keys.AddKey("v3_3des_1", FromHex(KestrelCard::kMasterKey));
     }
 
+    // Another one whose programs can use it, too. Only root can do that.
+    void AddUser(uid_t user) const {
+        m_keys.AddUser(user);
+        EXPECT_EQ(chmod(m_settings.Path().c_str(), 0755), 0);
+    }
+
     // The directory that programs take their settings from.
     std::string operator/(const std::string& name) const { return m_settings / name; }
 

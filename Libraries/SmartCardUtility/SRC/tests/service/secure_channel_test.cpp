@@ -23,10 +23,13 @@ const ByteVector kLongObject = ByteVector("7B03800101 A482012C 81820128") +=
     ByteVector(static_cast<unsigned char>(0x33), 296);
 const Bytes kMasterKey = FromHex(KestrelCard::kMasterKey);
 constexpr unsigned short kNotVerified = 0x63C3;
+constexpr uid_t kNobody = 65534;
 
 class SecureChannelTest : public CardUnitTest {
 protected:
     long Authentications() const { return Count("80820000"); }
+
+    const bool m_isRoot = getuid() == 0;
 
     // Asks whether the PIN is verified, with a MAC.
     static unsigned short AskForPin(CardUnit& unit) {
@@ -36,6 +39,18 @@ protected:
         return response.GetSw();
     }
     unsigned short AskForPin() { return AskForPin(m_unit); }
+
+    // Whether another program can ask, which may be another user's.
+    static bool CanAskElsewhere(uid_t user = 0) {
+        ChildProcess other(
+            [](const auto&) {
+                CardUnit unit;
+                OpenUnit(unit);
+                return AskForPin(unit) == kNotVerified ? 0 : 1;
+            },
+            user);
+        return other.Join() == 0;
+    }
 };
 
 // What a terminal makes of a command, for the published keys.
@@ -191,7 +206,7 @@ TEST_F(SecureChannelTest, OpensAgainWhenTheCardGaveItUp) {
 }
 
 TEST_F(SecureChannelTest, IsNotAskedForAfterARefusal) {
-    for (const auto& [status, tries] : {std::pair(0x63C2, 2), {0x63C0, 1}, {0x6982, 1}}) {
+    for (const auto& [status, tries] : {std::pair(0x63C0, 1), {0x6982, 1}, {0x63C2, 2}}) {
         m_card->RefuseAuthentication(static_cast<std::uint16_t>(status));
         EXPECT_THROW(AskForPin(), VC::CardFrameworkException);
         EXPECT_EQ(m_unit.GetContext().GetMutualAuthTryLeft(), tries);
@@ -205,10 +220,39 @@ TEST_F(SecureChannelTest, IsNotAskedForAfterARefusal) {
         EXPECT_EQ(m_inserted.Log(), std::vector<std::string>());
 
         m_card->RefuseAuthentication(0x9000);
+        if (tries > 1) // it has found the key to be wrong
+            continue;
         m_unit.Authenticate();
         EXPECT_EQ(AskForPin(), kNotVerified);
         m_unit.GetContext().ChangeState(~SCU::State_Authenticated, 0);
     }
+    EXPECT_THROW(m_unit.Authenticate(), VC::CardFrameworkException);
+    EXPECT_EQ(Authentications(), 0);
+}
+
+TEST_F(SecureChannelTest, AWrongKeyCostsOneTry) {
+    const Bytes cardsKey(16, 0x77);
+    m_card->SetMasterKey(cardsKey);
+    EXPECT_THROW(AskForPin(), VC::CardFrameworkException);
+    EXPECT_EQ(Authentications(), 1);
+
+    m_inserted.Pull();
+    const InsertedCard again(m_card);
+    for (int program = 0; program < 3; ++program)
+        EXPECT_FALSE(CanAskElsewhere());
+    if (m_isRoot) {
+        m_installation.AddUser(kNobody);
+        EXPECT_FALSE(CanAskElsewhere(kNobody));
+    }
+    OpenUnit(m_unit);
+    EXPECT_THROW(AskForPin(), VC::CardFrameworkException);
+    EXPECT_EQ(AskForPin(), 0);
+    EXPECT_EQ(Count(again, "8082"), 0);
+
+    InstalledKeys keys;
+    keys.AddKey("v3_3des_1", cardsKey);
+    EXPECT_EQ(AskForPin(), kNotVerified);
+    EXPECT_EQ(Count(again, "8082"), 1);
 }
 
 // The card may block its key after some attempts.
@@ -332,20 +376,8 @@ TEST_F(SecureChannelTest, OpensAgainAfterAnotherUsersProgram) {
     if (geteuid() != 0)
         GTEST_SKIP() << "needs root to become another user";
     EXPECT_EQ(AskForPin(), kNotVerified);
-    ChildProcess other([&](const auto&) {
-        constexpr uid_t kNobody = 65534;
-        const std::string system = getenv("VC_SYSTEM_PATH");
-        const std::string key = system + "/keystore/" + std::to_string(kNobody);
-        std::filesystem::copy_file(system + "/keystore/0", key);
-        for (const std::string& directory : {system, m_installation / ""})
-            chmod(directory.c_str(), 0755);
-        if (chown(key.c_str(), kNobody, kNobody) != 0 || setuid(kNobody) != 0)
-            return 1;
-        CardUnit unit;
-        OpenUnit(unit);
-        return AskForPin(unit) == kNotVerified ? 0 : 2;
-    });
-    EXPECT_EQ(other.Join(), 0);
+    m_installation.AddUser(kNobody);
+    EXPECT_TRUE(CanAskElsewhere(kNobody));
     EXPECT_EQ(Authentications(), 2);
     EXPECT_EQ(AskForPin(), kNotVerified);
     EXPECT_EQ(Authentications(), 3);
