@@ -64,8 +64,8 @@ protected:
     }
     long Count(const std::string& start) const { return Count(m_inserted, start); }
 
+    PcscService m_service; // first: the test is another user on its machine
     const KestrelInstallation m_installation;
-    PcscService m_service;
     const std::shared_ptr<KestrelCard> m_card = KestrelCard::Issued();
     InsertedCard m_inserted{m_card};
     CardUnit m_unit;

@@ -23,13 +23,12 @@ const ByteVector kLongObject = ByteVector("7B03800101 A482012C 81820128") +=
     ByteVector(static_cast<unsigned char>(0x33), 296);
 const Bytes kMasterKey = FromHex(KestrelCard::kMasterKey);
 constexpr unsigned short kNotVerified = 0x63C3;
+const bool kIsRoot = geteuid() == 0; // outside of the service's machine, too
 constexpr uid_t kNobody = 65534;
 
 class SecureChannelTest : public CardUnitTest {
 protected:
     long Authentications() const { return Count("80820000"); }
-
-    const bool m_isRoot = getuid() == 0;
 
     // Asks whether the PIN is verified, with a MAC.
     static unsigned short AskForPin(CardUnit& unit) {
@@ -240,7 +239,7 @@ TEST_F(SecureChannelTest, AWrongKeyCostsOneTry) {
     const InsertedCard again(m_card);
     for (int program = 0; program < 3; ++program)
         EXPECT_FALSE(CanAskElsewhere());
-    if (m_isRoot) {
+    if (kIsRoot) {
         m_installation.AddUser(kNobody);
         EXPECT_FALSE(CanAskElsewhere(kNobody));
     }
@@ -373,7 +372,7 @@ TEST_F(SecureChannelTest, OpensWhenTheCardIsResetMeanwhile) {
 }
 
 TEST_F(SecureChannelTest, OpensAgainAfterAnotherUsersProgram) {
-    if (geteuid() != 0)
+    if (!kIsRoot)
         GTEST_SKIP() << "needs root to become another user";
     EXPECT_EQ(AskForPin(), kNotVerified);
     m_installation.AddUser(kNobody);
