@@ -15,8 +15,7 @@ namespace VC {
 
 namespace {
 
-// Everybody can write there, and the system keeps it over restarts. It removes what nobody has
-// touched for some weeks.
+// Everybody can write there, and the system keeps it over restarts.
 constexpr char kFolder[] = "/var/tmp";
 constexpr char kPrefix[] = "VellumClient-refused-";
 
@@ -52,11 +51,13 @@ bool IsRecord(int folder, const std::string& name, const CardKeyId& key) {
            S_ISREG(status.st_mode) && name == RecordName(key, status.st_uid);
 }
 
-// Makes this user's record, or renews its date.
+// Makes this user's record, or renews its date. Systems may remove what nobody has touched for some
+// weeks; systemd leaves files with the sticky bit alone.
 void Keep(int folder, const CardKeyId& key) {
     const std::string name = RecordName(key, geteuid());
     const int file =
-        openat(folder, name.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_NOFOLLOW | O_CLOEXEC, S_IRUSR);
+        openat(folder, name.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_NOFOLLOW | O_CLOEXEC,
+               S_IRUSR | S_ISVTX);
     if (file != -1)
         close(file);
     else

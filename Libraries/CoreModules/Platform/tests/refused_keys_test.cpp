@@ -18,6 +18,7 @@ namespace fs = std::filesystem;
 
 namespace {
 
+const bool kIsRoot = geteuid() == 0; // outside of the own machine, too
 constexpr uid_t kOther = 65534;
 constexpr int kRefused = 0x63C2;
 
@@ -35,7 +36,6 @@ protected:
         return records;
     }
 
-    const bool m_isRoot = geteuid() == 0; // outside of that machine, too
     const test::OwnMachine m_machine;
     const VC::CardKeyId m_key = Key(1, "a key");
 };
@@ -58,10 +58,12 @@ TEST_F(RefusedKeys, AreThoseThatTheCardFoundToBeWrong) {
     EXPECT_FALSE(VC::WasKeyRefused(Key(0x6300, "another key")));
 }
 
-TEST_F(RefusedKeys, StayAsLongAsSomebodyAsksForThem) {
+// Whoever cleans the folder.
+TEST_F(RefusedKeys, AreNotForgotten) {
     VC::RememberRefusal(m_key, kRefused);
     ASSERT_EQ(Records().size(), 1U);
     const fs::path record = Records().front();
+    EXPECT_NE(fs::status(record).permissions() & fs::perms::sticky_bit, fs::perms::none);
     const auto longAgo = fs::file_time_type::clock::now() - std::chrono::hours(24 * 29);
     fs::last_write_time(record, longAgo);
     EXPECT_TRUE(VC::WasKeyRefused(m_key));
@@ -69,7 +71,7 @@ TEST_F(RefusedKeys, StayAsLongAsSomebodyAsksForThem) {
 }
 
 TEST_F(RefusedKeys, AreThoseOfAllUsers) {
-    if (!m_isRoot)
+    if (!kIsRoot)
         GTEST_SKIP() << "needs root to become another user";
     const auto asOther = [&](bool expected) {
         test::ChildProcess other(
