@@ -6,6 +6,7 @@
 #include "SmartCardUtility/SRC/Readers/SCardCommException.h"
 #include "SmartCardUtility/SRC/Values/BerTLV.h"
 #include "TokenPKCS15/Classes/DirectoryEntry.h"
+#include "TokenPKCS15/TokenGeneric/Classes/AfterChange.h"
 #include "TokenPKCS15/TokenGeneric/Classes/TokFactory.h"
 #include "TokenPKCS15/TokenGeneric/Classes/TokenChecks.h"
 #include "TokenPKCS15/TokenGeneric/HelperClasses/TokLog.h"
@@ -80,6 +81,11 @@ PinCache& Cache() {
     return CTokFactory::getInstance().getTokAdmin().pinCache();
 }
 
+bool IsMarkMissing(const CardIdentity& card, const SPin& pin) {
+    const auto known = Cache().Get(card, static_cast<unsigned char>(pin.reference));
+    return known && known->isMarkMissing;
+}
+
 } // namespace
 
 PinSettings::PinSettings() {
@@ -127,16 +133,20 @@ CK_RV CardPins::Read(const CEFInfo& file) {
             TOK_ERROR("cc_pkcs15_decode_aodf_entry failed", entry.offset);
             return TOK_RESULT(CKR_FUNCTION_FAILED);
         }
-        const SPin pin = DescriptionOf(*record, object.label);
+        SPin pin = DescriptionOf(*record, object.label);
+        if (!pin.isInitialized && IsMarkMissing(m_token.identity(), pin))
+            pin.isInitialized = true;
+        else
+            Cache().StoreInitialized(m_token.identity(), static_cast<unsigned char>(pin.reference),
+                                     pin.isInitialized);
         (pin.isSo ? so : user) = pin;
         if (!pin.isSo)
             userAuthId = BytesOf(record->authId);
-        Cache().StoreInitialized(m_token.identity(), static_cast<unsigned char>(pin.reference),
-                                 pin.isInitialized);
     }
     m_user = user;
     m_so = so;
     m_userAuthId = userAuthId;
+    m_canSetFirstPinFlag.reset();
     return CKR_OK;
 }
 
@@ -157,7 +167,32 @@ CK_RV CardPins::SetFirstPinFlag(bool isInitialized) {
     if (rv != CKR_OK)
         return TOK_RESULT(rv);
     m_user.isInitialized = isInitialized;
-    return Cache().StoreInitialized(m_token.identity(), GetPinID(CKU_USER), isInitialized);
+    Cache().StoreInitialized(m_token.identity(), GetPinID(CKU_USER), isInitialized);
+    return CKR_OK;
+}
+
+// Asked once: each attempt with a wrong key costs one of its tries.
+bool CardPins::CanSetFirstPinFlag() {
+    if (m_canSetFirstPinFlag)
+        return *m_canSetFirstPinFlag;
+    m_canSetFirstPinFlag = false;
+    try {
+        if (!m_files.Card().IsAuthenticate())
+            m_files.Card().Authenticate();
+        m_canSetFirstPinFlag = true;
+    } catch (const SCU::SCardCommException&) {
+        m_canSetFirstPinFlag.reset();
+        throw;
+    } catch (const VC::CardFrameworkException& failure) {
+        TOK_ERROR(failure.GetDebugMessage(), 0);
+    }
+    return *m_canSetFirstPinFlag;
+}
+
+bool CardPins::LacksMark() {
+    unsigned char mustBeChanged = 0;
+    GetFirstPinFlag(mustBeChanged);
+    return mustBeChanged != 0 || IsMarkMissing(m_token.identity(), m_user);
 }
 
 // Another process may have changed it; the card knows when nobody remembers.
@@ -331,6 +366,60 @@ private:
     CardPins& m_pins;
 };
 
+CK_RV CardPins::Replace(const SPin& pin, const ByteVectorBase& oldPin, const ByteVectorBase& newPin,
+                        CK_ULONG& triesLeft) {
+    const auto pinRef = static_cast<unsigned char>(pin.reference);
+    bool hasAnswer = false;
+    const auto replace = [&](ResponseApdu& response) {
+        m_token.getSCU()->ChangeReferenceData(pinRef, PinBlock(oldPin, pin), PinBlock(newPin, pin),
+                                              response);
+        hasAnswer = true;
+    };
+    try {
+        const CK_RV rv = Send(pin, replace, triesLeft);
+        return !hasAnswer && IsReplaced(pinRef, oldPin, newPin) ? CKR_OK : rv;
+    } catch (const SCU::SCardCommException&) {
+        if (!hasAnswer && IsReplaced(pinRef, oldPin, newPin))
+            return CKR_OK;
+        throw;
+    }
+}
+
+// Whether the card has the new PIN, when its answer was lost or forged. A wrong guess costs a try,
+// which the old PIN gives back; if that is wrong, too, there is still one left.
+bool CardPins::IsReplaced(unsigned char pinRef, const ByteVectorBase& oldPin,
+                          const ByteVectorBase& newPin) {
+    constexpr CK_ULONG kEnough = 3;
+    bool isReplaced = false;
+    AfterChange([&] {
+        CK_ULONG tries = kUnknownTries;
+        if (GetPinTryLeft(pinRef, tries) != CKR_OK || tries < kEnough)
+            return;
+        const CK_RV rv = VerifyPin(newPin, pinRef, tries);
+        isReplaced = rv == CKR_OK;
+        if (rv == CKR_PIN_INCORRECT)
+            VerifyPin(oldPin, pinRef, tries);
+    });
+    return isReplaced;
+}
+
+// `pin` is the one that the card needs for the mark.
+void CardPins::FinishChange(bool isUsersOwn, bool isOnPad, const ByteVectorBase& pin,
+                            unsigned char pinRef) {
+    AfterChange([&] {
+        const bool isFirst = isUsersOwn && LacksMark();
+        if (isFirst) { // it holds even if the card can't be told: else its keys couldn't be used
+            m_user.isInitialized = true;
+            Cache().StoreMarkMissing(m_token.identity(), GetPinID(CKU_USER));
+        }
+        if (isOnPad && !m_settings.verifiesChanges)
+            return;
+        CK_ULONG tries = kUnknownTries;
+        if (VerifyPin(pin, pinRef, tries) == CKR_OK && isFirst)
+            SetFirstPinFlag(true);
+    });
+}
+
 CK_RV CardPins::ChangePin(const ByteVectorBase& oldPin, const ByteVectorBase& newPin,
                           unsigned char pinRef, CK_ULONG& triesLeft) {
     triesLeft = kUnknownTries;
@@ -342,20 +431,10 @@ CK_RV CardPins::ChangePin(const ByteVectorBase& oldPin, const ByteVectorBase& ne
     if (const CK_RV rv = isOnPad ? CKR_OK : CheckNewPin(*pin, newPin); rv != CKR_OK)
         return rv;
     const CK_RV rv =
-        isOnPad ? ChangeOnPad(*pin, oldPin, triesLeft)
-                : Send(
-                      *pin,
-                      [&](ResponseApdu& response) {
-                          m_token.getSCU()->ChangeReferenceData(pinRef, PinBlock(oldPin, *pin),
-                                                                PinBlock(newPin, *pin), response);
-                      },
-                      triesLeft);
-    if (rv != CKR_OK || (isOnPad && !m_settings.verifiesChanges))
+        isOnPad ? ChangeOnPad(*pin, oldPin, triesLeft) : Replace(*pin, oldPin, newPin, triesLeft);
+    if (rv != CKR_OK)
         return TOK_RESULT(rv);
-    // The PIN is changed, whatever happens now.
-    CK_ULONG tries = kUnknownTries;
-    if (VerifyPin(newPin, pinRef, tries) == CKR_OK && pin == &m_user && !m_user.isInitialized)
-        SetFirstPinFlag(true);
+    FinishChange(pin == &m_user, isOnPad, newPin, pinRef);
     return CKR_OK;
 }
 
@@ -387,12 +466,9 @@ CK_RV CardPins::UnblockPin(const ByteVectorBase& unblockingPin, const ByteVector
                                                               PinBlock(newPin, m_user), response);
                       },
                       triesLeft);
-    if (rv != CKR_OK || (isOnPad && !m_settings.verifiesChanges))
+    if (rv != CKR_OK)
         return TOK_RESULT(rv);
-    // As after a change. The file of the PINs may be the administrator's.
-    CK_ULONG tries = kUnknownTries;
-    if (VerifyPin(unblockingPin, GetPinID(CKU_SO), tries) == CKR_OK && m_so.isUnblocking &&
-        !m_user.isInitialized)
-        SetFirstPinFlag(true);
+    // The file of the PINs may be the administrator's.
+    FinishChange(m_so.isUnblocking, isOnPad, unblockingPin, GetPinID(CKU_SO));
     return CKR_OK;
 }

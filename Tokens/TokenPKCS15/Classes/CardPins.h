@@ -9,6 +9,7 @@
 #include "TokenPKCS15/Classes/CardFiles.h"
 #include "TokenPKCS15/Classes/PinPadEntry.h"
 
+#include <optional>
 #include <string>
 
 // Settings that are on unless they are 0.
@@ -29,8 +30,10 @@ public:
 
     // Reads the application's PINs from the file that describes them.
     CK_RV Read(const CEFInfo& file);
-    CK_RV SetFirstPinFlag(bool isInitialized);
+    CK_RV SetFirstPinFlag(bool isInitialized); // also in the card
     CK_RV GetFirstPinFlag(unsigned char& mustBeChanged);
+    // Whether this computer has the key for it.
+    bool CanSetFirstPinFlag();
 
     // ---- What is known of them ----
 
@@ -66,8 +69,15 @@ private:
     class TrustedChange;
 
     const SPin* GetPinInfo(unsigned char pinRef) const; // null for one that isn't there
+    bool LacksMark();
     CK_RV Send(const SPin& protection, const std::function<void(SCU::ResponseApdu&)>& command,
                CK_ULONG& triesLeft);
+    CK_RV Replace(const SPin& pin, const VC::ByteVectorBase& oldPin,
+                  const VC::ByteVectorBase& newPin, CK_ULONG& triesLeft);
+    bool IsReplaced(unsigned char pinRef, const VC::ByteVectorBase& oldPin,
+                    const VC::ByteVectorBase& newPin);
+    void FinishChange(bool isUsersOwn, bool isOnPad, const VC::ByteVectorBase& pin,
+                      unsigned char pinRef);
     bool CanUsePad(const SPin& pin, int length);
     CK_RV VerifyOnPad(const SPin& pin, CK_ULONG& triesLeft);
     CK_RV ChangeOnPad(const SPin& pin, const VC::ByteVectorBase& oldPin, CK_ULONG& triesLeft);
@@ -82,6 +92,7 @@ private:
     SPin m_user;
     SPin m_so;
     VC::ByteVector m_userAuthId{0};
+    std::optional<bool> m_canSetFirstPinFlag; // of the card that was read last
     bool m_bPinChangedOnToken = false;
     bool m_bCheckPinPadAnswer = true;
 };

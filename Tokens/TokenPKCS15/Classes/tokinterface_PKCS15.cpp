@@ -478,6 +478,10 @@ CK_RV CTokenInterface_PKCS15::GetFirstPinFlag(unsigned char& mustBeChanged) {
     return m_pins.GetFirstPinFlag(mustBeChanged);
 }
 
+bool CTokenInterface_PKCS15::CanSetFirstPinFlag() {
+    return m_pins.CanSetFirstPinFlag();
+}
+
 // ---- Fingers ----
 
 CK_RV CTokenInterface_PKCS15::VerifyBioLib(const ByteVectorBase& sample, unsigned char finger,

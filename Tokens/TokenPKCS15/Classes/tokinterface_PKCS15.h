@@ -95,6 +95,7 @@ public:
     void GetPINsInfo(SPin& user, SPin& so) override;
     CK_RV SetFirstPinFlag(unsigned char isInitialized) override;
     CK_RV GetFirstPinFlag(unsigned char& mustBeChanged) override;
+    bool CanSetFirstPinFlag() override;
 
     CK_RV VerifyBioLib(const VC::ByteVectorBase& sample, unsigned char finger,
                        CK_ULONG& triesLeft) override;

@@ -5,7 +5,11 @@
 #include "TokenPKCS15/TokenGeneric/Classes/Parameters.h"
 
 #include <algorithm>
+#include <atomic>
+#include <cstdlib>
+#include <filesystem>
 #include <functional>
+#include <future>
 #include <string>
 #include <vector>
 
@@ -85,6 +89,15 @@ protected:
         });
     }
     Bytes PinFile() const { return m_card->File(P15Information::kAuthentication); }
+    CK_RV Sign() {
+        CK_MECHANISM mechanism = {CKM_SHA1_RSA_PKCS, nullptr, 0};
+        Bytes data(256);
+        CK_ULONG length = data.size();
+        const CK_OBJECT_HANDLE key = m_session->Find(CKO_PRIVATE_KEY, "Signing key");
+        const CK_RV rv = m_library->C_SignInit(*m_session, &mechanism, key);
+        return rv != CKR_OK ? rv
+                            : m_library->C_Sign(*m_session, data.data(), 1, data.data(), &length);
+    }
 
     std::optional<Session> m_session;
 
@@ -215,20 +228,44 @@ TEST_F(IssuedUnchanged, OneFlagTellsThatThePinIsTheUsersOwn) {
     EXPECT_EQ(LogIn("1357"), CKR_OK);
 }
 
+// Only the mark that the PIN is the user's own takes a key.
+TEST_F(IssuedUnchanged, AComputerWithoutKeysForcesNobodyToChangeThePinAgain) {
+    if (!CanSignStores())
+        GTEST_SKIP() << "this build has keys of its own";
+    const std::string keys = std::string(std::getenv("VC_SYSTEM_PATH")) + "/lib/keys.conf";
+    std::filesystem::rename(keys, keys + ".later");
+    const Bytes unchanged = PinFile();
+    const auto use = [&](const char* pin, CK_FLAGS flags) {
+        EXPECT_EQ(Flags(), CKF_USER_PIN_INITIALIZED | flags);
+        EXPECT_EQ(LogIn(pin), CKR_OK);
+        EXPECT_EQ(Sign(), CKR_OK);
+        LogOut();
+    };
+    ChildProcess other([&](const ChildProcess::Parent& parent) {
+        parent.Wait();
+        m_library.Start();
+        use("2468", 0);
+        m_library->C_Finalize(nullptr);
+        return HasFailure() ? 1 : 0;
+    });
+    m_library.Start();
+    use(kPin, CKF_USER_PIN_TO_BE_CHANGED);
+    EXPECT_EQ(ChangePin(kPin, "2468"), CKR_OK);
+    use("2468", 0);
+    other.Tell();
+    EXPECT_EQ(other.Join(), 0);
+    EXPECT_EQ(PinFile(), unchanged);
+
+    std::filesystem::rename(keys + ".later", keys);
+    use("2468", 0);
+    EXPECT_NE(PinFile(), unchanged);
+}
+
 // Another program resets the card; then somebody whom this system doesn't hear of changes the PIN,
 // and leaves one try.
 TEST_F(PinsTest, WhatIsRememberedNeverTakesTheLastTry) {
     m_library.Start();
     EXPECT_EQ(LogIn(kPin), CKR_OK);
-    const CK_OBJECT_HANDLE key = m_session->Find(CKO_PRIVATE_KEY, "Signing key");
-    const auto sign = [&] {
-        CK_MECHANISM mechanism = {CKM_SHA1_RSA_PKCS, nullptr, 0};
-        Bytes data(256);
-        CK_ULONG length = data.size();
-        const CK_RV rv = m_library->C_SignInit(*m_session, &mechanism, key);
-        return rv != CKR_OK ? rv
-                            : m_library->C_Sign(*m_session, data.data(), 1, data.data(), &length);
-    };
     {
         const OthersConnection other(SCARD_SHARE_SHARED);
         DWORD protocol = 0;
@@ -237,12 +274,12 @@ TEST_F(PinsTest, WhatIsRememberedNeverTakesTheLastTry) {
                   0);
     }
     m_inserted->ClearLog();
-    EXPECT_EQ(sign(), CKR_OK);
+    EXPECT_EQ(Sign(), CKR_OK);
     EXPECT_EQ(Verifications(), 1);
     for (const int tries : {1, 0}) {
         m_card->SetPin(KestrelCard::kPin, "2468\xff\xff\xff\xff", kAdministratorPin, tries);
         m_inserted->ClearLog();
-        EXPECT_NE(sign(), CKR_OK);
+        EXPECT_NE(Sign(), CKR_OK);
         EXPECT_EQ(Verifications(), 0) << tries;
     }
 }
@@ -347,3 +384,67 @@ TEST_P(ProtectedPinsTest, CountOnlyWhenTheCardHasGotThem) {
 INSTANTIATE_TEST_SUITE_P(Each, ProtectedPinsTest,
                          testing::Values(P15Information::Protection::Mac,
                                          P15Information::Protection::Encryption));
+
+namespace {
+
+// What becomes of a card right after it has taken a new PIN.
+enum class Fate { LosesAnswer, RefusesTheRest, IsPulled };
+struct Change {
+    const char* name;
+    std::uint8_t instruction;
+    Fate fate;
+};
+
+struct ChangedPinTest : PinsTest, testing::WithParamInterface<Change> {
+    void Tap() {
+        m_inserted.reset();
+        m_inserted = std::make_unique<InsertedCard>(m_tapped);
+        m_tapped->SetTap([this](CardType& card, const Bytes& command) {
+            if (m_isChanged && GetParam().fate == Fate::RefusesTheRest)
+                return FromHex("6f00");
+            if (m_isChanged && GetParam().fate == Fate::IsPulled) {
+                if (!m_pull.valid())
+                    m_pull = std::async(std::launch::async, [this] { Pull(); });
+                Becomes([this] { return m_isOver.load(); });
+            }
+            const Bytes answer = card.Process(command);
+            if (command[1] != GetParam().instruction || m_isChanged)
+                return answer;
+            EXPECT_EQ(answer, FromHex("9000"));
+            m_isChanged = true;
+            return GetParam().fate == Fate::LosesAnswer ? Bytes{0x90} : answer;
+        });
+    }
+
+    const std::shared_ptr<TappedCard> m_tapped = std::make_shared<TappedCard>(m_card);
+    std::atomic<bool> m_isChanged{false};
+    std::atomic<bool> m_isOver{false};
+    std::future<void> m_pull;
+};
+
+} // namespace
+
+// Else the user would lose his tries with the old one.
+TEST_P(ChangedPinTest, IsNoFailure) {
+    Tap();
+    m_library.Start();
+    const bool isChange = GetParam().instruction == 0x24;
+    EXPECT_EQ(isChange ? LogIn(kPin) : LogIn(kAdministratorPin, CKU_SO), CKR_OK);
+    EXPECT_EQ(isChange ? ChangePin(kPin, "2468") : InitPin("2468"), CKR_OK);
+    EXPECT_TRUE(m_isChanged);
+    m_isOver = true;
+    if (m_pull.valid())
+        m_pull.get();
+    m_tapped->SetTap(nullptr);
+    Exchange(m_card);
+    EXPECT_EQ(LogIn("2468"), CKR_OK);
+}
+
+INSTANTIATE_TEST_SUITE_P(, ChangedPinTest,
+                         testing::Values(Change{"LostAnswer", 0x24, Fate::LosesAnswer},
+                                         Change{"Refusals", 0x24, Fate::RefusesTheRest},
+                                         Change{"Pulled", 0x24, Fate::IsPulled},
+                                         Change{"UnblockedWithRefusals", 0x2c,
+                                                Fate::RefusesTheRest},
+                                         Change{"UnblockedAndPulled", 0x2c, Fate::IsPulled}),
+                         [](const auto& change) { return std::string(change.param.name); });

@@ -19,7 +19,7 @@ struct SPinCacheEntry {
     unsigned char owner[7];
     std::int64_t triesLeft;
     unsigned char lastVerifyOk;
-    unsigned char pinInitialized; // kIsInitialized, kIsFirst, or 0 when nobody knows
+    unsigned char pinInitialized; // kIsInitialized to kIsUnmarked, or 0 when nobody knows
     unsigned char triesValid;
     unsigned char reserved;
     std::uint32_t insertion;
@@ -31,6 +31,7 @@ static_assert(sizeof(SPinCacheEntry) == 552 && offsetof(SPinCacheEntry, pinRef) 
 
 constexpr unsigned char kIsInitialized = 1;
 constexpr unsigned char kIsFirst = 2;
+constexpr unsigned char kIsUnmarked = 3; // initialized, too
 
 constexpr int kEntries = 16;
 constexpr int kEntryLength = sizeof(SPinCacheEntry);
@@ -148,8 +149,9 @@ std::optional<PinState> PinCache::Get(const CardIdentity& card, unsigned char pi
     if (entry->triesValid == 1)
         state.triesLeft = static_cast<CK_ULONG>(entry->triesLeft);
     state.lastVerifyOk = entry->lastVerifyOk == 1;
-    if (entry->pinInitialized == kIsInitialized || entry->pinInitialized == kIsFirst)
-        state.isInitialized = entry->pinInitialized == kIsInitialized;
+    if (entry->pinInitialized >= kIsInitialized && entry->pinInitialized <= kIsUnmarked)
+        state.isInitialized = entry->pinInitialized != kIsFirst;
+    state.isMarkMissing = entry->pinInitialized == kIsUnmarked;
     state.freshness = entry->freshness;
     return state;
 }
@@ -192,6 +194,13 @@ CK_RV PinCache::StoreInitialized(const CardIdentity& card, unsigned char pinRef,
                                  bool isInitialized) {
     return OnEntry(card, pinRef, true, [&](const Hold&, SPinCacheEntry& entry) {
         entry.pinInitialized = isInitialized ? kIsInitialized : kIsFirst;
+        return CKR_OK;
+    });
+}
+
+CK_RV PinCache::StoreMarkMissing(const CardIdentity& card, unsigned char pinRef) {
+    return OnEntry(card, pinRef, true, [](const Hold&, SPinCacheEntry& entry) {
+        entry.pinInitialized = kIsUnmarked;
         return CKR_OK;
     });
 }

@@ -22,6 +22,8 @@ struct PinState {
     // No longer the one that the card came with. Nothing when nobody has stored that since the card
     // was inserted, or since the system took away the table: the card knows.
     std::optional<bool> isInitialized;
+    // The user has changed it, and the card still says that he hasn't.
+    bool isMarkMissing = false;
     std::uint64_t freshness = 0; // counts its values
 };
 
@@ -46,6 +48,8 @@ public:
     // After a verification, or a question for the tries.
     CK_RV StoreTries(const CardIdentity& card, unsigned char pinRef, bool verified, CK_ULONG tries);
     CK_RV StoreInitialized(const CardIdentity& card, unsigned char pinRef, bool isInitialized);
+    // It is initialized, and the mark is missing until StoreInitialized.
+    CK_RV StoreMarkMissing(const CardIdentity& card, unsigned char pinRef);
     // The PIN has another value now. CKR_GENERAL_ERROR also for one that nobody has written about.
     CK_RV IncrementFreshness(const CardIdentity& card, unsigned char pinRef);
 

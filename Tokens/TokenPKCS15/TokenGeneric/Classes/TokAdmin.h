@@ -79,6 +79,7 @@ private:
     void Remember(CTokInterface& token, CK_USER_TYPE user, const VC::ByteVectorBase& pin,
                   unsigned char pinRef);
     CK_RV CheckFirstPin(CTokInterface& token);
+    void SetMissingMark(CTokInterface& token, unsigned char pinRef);
     CK_RV BioIdentify(CTokInterface& token, unsigned char pinRef);
     CK_RV VerifyAndNote(CTokInterface& token, const VC::ByteVectorBase& pin, unsigned char pinRef);
     CK_RV GiveUserPin(CTokInterface& token, const VC::ByteVectorBase& soPin,

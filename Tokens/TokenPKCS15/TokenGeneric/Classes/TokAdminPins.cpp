@@ -1,6 +1,8 @@
 // Users and their PINs.
 #include "DialogBridge/Protocol/BioProtocol.h"
 #include "Platform/config_file.h"
+#include "SmartCardUtility/SRC/Readers/SCardCommException.h"
+#include "TokenPKCS15/TokenGeneric/Classes/AfterChange.h"
 #include "TokenPKCS15/TokenGeneric/Classes/BioIdentification.h"
 #include "TokenPKCS15/TokenGeneric/Classes/TokAdmin.h"
 #include "TokenPKCS15/TokenGeneric/Classes/TokTransaction.h"
@@ -151,7 +153,16 @@ CK_RV CTokAdmin::Verify(CTokInterface& token, CK_USER_TYPE user, const VC::ByteV
         return rv;
     token.setIsLoggedElement(user == CKU_SO ? CKU_SO : CKU_USER, true);
     Remember(token, user, pin, pinRef);
+    if (user != CKU_SO)
+        SetMissingMark(token, pinRef);
     return CKR_OK;
+}
+
+// The card couldn't be told when the user changed his first PIN.
+void CTokAdmin::SetMissingMark(CTokInterface& token, unsigned char pinRef) {
+    const auto known = m_pinCache.Get(token.identity(), pinRef);
+    if (known && known->isMarkMissing)
+        AfterChange([&] { token.SetFirstPinFlag(1); });
 }
 
 // The first login of a user whose PIN was set by the security officer.
@@ -289,8 +300,8 @@ CK_RV CTokAdmin::Empty(CTokInterface& token, const VC::ByteVectorBase& soPin,
     token.remembered().isFirstPinChecked = false;
     token.remembered().soPin.clear();
     const UserForOneStep user(token);
-    rv = token.SetFirstPinFlag(0);
-    return rv == CKR_OK ? token.DestroyAllObjects() : rv;
+    AfterChange([&] { token.SetFirstPinFlag(0); });
+    return token.DestroyAllObjects();
 }
 
 CK_RV CTokAdmin::VerifyAndNote(CTokInterface& token, const VC::ByteVectorBase& pin,
@@ -354,7 +365,7 @@ CK_RV CTokAdmin::Unblock(CTokInterface& token, const VC::ByteVectorBase& pin) {
     m_pinCache.IncrementFreshness(token.identity(), userRef);
     Remember(token, CKU_USER, pin, userRef);
     tries = kUnknownTries;
-    token.GetPinTryLeft(userRef, tries);
+    AfterChange([&] { token.GetPinTryLeft(userRef, tries); });
     m_pinCache.StoreTries(token.identity(), userRef, true, tries);
     return CKR_OK;
 }
@@ -378,7 +389,13 @@ CK_RV CTokAdmin::Change(CTokInterface& token, CK_USER_TYPE user, const VC::ByteV
         return CKR_PIN_INCORRECT;
     const VC::ByteVector known = TakePin(token, user, pinRef);
     CK_ULONG tries = kUnknownTries;
-    const CK_RV rv = token.ChangePin(oldPin, newPin, pinRef, tries);
+    CK_RV rv = CKR_GENERAL_ERROR;
+    try {
+        rv = token.ChangePin(oldPin, newPin, pinRef, tries);
+    } catch (const SCU::SCardCommException&) { // nobody knows which one holds
+        m_pinCache.IncrementFreshness(token.identity(), pinRef);
+        throw;
+    }
     // A refusal of the old PIN says nothing about the one that was remembered, unless they are the
     // same. After another failure the card may have the new one.
     const bool isKnownGood = !WasSent(rv) || (IsRefusal(rv) && !(known == oldPin));

@@ -78,9 +78,10 @@ CK_RV CTokCrypto::CheckKey(CTokInterface& token, const CK_MECHANISM& mechanism,
     CK_RV rv = CheckSession(token);
     if (rv != CKR_OK)
         return rv;
+    // Where the card can't be told of a new PIN the user would have to change it each time.
     unsigned char mustBeChanged = 0;
     if (token.getIsLoginRequired() && token.GetFirstPinFlag(mustBeChanged) == CKR_OK &&
-        mustBeChanged == 1)
+        mustBeChanged == 1 && token.CanSetFirstPinFlag())
         return CKR_USER_PIN_NOT_INITIALIZED;
     CTokObject* object = nullptr;
     rv = FindKey(token, key, object);

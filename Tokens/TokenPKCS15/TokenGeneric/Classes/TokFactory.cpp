@@ -6,6 +6,7 @@
 #include "SmartCardUtility/SRC/Readers/BusyCard.h"
 #include "SmartCardUtility/SRC/Readers/SCUFactory.h"
 #include "SmartCardUtility/SRC/Readers/SCardCommException.h"
+#include "TokenPKCS15/TokenGeneric/Classes/AfterChange.h"
 #include "TokenPKCS15/TokenGeneric/Classes/P15CardTracker.h"
 #include "TokenPKCS15/TokenGeneric/Classes/Parameters.h"
 #include "TokenPKCS15/TokenGeneric/HelperClasses/TokLog.h"
@@ -129,9 +130,21 @@ CK_RV CTokFactory::OnToldToken(CK_SLOT_ID slot, Work work) {
     });
 }
 
+// For what changes the card, which it then has done, even if it is pulled right after.
+template <typename Work>
+CK_RV CTokFactory::ChangeToldToken(CK_SLOT_ID slot, Work work) {
+    bool isDone = false;
+    const CK_RV rv = OnToldToken(slot, [&](CTokInterface& token) {
+        const CK_RV result = work(token);
+        isDone = result == CKR_OK;
+        return result;
+    });
+    return isDone ? CKR_OK : rv;
+}
+
 template <typename Work>
 CK_RV CTokFactory::OnWritableToken(CK_SLOT_ID slot, Work work) {
-    return OnToldToken(slot, [&](CTokInterface& token) {
+    return ChangeToldToken(slot, [&](CTokInterface& token) {
         return token.getIsWriteProtected() ? TOK_RESULT(CKR_TOKEN_WRITE_PROTECTED) : work(token);
     });
 }
@@ -311,7 +324,7 @@ CK_RV CTokFactory::InitToken(CK_SLOT_ID slot, const CK_BYTE* pin, CK_ULONG lengt
             return TOK_RESULT(CKR_TOKEN_WRITE_PROTECTED);
         const CK_RV rv = getTokAdmin().InitToken(token, View(pin, length), text);
         if (rv == CKR_OK)
-            m_managers->objects.ForgetObjects(token);
+            AfterChange([&] { m_managers->objects.ForgetObjects(token); });
         return rv;
     });
 }
@@ -319,7 +332,7 @@ CK_RV CTokFactory::InitToken(CK_SLOT_ID slot, const CK_BYTE* pin, CK_ULONG lengt
 CK_RV CTokFactory::InitPIN(CK_SLOT_ID slot, const CK_BYTE* pin, CK_ULONG length) {
     if (!IsView(pin, length))
         return TOK_RESULT(CKR_ARGUMENTS_BAD);
-    return OnToldToken(slot, [&](CTokInterface& token) {
+    return ChangeToldToken(slot, [&](CTokInterface& token) {
         return getTokAdmin().InitPIN(token, View(pin, length));
     });
 }
@@ -329,7 +342,7 @@ CK_RV CTokFactory::SetPIN(CK_SLOT_ID slot, CK_USER_TYPE user, const CK_BYTE* old
     if ((oldPin == nullptr) != (newPin == nullptr) || !IsView(oldPin, oldLength) ||
         !IsView(newPin, newLength))
         return TOK_RESULT(CKR_ARGUMENTS_BAD);
-    return OnToldToken(slot, [&](CTokInterface& token) {
+    return ChangeToldToken(slot, [&](CTokInterface& token) {
         return getTokAdmin().SetPIN(token, user, View(oldPin, oldLength), View(newPin, newLength));
     });
 }
@@ -376,7 +389,7 @@ CK_RV CTokFactory::WriteObject(CK_SLOT_ID slot, CK_OBJECT_HANDLE* handle,
 }
 
 CK_RV CTokFactory::DestroyObject(CK_SLOT_ID slot, CK_OBJECT_HANDLE handle) {
-    return OnToldToken(slot, [&](CTokInterface& token) {
+    return ChangeToldToken(slot, [&](CTokInterface& token) {
         return m_managers->objects.DestroyObject(token, handle);
     });
 }

@@ -118,6 +118,8 @@ private:
     template <typename Work>
     CK_RV OnWritableToken(CK_SLOT_ID slot, Work work);
     template <typename Work>
+    CK_RV ChangeToldToken(CK_SLOT_ID slot, Work work);
+    template <typename Work>
     CK_RV OnToldToken(CK_SLOT_ID slot, Work work);
     void FollowSlot(CK_SLOT_ID slot);
     void ReadCardsAnew();

@@ -283,6 +283,7 @@ public:
     // Setting 1 means that the user has a PIN of his own. Reading gives 1 when he must change it.
     virtual CK_RV SetFirstPinFlag(unsigned char isInitialized) = 0;
     virtual CK_RV GetFirstPinFlag(unsigned char& mustBeChanged) = 0;
+    virtual bool CanSetFirstPinFlag() { return true; }
 
     // ---- For the kind of card: fingers ----
 
