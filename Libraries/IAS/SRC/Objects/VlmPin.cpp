@@ -209,11 +209,28 @@ void VlmPin::change(const ByteVector& oldPin, const ByteVector& newPin) {
     ByteVector data = LeadingPin(*this, oldPin);
     data += PaddedPin(*this, newPin);
     SendConfirmed(*this, oldPin, [&] {
-        Send(CCioAccessControlRule::Update, &CCard::changeReferenceData, 0x00, data);
+        Send(CCioAccessControlRule::Update, &CCard::changeReferenceData, 0x00, data,
+             [&] { return IsChanged(oldPin, newPin); });
     });
     m_record.SetVerified(false);
     TryAfterwards([&] { Try(newPin); });
     m_record.updateCio(true, StoredPin::SetToNow);
+}
+
+// A wrong guess costs a try, which the old PIN gives back; if that is wrong, too, there is still
+// one left.
+bool VlmPin::IsChanged(const ByteVector& oldPin, const ByteVector& newPin) {
+    constexpr int kEnough = 3;
+    bool isChanged = false;
+    TryAfterwards([&] {
+        m_record.ReadDataObject();
+        if (m_record.RemainingTries() < kEnough)
+            return;
+        isChanged = Succeeds([&] { Try(newPin); });
+        if (!isChanged)
+            Try(oldPin);
+    });
+    return isChanged;
 }
 
 void VlmPin::unblock(const ByteVector& unblockingValue, const ByteVector& newPin) {
@@ -265,13 +282,18 @@ void VlmPin::DescribeNewPin(const ByteVector& newPin, StoredPin::SetTimeOfLastCh
         logout();
 }
 
-// A command that gives the PIN a new value.
-void VlmPin::Send(int accessMode, Command command, unsigned char p1, const ByteVector& data) {
+// A command that gives the PIN a new value. `isDone` tells whether it did when the card's answer
+// was lost or forged.
+void VlmPin::Send(int accessMode, Command command, unsigned char p1, const ByteVector& data,
+                  const std::function<bool()>& isDone) {
     m_record.Prepare(accessMode);
     try {
         (m_record.card().ciaCard().*command)(p1, m_record.Reference(), data, false);
     } catch (const SCU::IsoException& refusal) {
         m_record.processPinResult(refusal.sw12());
+    } catch (const VC::CardFrameworkException&) {
+        if (isDone == nullptr || !isDone())
+            throw;
     }
 }
 

@@ -6,6 +6,8 @@
 #include "IAS/SRC/Objects/StoredPin.h"
 #include "SmartCardUtility/SRC/Values/PinForm.h"
 
+#include <functional>
+
 namespace IAS {
 
 // Stands for the record that the handle names; the card outlives it. IAuth and IPin tell what the
@@ -66,7 +68,9 @@ private:
     void Present(unsigned char mode, const VC::ByteVector& pin);
     using Command = void (CCard::*)(unsigned char p1, unsigned char p2, const VC::ByteVector& data,
                                     bool odd);
-    void Send(int accessMode, Command command, unsigned char p1, const VC::ByteVector& data);
+    void Send(int accessMode, Command command, unsigned char p1, const VC::ByteVector& data,
+              const std::function<bool()>& isDone = nullptr);
+    bool IsChanged(const VC::ByteVector& oldPin, const VC::ByteVector& newPin);
     void DescribeNewPin(const VC::ByteVector& newPin, StoredPin::SetTimeOfLastChangeOption time);
 
     mutable PinPadEntry m_pinPad;

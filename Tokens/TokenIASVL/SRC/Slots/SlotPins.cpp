@@ -183,7 +183,7 @@ void CSlot::initToken(const ByteVector& administratorPin, const CK_UTF8CHAR* lab
             LogOutAnyway();
             throw;
         }
-        logout();
+        LogOutAnyway();
         self.refreshMarker = 0;
     });
 }

@@ -1,5 +1,6 @@
 // Users, their PINs, and what programs are told of them.
 #include "CardProgram.h"
+#include "TappedCard.h"
 #include "TokenModule/token_module.h"
 
 #include <atomic>
@@ -466,6 +467,30 @@ TEST_F(IssuedUnchanged, ANewPinIsNewThoughTheCardFailsAfterwards) {
     session.LogIn(kPin);
     EXPECT_EQ(ChangePin(session, kPin, "2468"), CKR_OK);
     EXPECT_TRUE(failure->HasHappened());
+}
+
+TEST_F(PinsTest, ANewPinIsNewThoughTheCardsAnswerIsLost) {
+    m_inserted.reset();
+    const auto tapped = std::make_shared<test::TappedCard>(m_card);
+    m_inserted = std::make_unique<test::InsertedCard>(tapped);
+    m_library.Start();
+    const test::Session session(m_library);
+    session.LogIn(kPin);
+    const auto loseAnswer = [&](bool reachesCard) {
+        tapped->SetTap([=](test::CardType& card, const Bytes& command) {
+            constexpr std::uint8_t kChange = 0x24;
+            const bool isChange = command[1] == kChange;
+            const Bytes answer = isChange && !reachesCard ? Bytes() : card.Process(command);
+            return isChange ? Bytes{0x90} : answer;
+        });
+    };
+    loseAnswer(false);
+    EXPECT_NE(ChangePin(session, kPin, "2468"), CKR_OK);
+    loseAnswer(true);
+    EXPECT_EQ(ChangePin(session, kPin, "2468"), CKR_OK);
+    EXPECT_EQ(Flags(), CKF_USER_PIN_INITIALIZED);
+    EXPECT_EQ(m_library->C_Logout(session), CKR_OK);
+    EXPECT_EQ(LogIn(session, "2468"), CKR_OK);
 }
 
 TEST_F(IssuedUnchanged, ThePinMayBeChangedByAnotherProgram) {
