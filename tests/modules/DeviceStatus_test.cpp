@@ -11,9 +11,11 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <chrono>
 #include <functional>
 #include <optional>
 #include <string>
+#include <thread>
 #include <vector>
 
 using namespace test;
@@ -82,6 +84,33 @@ INSTANTIATE_TEST_SUITE_P(, DeviceStatusTest, testing::Values("Ias", "P15"),
                          [](const auto& card) { return std::string(card.param); });
 
 } // namespace
+
+TEST_P(DeviceStatusTest, MechanismsAreThoseOfACard) {
+    const auto list = [this] {
+        CK_ULONG count = 0;
+        return TOK(GetMechanismList)(m_slot, nullptr, &count);
+    };
+    const auto info = [this] {
+        CK_MECHANISM_INFO known = {};
+        return TOK(GetMechanismInfo)(m_slot, CKM_RSA_PKCS, &known);
+    };
+    Status();
+    EXPECT_EQ(list(), CKR_OK);
+    EXPECT_EQ(info(), CKR_OK);
+    m_inserted.reset();
+    EXPECT_EQ(list(), CKR_TOKEN_NOT_PRESENT);
+    EXPECT_EQ(info(), CKR_TOKEN_NOT_PRESENT);
+    struct UnknownCard : CardType {
+        Bytes Atr() const override { return FromHex("3b00"); }
+        Bytes Process(const Bytes&) override { return FromHex("6d00"); }
+    };
+    m_inserted.emplace(std::make_shared<UnknownCard>());
+    for (int look = 0; look < 10; ++look) { // the module may take its time to see it
+        EXPECT_EQ(list(), CKR_TOKEN_NOT_PRESENT);
+        EXPECT_EQ(info(), CKR_TOKEN_NOT_PRESENT);
+        std::this_thread::sleep_for(std::chrono::milliseconds(30));
+    }
+}
 
 TEST_P(DeviceStatusTest, IsTheSameWhateverOthersDoToTheCard) {
     const DEVICE_STATUS before = Status();

@@ -154,13 +154,14 @@ CK_RV CSlot::GetMechanismInfo(CK_MECHANISM_TYPE type, CK_MECHANISM_INFO* info) {
 }
 
 CK_RV CSlot::ReadMechanisms() {
-    if (!m_mechanisms.empty())
-        return CKR_OK;
+    CK_RV rv = GetDeviceStatus(nullptr);
+    if (rv != CKR_OK || !m_mechanisms.empty())
+        return rv;
     // More than there are: the number may change between a question for it and one for the list.
     std::vector<CK_MECHANISM_TYPE> mechanisms(1024);
     CK_ULONG count = mechanisms.size();
-    const CK_RV rv = TOKEN_FUNCTION(m_state.module,
-                                    TOK_GetMechanismList)(m_state.slot, mechanisms.data(), &count);
+    rv = TOKEN_FUNCTION(m_state.module, TOK_GetMechanismList)(m_state.slot, mechanisms.data(),
+                                                              &count);
     if (rv != CKR_OK)
         return LOGGED(rv);
     mechanisms.resize(std::min(count, mechanisms.size()));

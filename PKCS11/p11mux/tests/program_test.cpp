@@ -310,6 +310,19 @@ TEST_F(ProgramTest, AnotherCardEndsWaitsAndSessions) {
                             message, ReadPublicKey(after, "EC key")));
 }
 
+TEST_F(ProgramTest, MechanismsGoWithTheCard) {
+    const auto ask = [&] {
+        CK_ULONG count = 0;
+        CK_MECHANISM_INFO info = {};
+        const CK_RV rv = m_library->C_GetMechanismList(1, nullptr, &count);
+        EXPECT_EQ(m_library->C_GetMechanismInfo(1, CKM_RSA_PKCS, &info), rv);
+        return rv;
+    };
+    EXPECT_EQ(ask(), CKR_OK);
+    m_module.SetSlots({{"Test reader test", "", ""}});
+    EXPECT_EQ(ask(), CKR_TOKEN_NOT_PRESENT);
+}
+
 TEST_F(ProgramTest, OffersSlotsAsTheMergeModeSays) {
     TestModule second(m_root.Path(), "z"); // modules are in the order of their names
     const std::string card = TestModule::NewSerialNumber();

@@ -30,6 +30,11 @@ bool IsMissing(const void* pointer, CK_ULONG length = 1) {
     return pointer == nullptr && length != 0;
 }
 
+// For who asks what the card of a slot can do, and not for one that he knows.
+CK_RV WithoutCard(CK_RV rv) {
+    return rv == CKR_DEVICE_REMOVED ? CKR_TOKEN_NOT_PRESENT : rv;
+}
+
 ByteVector PinOf(const CK_UTF8CHAR* pin, CK_ULONG length) {
     constexpr CK_ULONG kLongest = 255; // a command holds no longer one
     return Input(pin, length, kLongest, CKR_PIN_LEN_RANGE);
@@ -169,16 +174,16 @@ CK_RV CIasToken::GetDeviceError(CK_SLOT_ID slot, CK_ULONG* error) {
 CK_RV CIasToken::GetMechanismList(CK_SLOT_ID slot, CK_MECHANISM_TYPE* list, CK_ULONG* count) {
     if (IsMissing(count))
         return CKR_ARGUMENTS_BAD;
-    return OnToken(
-        slot, [&](const CSlot& found) { found.mechanismList(list, count); }, kLook);
+    return WithoutCard(OnToken(
+        slot, [&](const CSlot& found) { found.mechanismList(list, count); }, kLook));
 }
 
 CK_RV CIasToken::GetMechanismInfo(CK_SLOT_ID slot, CK_MECHANISM_TYPE type,
                                   CK_MECHANISM_INFO* info) {
     if (IsMissing(info))
         return CKR_ARGUMENTS_BAD;
-    return OnToken(
-        slot, [&](const CSlot& found) { found.mechanismInfo(type, info); }, kLook);
+    return WithoutCard(OnToken(
+        slot, [&](const CSlot& found) { found.mechanismInfo(type, info); }, kLook));
 }
 
 CK_RV CIasToken::GetParam(CK_SLOT_ID slot, CK_ULONG id, CK_ULONG* length, CK_BYTE* value) {

@@ -209,6 +209,7 @@ CK_RV CTokFactory::GetTokenInfo(CK_SLOT_ID slot, CK_TOKEN_INFO* info, CK_BYTE* e
 CK_RV CTokFactory::GetMechanismList(CK_SLOT_ID slot, CK_MECHANISM_TYPE* list, CK_ULONG* count) {
     if (count == nullptr)
         return TOK_RESULT(CKR_ARGUMENTS_BAD);
+    FollowSlot(slot);
     return OnCard(slot, [&](CTokInterface& token) {
         return m_managers->info.GetMechanismList(token, list, *count);
     });
@@ -218,8 +219,10 @@ CK_RV CTokFactory::GetMechanismInfo(CK_SLOT_ID slot, CK_MECHANISM_TYPE type,
                                     CK_MECHANISM_INFO* info) {
     if (info == nullptr)
         return TOK_RESULT(CKR_ARGUMENTS_BAD);
-    return OnToken(slot,
-                   [&](CTokInterface&) { return m_managers->info.GetMechanismInfo(type, *info); });
+    FollowSlot(slot);
+    return OnToken(slot, [&](CTokInterface& token) {
+        return m_managers->info.GetMechanismInfo(token, type, *info);
+    });
 }
 
 // A card that can't be had now isn't there yet, and one that is connected needs nothing.

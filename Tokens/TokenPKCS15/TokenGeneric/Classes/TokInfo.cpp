@@ -111,6 +111,8 @@ CK_FLAGS CTokInfo::FlagsOf(CTokInterface& token) {
 }
 
 CK_RV CTokInfo::GetMechanismList(CTokInterface& token, CK_MECHANISM_TYPE* list, CK_ULONG& count) {
+    if (const CK_RV rv = CheckPresence(token); rv != CKR_OK)
+        return TOK_RESULT(rv);
     std::vector<CK_MECHANISM_TYPE> mechanisms;
     if (token.GetMechanismList(mechanisms) != CKR_OK) {
         TOK_ERROR("Unable to retrieve list of mechanism in CTokInterface", CKR_FUNCTION_FAILED);
@@ -125,7 +127,10 @@ CK_RV CTokInfo::GetMechanismList(CTokInterface& token, CK_MECHANISM_TYPE* list, 
     return TOK_RESULT(CKR_OK);
 }
 
-CK_RV CTokInfo::GetMechanismInfo(CK_MECHANISM_TYPE type, CK_MECHANISM_INFO& info) {
+CK_RV CTokInfo::GetMechanismInfo(CTokInterface& token, CK_MECHANISM_TYPE type,
+                                 CK_MECHANISM_INFO& info) {
+    if (const CK_RV rv = CheckPresence(token); rv != CKR_OK)
+        return TOK_RESULT(rv);
     for (const MechanismInfo& known : G_MECHANISMINFOS) {
         if (known.type == type) {
             info = known.info;

@@ -13,7 +13,7 @@ public:
     CK_RV GetSlotInfo(CTokInterface& token, CK_SLOT_INFO& info, CK_BYTE* applicationName);
     CK_RV GetTokenInfo(CTokInterface& token, CK_TOKEN_INFO& info, CK_BYTE* extraName);
     CK_RV GetMechanismList(CTokInterface& token, CK_MECHANISM_TYPE* list, CK_ULONG& count);
-    CK_RV GetMechanismInfo(CK_MECHANISM_TYPE type, CK_MECHANISM_INFO& info);
+    CK_RV GetMechanismInfo(CTokInterface& token, CK_MECHANISM_TYPE type, CK_MECHANISM_INFO& info);
 
 private:
     CK_FLAGS FlagsOf(CTokInterface& token);
