@@ -71,11 +71,12 @@ void PcscSession::CancelUntilEnd() {
 }
 
 bool PcscSession::WaitForEnd() {
-    constexpr milliseconds kPatience(900);
+    // The thread can't be left alone without its code.
+    const milliseconds patience(VC::CanKeepLibrary() ? 900 : 10'000);
     std::unique_lock<std::mutex> lock(m_mutex);
     milliseconds hanging(0); // a callback may take its time
     while (m_isRunning || m_isCancelling) {
-        if (hanging >= kPatience) {
+        if (hanging >= patience) {
             m_isAbandoned = m_isRunning.load();
             return false;
         }

@@ -4,6 +4,7 @@
 #include "DialogBridge/Dialogs/DialogFunctions.h"
 #include "DialogBridge/Dialogs/LoggingConsent.h"
 #include "Platform/VexLoggerFactory.h"
+#include "Platform/thread.h"
 #include "SmartCardUtility/SRC/Readers/SCUFactory.h"
 #include "SmartCardUtility/SRC/Readers/SCardCommException.h"
 #include "SmartCardUtility/SRC/SharedState/ContextStore.h"
@@ -45,7 +46,10 @@ void EndOtherLibraries() {
     SCU::ContextStore::ReleaseAll();
 }
 
+// Programs may unload the module without TOK_Finalize.
 __attribute__((destructor)) void EndAtUnload() {
+    if (VC::BeginUnload() && g_cardTracker != nullptr)
+        TokenModule::End([] {});
     SCU::SCUFactory::releaseIt();
 }
 

@@ -72,7 +72,10 @@ CK_RV Finalize() {
         return CKR_GENERAL_ERROR;
     CIasToken* const token = std::exchange(g_pIasToken, nullptr);
     if (token->IsOfThisProcess()) {
-        if (token->End()) {
+        bool hasEnded = token->End();
+        for (int attempt = 0; !hasEnded && !VC::CanKeepLibrary() && attempt < 3; ++attempt)
+            hasEnded = token->End();
+        if (hasEnded) {
             delete token;
         } else {
             VC::KeepLibrary();
