@@ -84,6 +84,12 @@ TEST_P(UnloadTest, EndsTheLibrarysThreads) {
     });
 }
 
+// The leak checker takes what running threads hold for lost.
+bool g_endsWithThreads = false;
+extern "C" __attribute__((visibility("default"))) int __lsan_is_turned_off() {
+    return g_endsWithThreads;
+}
+
 // Static objects end in the opposite order of their beginnings: this one outlives the library's.
 TEST_P(UnloadTest, MayComeAtTheExit) {
     Run([](const ChildProcess::Parent& parent) {
@@ -91,6 +97,7 @@ TEST_P(UnloadTest, MayComeAtTheExit) {
         user = std::make_unique<User>(GetParam());
         parent.Report('l');
         parent.Wait();
+        g_endsWithThreads = true;
         std::exit(HasFailure() ? 1 : 0);
         return 1;
     });
