@@ -190,7 +190,7 @@ Bytes KestrelCard::Select(const Command& command) {
     }
     if (command.p1 == 0x04)
         return SelectByName(command);
-    Require(m_selected == Selected::Applet, 0x6a86);
+    Require(m_selected == Selected::Applet, 0x6a82);
     return CryptoCard::Execute(command);
 }
 

@@ -83,9 +83,16 @@ CK_RV CardFiles::RefusalOf(const ResponseApdu& response) const {
 // ---- Reading ----
 
 CK_RV CardFiles::Select(CEFInfo& file) {
-    ResponseApdu response;
-    Card().SelectFileByPathFromRootReplyFCI(file.getShortPath(), response);
     constexpr unsigned short kNotFound = 0x6A82;
+    ResponseApdu response;
+    const auto select = [&] {
+        Card().SelectFileByPathFromRootReplyFCI(file.getShortPath(), response);
+    };
+    select();
+    if (!response.IsSuccess()) { // as in another applet, which another program has selected
+        Card().LeaveOtherApplet();
+        select();
+    }
     file.setIsMissing(response.GetSw() == kNotFound);
     if (!response.IsSuccess() || !file.TakeControlInformation(response.GetData()))
         return TOK_RESULT(CKR_DEVICE_ERROR);

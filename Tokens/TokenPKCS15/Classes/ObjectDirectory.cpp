@@ -142,29 +142,39 @@ void ObjectDirectory::Forget() {
 
 // ---- Reading objects ----
 
-// The next file of the class that nobody has read. False when there is none.
+// Cards may name lists that they don't have: those are empty.
+CK_RV ObjectDirectory::ReadList(CEFInfo& file, ByteVector& content) {
+    const CK_RV rv = m_files.ReadEntries(file, content);
+    return file.getIsMissing() ? CKR_OK : rv;
+}
+
+// The next file of the class that nobody has read. False when there is none. One that can't be
+// read, or is damaged, doesn't hide the others.
 bool ObjectDirectory::ReadNext(CK_OBJECT_CLASS objectClass, bool withPrivate) {
     for (CEFInfo& file : Files(objectClass)) {
         if (file.getHasBeenRead())
             continue;
-        CK_RV rv = m_files.Select(file);
-        const bool isWanted = withPrivate || !file.getIsPrivate();
-        if (rv == CKR_OK && isWanted)
-            rv = ReadObjects(objectClass, file);
-        // What the card refuses now it may give the next time.
-        file.setHasBeenRead(file.getIsMissing() || (rv == CKR_OK && isWanted));
-        if (rv == CKR_OK && isWanted)
+        if (!withPrivate)
+            m_files.Select(file); // which tells whether it is
+        if ((withPrivate || !file.getIsPrivate()) && ReadObjects(objectClass, file) == CKR_OK)
             return true;
     }
     return false;
 }
 
-// A file that can't be read, or is damaged, doesn't hide the others.
+// What the card refuses now it may give the next time.
 CK_RV ObjectDirectory::ReadObjects(CK_OBJECT_CLASS objectClass, CEFInfo& file) {
     ByteVector content(0);
-    const CK_RV rv = m_files.ReadEntries(file, content);
+    const CK_RV rv = ReadList(file, content);
     if (rv != CKR_OK)
         return rv;
+    AddObjects(objectClass, file, std::move(content));
+    file.setHasBeenRead(true);
+    return CKR_OK;
+}
+
+void ObjectDirectory::AddObjects(CK_OBJECT_CLASS objectClass, const CEFInfo& file,
+                                 ByteVector content) {
     const EntryFile entries(std::move(content), 0, nullptr);
     CTokObjManager& manager = CTokFactory::getInstance().getTokObjectManager();
     // Nobody could do so while the file was private.
@@ -181,7 +191,7 @@ CK_RV ObjectDirectory::ReadObjects(CK_OBJECT_CLASS objectClass, CEFInfo& file) {
         const CK_OBJECT_HANDLE handle = manager.getFreeHandle(m_token, *object);
         if (handle == 0) {
             TOK_ERROR("Unable to find a free object handle.", CKR_HOST_MEMORY);
-            return CKR_OK;
+            return;
         }
         object->setObjectHandle(handle);
         if (CTokObject_PKCS15* const known = Find(handle))
@@ -189,7 +199,6 @@ CK_RV ObjectDirectory::ReadObjects(CK_OBJECT_CLASS objectClass, CEFInfo& file) {
         else
             At(objectClass).objects.push_back(std::move(object));
     }
-    return CKR_OK;
 }
 
 void ObjectDirectory::Place(CTokObject_PKCS15& object, const CEFInfo& file, int offset,
@@ -202,12 +211,16 @@ void ObjectDirectory::Place(CTokObject_PKCS15& object, const CEFInfo& file, int 
     object.setCurrentFileRef({file.getPath(), offset, length});
 }
 
-const ObjectDirectory::ObjectList& ObjectDirectory::ReadAll(CK_OBJECT_CLASS objectClass) {
-    if (GetEFList() == CKR_OK) {
-        while (ReadNext(objectClass, true)) {
-        }
+CK_RV ObjectDirectory::ReadAll(CK_OBJECT_CLASS objectClass) {
+    CK_RV rv = GetEFList();
+    if (rv != CKR_OK)
+        return rv;
+    for (CEFInfo& file : Files(objectClass)) {
+        const CK_RV read = file.getHasBeenRead() ? CKR_OK : ReadObjects(objectClass, file);
+        if (read != CKR_OK && read != CKR_USER_NOT_LOGGED_IN)
+            rv = read;
     }
-    return At(objectClass).objects;
+    return rv;
 }
 
 CK_RV ObjectDirectory::ForEachEntry(CK_OBJECT_CLASS objectClass, const Visit& work) {
@@ -217,7 +230,7 @@ CK_RV ObjectDirectory::ForEachEntry(CK_OBJECT_CLASS objectClass, const Visit& wo
     for (CEFInfo& file : Files(objectClass)) {
         ByteVector content(0);
         if (rv == CKR_OK)
-            rv = m_files.ReadEntries(file, content);
+            rv = ReadList(file, content);
         if (rv == CKR_USER_NOT_LOGGED_IN && !isForUser)
             rv = CKR_OK; // its values are in private files, too
         const EntryFile entries(std::move(content), 0, nullptr);
@@ -235,7 +248,7 @@ CK_RV ObjectDirectory::ForEachEntry(CK_OBJECT_CLASS objectClass, const Visit& wo
 // Without a class: no entries at all.
 bool ObjectDirectory::HasOnly(CEFInfo file, const CK_OBJECT_CLASS* objectClass) {
     ByteVector content(0);
-    const CK_RV rv = m_files.ReadEntries(file, content);
+    const CK_RV rv = ReadList(file, content);
     if (rv != CKR_OK)
         return rv == CKR_USER_NOT_LOGGED_IN; // as ForEachEntry has it
     const EntryFile entries(std::move(content), 0, nullptr);
@@ -431,7 +444,7 @@ std::optional<ByteVector> ObjectDirectory::ReadElement(const SFileReference& pla
 }
 
 CObjCertificates_PKCS15* ObjectDirectory::FindCertificate(const ByteVectorBase& id) {
-    for (const auto& object : ReadAll(CKO_CERTIFICATE)) {
+    for (const auto& object : Objects(CKO_CERTIFICATE)) {
         if (!id.empty() && BytesOf(object->Entry().Certificate().id) == id)
             return static_cast<CObjCertificates_PKCS15*>(object.get());
     }
@@ -439,11 +452,11 @@ CObjCertificates_PKCS15* ObjectDirectory::FindCertificate(const ByteVectorBase& 
 }
 
 std::optional<ByteVector> ObjectDirectory::FindSubject(const ByteVectorBase& id) {
-    CObjCertificates_PKCS15* const certificate = FindCertificate(id);
+    CK_RV rv = ReadAll(CKO_CERTIFICATE);
     ByteVector subject(0);
-    if (certificate != nullptr && certificate->GetAttributeValue(CKA_SUBJECT, subject) != CKR_OK)
-        return std::nullopt;
-    return subject;
+    if (CObjCertificates_PKCS15* const certificate = FindCertificate(id))
+        rv = certificate->GetAttributeValue(CKA_SUBJECT, subject);
+    return rv == CKR_OK ? std::optional(subject) : std::nullopt;
 }
 
 const ByteVector& ObjectDirectory::AskPublicNumber(PublicNumber number, unsigned char reference) {
@@ -467,6 +480,7 @@ std::optional<ByteVector> ObjectDirectory::ReadPublicNumber(PublicNumber number,
     const ByteVector& known = AskPublicNumber(number, reference);
     if (!known.empty())
         return known;
+    ReadAll(CKO_CERTIFICATE);
     CObjCertificates_PKCS15* const certificate = FindCertificate(id);
     const auto key = certificate != nullptr ? certificate->ReadPublicKey() : std::nullopt;
     const bool isOther = number != &RsaPublicKey::modulus && key &&

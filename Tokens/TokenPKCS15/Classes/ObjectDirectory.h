@@ -45,8 +45,10 @@ public:
     bool IsReplaced(CK_OBJECT_HANDLE handle);
     void Forget(); // everything but the application
 
-    // All that the user may read, from all files.
-    const ObjectList& ReadAll(CK_OBJECT_CLASS objectClass);
+    // Those that were read. ReadAll reads all that the user may have, and also fails when the card
+    // refuses only one file.
+    const ObjectList& Objects(CK_OBJECT_CLASS objectClass) { return At(objectClass).objects; }
+    CK_RV ReadAll(CK_OBJECT_CLASS objectClass);
     // Calls `work` with each entry as the card has it now, whoever has changed it since the objects
     // were read.
     using Visit = std::function<void(const DirectoryEntry& entry)>;
@@ -76,7 +78,9 @@ private:
     Part& At(CK_OBJECT_CLASS objectClass) { return m_parts.at(objectClass); }
     bool HasOnly(CEFInfo file, const CK_OBJECT_CLASS* objectClass);
     bool ReadNext(CK_OBJECT_CLASS objectClass, bool withPrivate);
+    CK_RV ReadList(CEFInfo& file, VC::ByteVector& content);
     CK_RV ReadObjects(CK_OBJECT_CLASS objectClass, CEFInfo& file);
+    void AddObjects(CK_OBJECT_CLASS objectClass, const CEFInfo& file, VC::ByteVector content);
     void Place(CTokObject_PKCS15& object, const CEFInfo& file, int offset, int length) const;
     CTokObject_PKCS15* Find(CK_OBJECT_HANDLE handle);
     bool IsRead(const CTokObject_PKCS15& object);

@@ -141,7 +141,7 @@ CEFInfo& ObjectWriter::FileFor(CK_OBJECT_CLASS objectClass, bool isPrivate) {
         const CK_RV selected = m_files.Select(file);
         const bool isOpenToAll = !file.getIsPrivate();
         // Everybody may read that there is a private key.
-        if (file.getIsWriteProtected() ||
+        if (file.getIsMissing() || file.getIsWriteProtected() ||
             (isOpenToAll == isPrivate && objectClass != CKO_PRIVATE_KEY))
             continue;
         Accept(selected == CKR_OK, selected);
@@ -309,6 +309,8 @@ CK_RV ObjectWriter::DestroyAllObjects() {
 // From the last entry, so that none has to move. What nobody here understands stays.
 CK_RV ObjectWriter::Empty(CK_OBJECT_CLASS objectClass, CEFInfo& file) {
     const CK_RV selected = m_files.Select(file);
+    if (file.getIsMissing())
+        return CKR_OK;
     if (selected != CKR_OK || file.getIsWriteProtected())
         return selected;
     const auto removeAll = [&](EntryFile& entries) {
@@ -390,11 +392,17 @@ CK_RV ObjectWriter::CreatePublicKey(NewObject& next) {
     return rv;
 }
 
+const ObjectDirectory::ObjectList& ObjectWriter::AllOf(CK_OBJECT_CLASS objectClass) {
+    const CK_RV rv = m_directory.ReadAll(objectClass);
+    Accept(rv == CKR_OK, rv);
+    return m_directory.Objects(objectClass);
+}
+
 // Some programs write the public half of a pair twice, and delete it once: the other one would
 // stay, and keep the place.
 bool ObjectWriter::FindSame(NewObject& next) {
     const ByteVector encoding = next.entry.Encode();
-    for (const auto& object : m_directory.ReadAll(next.objectClass)) {
+    for (const auto& object : AllOf(next.objectClass)) {
         if (object->IsDescribedBy(encoding))
             next.object = object.get();
     }
@@ -439,7 +447,7 @@ const CObjKeys_PKCS15* ObjectWriter::FindHalf(CK_OBJECT_CLASS half, const ByteVe
     const CK_RV rv =
         half == CKO_PUBLIC_KEY ? m_directory.ForEachEntry(CKO_PRIVATE_KEY, list) : CKR_OK;
     Accept(rv == CKR_OK, rv);
-    for (const auto& object : m_directory.ReadAll(half)) {
+    for (const auto& object : AllOf(half)) {
         const auto& key = static_cast<const CObjKeys_PKCS15&>(*object);
         ByteVector its(0);
         if (listed.count(key.getReference()) == 0 &&
@@ -466,7 +474,7 @@ CK_RV ObjectWriter::UpdatePublicKeyReference(unsigned char from, unsigned char t
                 return CKR_OK;
             },
             moved);
-        if (rv != CKR_OK)
+        if (rv != CKR_OK && !file.getIsMissing())
             return rv;
     }
     return CKR_OK;

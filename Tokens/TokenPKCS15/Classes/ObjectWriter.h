@@ -63,6 +63,7 @@ private:
     CK_RV SetCardObjectPublicKey(unsigned char reference, const RsaPublicKey& key);
     CK_RV SetCardObjectPrivateKey(unsigned char reference, const PrivateNumbers& numbers);
     CK_RV GenerateKeyPair(unsigned char reference, const VC::ByteVector& exponent);
+    const ObjectDirectory::ObjectList& AllOf(CK_OBJECT_CLASS objectClass);
     bool FindSame(NewObject& next);
     const CObjKeys_PKCS15* FindHalf(CK_OBJECT_CLASS half, const VC::ByteVectorBase& modulus);
     CK_RV UpdatePublicKeyReference(unsigned char from, unsigned char to,

@@ -1,6 +1,7 @@
 // What programs see of the objects on the card, whoever has put them there.
 #include "Der.h"
 #include "OpenSsl.h"
+#include "OthersConnection.h"
 #include "P15Program.h"
 
 #include <openssl/core_names.h>
@@ -203,7 +204,26 @@ TEST_F(ObjectsTest, ListsAreReadOnceTheCardGivesThem) {
     m_card->AddHandshake(fault);
     EXPECT_EQ(Find(CKO_CERTIFICATE), Labels());
     fault->isOver = true;
+    const CK_OBJECT_HANDLE key = m_session->Find(CKO_PRIVATE_KEY, "Signing key");
+    fault->isOver = false;
+    CK_ATTRIBUTE subject = {CKA_SUBJECT, nullptr, 0}; // which a certificate tells
+    EXPECT_EQ(m_library->C_GetAttributeValue(*m_session, key, &subject, 1), CKR_FUNCTION_FAILED);
+    fault->isOver = true;
     EXPECT_EQ(Find(CKO_CERTIFICATE), Labels{"Signing certificate"});
+    EXPECT_EQ(m_session->Read(key, CKA_SUBJECT), SubjectOf(P15Certificate()));
+}
+
+TEST_F(ObjectsTest, ListsAreThereThoughAnotherProgramHasSelectedItsApplet) {
+    Begin();
+    const OthersConnection other(SCARD_SHARE_SHARED);
+    const Bytes select = FromHex("00a4040008" + KestrelCard::CardManager() + "00");
+    BYTE answer[300];
+    DWORD length = sizeof answer;
+    EXPECT_EQ(SCardTransmit(other.card, SCARD_PCI_T1, select.data(), select.size(), nullptr, answer,
+                            &length),
+              0);
+    EXPECT_EQ(Find(CKO_DATA), (Labels{"Private data", "Public data"}));
+    EXPECT_EQ(Find(CKO_PRIVATE_KEY), Labels{"Signing key"});
 }
 
 TEST_F(ObjectsTest, KeysForSignaturesThatBindSign) {

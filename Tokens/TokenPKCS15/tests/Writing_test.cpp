@@ -544,6 +544,25 @@ TEST_F(WritingTest, LeavesEntriesOfOtherKindsWhenItEmptiesTheCard) {
     EXPECT_EQ(FreeSpace(), values.size() - kTaken);
 }
 
+TEST_F(WritingTest, ListsThatAreOnlyNamedAreEmpty) {
+    EXPECT_EQ(m_library->C_Finalize(nullptr), CKR_OK);
+    m_installation.Configure("DefaultUserPin: 4321\n");
+    std::string missing;
+    for (const char* const kind : {"a0", "a1", "a4", "a7"})
+        missing += kind + std::string("(30(04(3f0050154499)))");
+    const Bytes names = ::Der(missing);
+    Bytes directory = m_card->File(Info::kObjectDirectory);
+    directory.insert(directory.begin(), names.begin(), names.end());
+    m_card->AddFile(Info::kObjectDirectory, directory);
+    Begin();
+    EXPECT_EQ(Create(CertificateTemplate("New")), CKR_OK);
+    EXPECT_EQ(Generate("New"), CKR_OK);
+    EXPECT_EQ(Delete(CKO_CERTIFICATE, "New"), CKR_OK);
+    EXPECT_EQ(m_library->C_CloseAllSessions(m_library.Slots().front()), CKR_OK);
+    EXPECT_EQ(InitToken("Empty"), CKR_OK);
+    CheckIsEmpty();
+}
+
 TEST_F(WritingTest, ShortListOfFreeSpaceLosesNone) {
     EXPECT_EQ(m_library->C_Finalize(nullptr), CKR_OK);
     Bytes list = m_card->File(Info::kUnusedSpace);
@@ -820,6 +839,40 @@ TEST_F(BrokenWriteTest, HalfAValueHidesNoFreeSpace) {
             EXPECT_EQ(Create(DataTemplate("All of it", Bytes(size, 'a'))), CKR_OK);
         }
     }
+}
+
+// What can't be read may be the old user's.
+TEST_F(BrokenWriteTest, ACardThatCantBeReadIsNotEmpty) {
+    struct Refusal : Handshake {
+        int left = INT_MAX;
+        void Reset() override {}
+        std::optional<FileCard::Answer> Execute(const FileCard::Command& command) override {
+            const bool isBeginning = command.ins == 0xb0 && command.p1 == 0 && command.p2 == 0;
+            return isBeginning && left-- == 0 ? std::optional(FileCard::Answer{0x6f00})
+                                              : std::nullopt;
+        }
+    };
+    const auto refusal = std::make_shared<Refusal>();
+    EXPECT_EQ(m_library->C_Finalize(nullptr), CKR_OK);
+    m_installation.Configure("DefaultUserPin: 4321\n");
+    m_card->AddHandshake(refusal);
+    m_library.Start();
+    int failures = 0;
+    bool isWhole = false;
+    for (int files = 0; !isWhole && !HasFailure(); files += test::kCutStep) {
+        SCOPED_TRACE(files);
+        refusal->left = INT_MAX;
+        BeginAnew();
+        EXPECT_EQ(m_library->C_CloseAllSessions(m_library.Slots().front()), CKR_OK);
+        refusal->left = files;
+        const CK_RV rv = InitToken("Empty");
+        isWhole = refusal->left >= 0;
+        failures += rv != CKR_OK ? 1 : 0;
+        refusal->left = INT_MAX;
+        if (rv == CKR_OK)
+            CheckIsEmpty();
+    }
+    EXPECT_GT(failures, 5);
 }
 
 struct Step {
