@@ -66,6 +66,16 @@ bool CEFInfo::TakeControlInformation(const ByteVectorBase& information) {
 
 // ---- The card and its user ----
 
+OtherApplet::~OtherApplet() {
+    try {
+        m_card.SetState(m_state);
+        m_card.SetAID(m_aid);
+        m_card.RestoreContext(true, false);
+    } catch (const VC::CardFrameworkException& e) {
+        TOK_ERROR(e.GetDebugMessage(), 0);
+    }
+}
+
 CTokInterface::CardObject& CardFiles::Card() const {
     VC::Require(m_token.getSCU() != nullptr, VC::ExcCardRemoved);
     return *m_token.getSCU();

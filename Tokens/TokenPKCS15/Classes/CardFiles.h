@@ -58,6 +58,23 @@ private:
     const SCU::SecurityLevel m_before;
 };
 
+// For who selects another applet: brings the card unit back to the application, where its users
+// left it. The card has forgotten their PINs then.
+class OtherApplet {
+public:
+    explicit OtherApplet(CTokInterface::CardObject& card)
+        : m_card(card), m_state(card.GetState()), m_aid(card.GetAID()), m_plain(card, 0) {}
+    ~OtherApplet();
+    OtherApplet(const OtherApplet&) = delete;
+    OtherApplet& operator=(const OtherApplet&) = delete;
+
+private:
+    CTokInterface::CardObject& m_card;
+    const SCU::SCUState m_state;
+    const SCU::AID m_aid;
+    const Protected m_plain;
+};
+
 // Used within a transaction of the token. All take over what the card tells of the file. They
 // answer CKR_DEVICE_ERROR when there is no such file or a command is refused, and
 // CKR_USER_NOT_LOGGED_IN when that is for want of a login, or for a private file while the user

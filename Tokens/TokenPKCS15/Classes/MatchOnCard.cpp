@@ -24,30 +24,6 @@ constexpr unsigned char kVerify = 0x20;
 constexpr unsigned char kVerifyObject = 0x21;
 constexpr unsigned char kGetData = 0xCB;
 
-// Brings the card unit back to the application, where its users left it.
-class OtherApplet {
-public:
-    explicit OtherApplet(CTokInterface::CardObject& card)
-        : m_card(card), m_state(card.GetState()), m_aid(card.GetAID()), m_plain(card, 0) {}
-    ~OtherApplet() {
-        try {
-            m_card.SetState(m_state);
-            m_card.SetAID(m_aid);
-            m_card.RestoreContext(true, false);
-        } catch (const VC::CardFrameworkException& e) {
-            TOK_ERROR(e.GetDebugMessage(), 0);
-        }
-    }
-    OtherApplet(const OtherApplet&) = delete;
-    OtherApplet& operator=(const OtherApplet&) = delete;
-
-private:
-    CTokInterface::CardObject& m_card;
-    const SCU::SCUState m_state;
-    const SCU::AID m_aid;
-    const Protected m_plain;
-};
-
 std::vector<SCU::AID> Applets() {
     std::vector<SCU::AID> applets;
     const VC::ConfigHandle settings(

@@ -539,12 +539,15 @@ CK_RV CTokenInterface_PKCS15::SelectFile(const ByteVector& path, const ByteVecto
     if (getSCU() == nullptr)
         return TOK_RESULT(CKR_TOKEN_NOT_PRESENT);
     ResponseApdu response;
-    if (!path.empty())
-        getSCU()->SelectFileByPathFromRootReplyFCI(CEFInfo(path).getShortPath(), response);
-    else if (!aid.empty())
-        getSCU()->SelectDFByName(std::string(aid.begin(), aid.begin() + aid.size()), response);
-    else
-        getSCU()->SelectMF(response);
+    const ByteVector file = CEFInfo(path).getShortPath();
+    if (!file.empty()) {
+        getSCU()->SelectFileByPathFromRootReplyFCI(file, response);
+    } else if (!aid.empty()) {
+        const OtherApplet other(*getSCU());
+        getSCU()->SelectFile(SCU::SelectByName, SCU::ReturnFCI, aid, response);
+    } else {
+        getSCU()->SelectFile(SCU::SelectByIdentifier, SCU::ReturnFCI, ByteVector("3F00"), response);
+    }
     if (response.IsSuccess()) {
         answer = response.GetData();
         return CKR_OK;

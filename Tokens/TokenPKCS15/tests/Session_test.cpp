@@ -381,6 +381,41 @@ TEST_F(SessionTest, ALoginStaysWhenAnotherProgramNoticesLateThatTheServiceIsNew)
     EXPECT_EQ(late.Join(), 0);
 }
 
+TEST_F(SessionTest, ProgramsCanAskForFilesAndApplets) {
+    constexpr CK_ULONG kAnswer = 45;
+    constexpr CK_ULONG kSelect = 46;
+    const auto get =
+        m_library.Find<CK_RV(CK_SLOT_ID, CK_ULONG, CK_ULONG*, CK_BYTE*)>("C_VEX_GetSpecificParam");
+    const auto set =
+        m_library.Find<CK_RV(CK_SLOT_ID, CK_ULONG, CK_ULONG, CK_BYTE*)>("C_VEX_SetSpecificParam");
+    const std::string refusal = "6a82";
+    const std::pair<std::string, std::string> cases[] = {
+        {"00", "6f"},
+        {"013f00", "6f"},
+        {"0150154411", "6f"},
+        {"0150159999", refusal},
+        {"02" + KestrelCard::Applet(), "6f"},
+        {"02" + KestrelCard::CardManager(), "6f"},
+        {"02a0000000031010", refusal},
+    };
+    m_library.Start();
+    const Session session(m_library);
+    session.LogIn(kPin);
+    for (const auto& [what, start] : cases) {
+        SCOPED_TRACE(what);
+        Bytes value = FromHex(what);
+        EXPECT_EQ(set(1, kSelect, value.size(), value.data()),
+                  start == refusal ? CKR_FUNCTION_FAILED : CKR_OK);
+        Bytes answer(300);
+        CK_ULONG length = answer.size();
+        EXPECT_EQ(get(1, kAnswer, &length, answer.data()), CKR_OK);
+        answer.resize(length);
+        EXPECT_EQ(ToHex(answer).substr(0, start.size()), start);
+        Sign(session);
+        EXPECT_NE(session.Find(CKO_DATA, "Private data"), 0U);
+    }
+}
+
 TEST_F(SessionTest, OpensACardWhenAnotherProgramGivesItBack) {
     {
         const OthersConnection other(SCARD_SHARE_EXCLUSIVE);
