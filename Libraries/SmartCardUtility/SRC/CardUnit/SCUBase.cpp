@@ -154,6 +154,8 @@ void SCUBase::LocateCards_(const std::string& readerName, const StringList& card
                            PCSCStatus& status) {
     SCU_TRACE(DEBUG, "--> Enterring LocateCards_...");
     SCUFactory::LocateCards(readerName, cardNames, status);
+    SCU_TRACE(DEBUG, "<-- PCSCWrapperMicrosoftRegulator::LocateCards returned:\n"
+                         << status.StateToString());
     SCU_TRACE(DEBUG, "<-- Leaving LocateCards_");
 }
 

@@ -234,7 +234,7 @@ private:
     long TestConnection();
     void AskCardStatus(PCSCStatus& status);
 
-    unsigned short JoinSession(unsigned long readerState);
+    unsigned short JoinSession(const PCSCStatus& before);
     unsigned short EnterContext();
     void LeaveContext() noexcept;
     bool IsInSession() const;

@@ -112,7 +112,7 @@ unsigned short SCUBase::ConnectOnce(const Attach& attach, bool isOwn) {
         const PCSCTransaction transaction(comm);
         transaction.Require();
         comm.GetPCSCWrapper().Status(m_Status);
-        return JoinSession(before.dwState);
+        return JoinSession(before);
     } catch (...) {
         Disconnect(isOwn);
         throw;
@@ -213,11 +213,16 @@ void SCUBase::AskCardStatus(PCSCStatus& status) {
 
 // ---- The shared session ----
 
-// Within a transaction. The state is that of the reader before the connection, 0 if unknown.
-unsigned short SCUBase::JoinSession(unsigned long readerState) {
+// Within a transaction. The status is that of the reader before the connection; its state is 0 if
+// unknown.
+unsigned short SCUBase::JoinSession(const PCSCStatus& before) {
     m_isDisturbed = false;
-    const std::uint16_t insertion = InsertionOf(readerState);
+    const std::uint16_t insertion = InsertionOf(before.dwState);
     unsigned short count = EnterContext();
+    if (count > 1) {
+        SCU_TRACE(DEBUG, "Check Card State");
+        SCU_TRACE(DEBUG, "Reader Status:\n" << before.StateToString());
+    }
     if (count > 1 && HasCardChanged(insertion)) {
         ClearContext();
         count = EnterContext();
@@ -226,7 +231,7 @@ unsigned short SCUBase::JoinSession(unsigned long readerState) {
     if (count > 1)
         m_identity = {context.GetCardSerialNumber(), context.GetChipSerialNumber(),
                       context.GetCardIdentifier(), true};
-    if (count == 1 || !ContinueSession(readerState)) {
+    if (count == 1 || !ContinueSession(before.dwState)) {
         SCU_TRACE(DEBUG, "Card has been changed update info\n");
         context.SetState(State_Connected);
         m_identity = {};
@@ -253,7 +258,10 @@ bool SCUBase::HasCardChanged(std::uint16_t insertion) {
         return true;
     }
     const std::uint16_t before = context.GetInsertion();
-    return before != 0 && insertion != 0 && before != insertion;
+    if (before == 0 || insertion == 0 || before == insertion)
+        return false;
+    SCU_TRACE(DEBUG, "Card has been removed.\n");
+    return true;
 }
 
 // The card may have been pulled, changed elsewhere and put back since. When nobody had it before,

@@ -64,7 +64,7 @@ void SCUBase::JoinAgain() {
     const SelectionHold selection(GetSharedDataSCCFilter());
     LeaveContext();
     try {
-        JoinSession(0);
+        JoinSession({});
     } catch (...) {
         Disconnect();
         throw;
@@ -185,7 +185,10 @@ bool SCUBase::RestoreContext(bool force, bool clearCache) {
     const bool wasAuthenticated = (state & State_Authenticated) != 0;
     if (force || !IsAppletSelected())
         return SelectAppletAgain(aid, wasAuthenticated, clearCache);
-    return !wasAuthenticated || RestoreChannel(clearCache);
+    if (wasAuthenticated)
+        return RestoreChannel(clearCache);
+    SCU_TRACE(DEBUG, "<--- RestoreContext END");
+    return true;
 }
 
 bool SCUBase::IsAppletSelected() {

@@ -11,6 +11,8 @@ std::atomic<IVexLogger*> g_pLoggerTokenPKCS15{nullptr};
 std::atomic<bool> bIsLogEnabled{false};
 
 const char* CK_RV_TOSTRING(CK_RV rv) {
+    if (rv == CKR_WRAPPED_KEY_LEN_RANGE) // which has no name in this log
+        return "Wrapped key length is out of range.";
     return TraceText::GetCryptokiErrorMsg(rv).data(); // a literal
 }
 

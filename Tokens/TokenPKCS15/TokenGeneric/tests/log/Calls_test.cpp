@@ -102,7 +102,8 @@ TEST_F(CallTest, ShowsCallsWithoutTheirSecrets) {
     for (const char* shown :
          {"*\n?TOK_Login@*]\n{-->\n   slotID           = 0\n   userType         = CKU_USER\n"
           "   pPin             = 0x* (\\*\\*\\*)\n   ulPinLen         = 8\n}\n*",
-          "*\n{<--\n   NO OUTPUT\n}\n ## RV = 0x000000A0 (CKR_PIN_INCORRECT - Incorrect PIN.)\n*"
+          "*\n{<--\n   NO OUTPUT\n}\n ## RV = 0x000000A0 (CKR_PIN_INCORRECT - The PIN is "
+          "incorrect.)\n*"
           "   Total commands execution time:*",
           "*CKA_VALUE             = (sensitive) (14)\n"
           "       CKA_PRIVATE_EXPONENT  = (sensitive)\n   }*",
