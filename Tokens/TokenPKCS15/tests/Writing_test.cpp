@@ -544,6 +544,26 @@ TEST_F(WritingTest, LeavesEntriesOfOtherKindsWhenItEmptiesTheCard) {
     EXPECT_EQ(FreeSpace(), values.size() - kTaken);
 }
 
+// Commands reach only its beginning.
+TEST_F(WritingTest, CountsTheRoomInALargeFileThatValuesCanUse) {
+    constexpr std::size_t kSize = 60000;
+    constexpr std::size_t kReach = 0x8000;
+    EXPECT_EQ(m_library->C_Finalize(nullptr), CKR_OK);
+    Bytes values = m_card->File(Info::kPublicValues);
+    values.resize(kSize);
+    m_card->AddFile(Info::kPublicValues, values);
+    const std::size_t used = P15Certificate().size() + 6;
+    Bytes list = ::Der("30(30(04(3f0050154301) 02(" + ToHex(BigEndian(used, 2)) + ") 80(" +
+                       ToHex(BigEndian(kSize - used, 3)) + ")))");
+    list.resize(m_card->File(Info::kUnusedSpace).size());
+    m_card->AddFile(Info::kUnusedSpace, list);
+    Begin();
+    EXPECT_EQ(FreeSpace(), kReach - used);
+    EXPECT_EQ(Create(DataTemplate("All of it", Bytes(kReach - used, 'a'))), CKR_OK);
+    EXPECT_EQ(FreeSpace(), 0U);
+    EXPECT_EQ(Create(DataTemplate("More", {1})), CKR_DEVICE_MEMORY);
+}
+
 TEST_F(WritingTest, ListsThatAreOnlyNamedAreEmpty) {
     EXPECT_EQ(m_library->C_Finalize(nullptr), CKR_OK);
     m_installation.Configure("DefaultUserPin: 4321\n");
