@@ -629,7 +629,16 @@ TEST_F(Parameters, ReadFiles) {
     EXPECT_EQ(Read(45), "00112233");
     EXPECT_EQ(select("00 3f0050157777"), CKR_FUNCTION_FAILED);
     EXPECT_EQ(Read(45), "6a82");
-    EXPECT_EQ(select("01 3f005015"), CKR_OK);
+    const test::Session session(m_library);
+    session.LogIn(kPin);
+    for (const std::string& folder :
+         {std::string("00"), std::string("01 3f005015"), "02" + test::IasCard::Applet()}) {
+        SCOPED_TRACE(folder);
+        EXPECT_EQ(select(folder), CKR_OK);
+        EXPECT_EQ(Read(45).substr(0, 2), "62");
+    }
+    const CK_OBJECT_HANDLE key = session.Find(CKO_PRIVATE_KEY, "RSA key");
+    EXPECT_FALSE(session.Sign({CKM_SHA256_RSA_PKCS, nullptr, 0}, key, {1}).empty());
     EXPECT_EQ(Set(47, {}), CKR_OPERATION_NOT_INITIALIZED);
     EXPECT_EQ(Read(45), notInitialized);
     EXPECT_EQ(Set(47, test::FromHex("3f005015b101")), CKR_OK);
