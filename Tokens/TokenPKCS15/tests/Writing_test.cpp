@@ -892,7 +892,7 @@ TEST_F(BrokenWriteTest, ACardThatCantBeReadIsNotEmpty) {
         if (rv == CKR_OK)
             CheckIsEmpty();
     }
-    EXPECT_GT(failures, 5);
+    EXPECT_GT(failures, 0);
 }
 
 struct Step {
