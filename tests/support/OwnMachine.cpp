@@ -116,4 +116,8 @@ OwnMachine::~OwnMachine() {
         close(m_lock);
 }
 
+bool MoveToAnotherComputer() {
+    return unshare(CLONE_NEWNS | CLONE_NEWIPC) == 0 && MountOwn("/dev/shm");
+}
+
 } // namespace test

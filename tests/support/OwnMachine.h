@@ -19,4 +19,9 @@ private:
     int m_lock;
 };
 
+// Brings the process to another computer, with shared memory and semaphores of its own. It still
+// uses the same PC/SC service, where one computer at a time should have the card. To be called with
+// an OwnMachine, by a process without other threads. False where the system doesn't allow it.
+bool MoveToAnotherComputer();
+
 } // namespace test

@@ -152,6 +152,7 @@ CK_RV CardPins::Read(const CEFInfo& file) {
 
 // Nothing else in the entry changes.
 CK_RV CardPins::SetFirstPinFlag(bool isInitialized) {
+    m_token.AnnounceChange();
     const CK_RV rv = m_files.ChangeEntries(m_file, [&](EntryFile& entries) -> CK_RV {
         for (const EntryFile::Entry& entry : entries.Entries()) {
             OwnedObject object;

@@ -323,6 +323,7 @@ CK_RV CTokenInterface_PKCS15::GetMechanismList(std::vector<CK_MECHANISM_TYPE>& l
 }
 
 CK_RV CTokenInterface_PKCS15::UpdateLabel(const unsigned char (&label)[32]) {
+    AnnounceChange();
     CEFInfo file = m_directory.FileOf(kTokenInfo);
     ByteVector content(0);
     OwnedTokenInfo info;
@@ -399,20 +400,24 @@ CK_RV CTokenInterface_PKCS15::DeleteObjectFromHandle(CK_OBJECT_HANDLE handle,
     return ChangeObjects([&] { return m_writer.DeleteObjectOnCard(*object, moved); });
 }
 
-// The card unit notes each writing in a file of the card. It has that at hand while nobody else
-// uses the card.
+CK_RV CTokenInterface_PKCS15::DestroyAllObjects() {
+    AnnounceChange();
+    return m_writer.DestroyAllObjects();
+}
+
 bool CTokenInterface_PKCS15::TakeCardChange() {
-    if (getSCU() == nullptr || (m_lastUpdate && m_lastUpdate->empty()))
+    if (getSCU() == nullptr)
         return false;
-    ByteVector update(0);
-    if (m_files.ReadFullEF(m_updateFile, update) != CKR_OK && m_lastUpdate)
-        return false;
-    const std::optional<ByteVector> before = std::exchange(m_lastUpdate, update);
-    return before && *before != update;
+    const std::uint64_t before = std::exchange(m_edition, getSCU()->GetEdition());
+    return before != 0 && before != m_edition;
+}
+
+void CTokenInterface_PKCS15::AnnounceChange() {
+    m_files.Card().AnnounceChange();
 }
 
 void CTokenInterface_PKCS15::ClearLocalCache() {
-    m_lastUpdate.reset();
+    m_edition = 0;
     m_directory.Forget();
     m_room.Forget();
     m_writer.ForgetPair();

@@ -1,12 +1,12 @@
 // The token of a PKCS #15 card: one application of the card in a reader.
 #pragma once
 
-#include "SmartCardUtility/SRC/Runtime/Config.h"
 #include "TokenPKCS15/Classes/CardPins.h"
 #include "TokenPKCS15/Classes/CardRoom.h"
 #include "TokenPKCS15/Classes/ObjectDirectory.h"
 #include "TokenPKCS15/Classes/ObjectWriter.h"
 
+#include <cstdint>
 #include <optional>
 #include <string>
 
@@ -75,8 +75,9 @@ public:
     CK_RV UpdateObject(CTokObject& object, const AttributeList& attributes,
                        std::list<CTokObject*>& moved) override;
     CK_RV DeleteObjectFromHandle(CK_OBJECT_HANDLE handle, std::list<CTokObject*>& moved) override;
-    CK_RV DestroyAllObjects() override { return m_writer.DestroyAllObjects(); }
+    CK_RV DestroyAllObjects() override;
     bool TakeCardChange() override;
+    void AnnounceChange() override;
     void ClearLocalCache() override;
     void SynchroniseLocalCache(const std::vector<SObjRefEntry>& entries) override;
     bool FindChanged(const VC::ByteVector& file, SObjRefEntry& entry) override;
@@ -149,10 +150,7 @@ private:
     std::string m_applicationName;
     Information m_info;
     std::optional<CK_VERSION> m_firmware;
-    // Where the card unit notes that something was written, and what stood there. That is nothing
-    // before anybody has looked, and empty on a card without such a file.
-    CEFInfo m_updateFile{VC::ByteVector(SCU::Config::CacheCounterPath("0002").c_str())};
-    std::optional<VC::ByteVector> m_lastUpdate;
+    std::uint64_t m_edition = 0;       // of the card's files; 0 before anybody has looked
     std::optional<bool> m_usesFingers; // instead of a PIN, while the session lasts
     std::optional<std::vector<std::shared_ptr<BioUnit>>> m_bioUnits;
 

@@ -2,16 +2,19 @@
 #include "CutStep.h"
 #include "Der.h"
 #include "OpenSsl.h"
+#include "OwnMachine.h"
 #include "P15Program.h"
 #include "RsaNumbers.h"
 #include "Tlv.h"
 #include "p11mux/tests/Attributes.h"
 
+#include <signal.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <atomic>
 #include <climits>
+#include <filesystem>
 #include <functional>
 #include <map>
 #include <optional>
@@ -294,6 +297,114 @@ TEST_F(OtherUsersTest, NewObjectsDontGetTheHandlesOfOldOnes) {
     EXPECT_EQ(m_session->Sign(mechanism, made, Bytes(20, 'm')).size(), 256u);
     EXPECT_NE(m_session->Find(CKO_CERTIFICATE, "Old"), oldCertificate);
 }
+
+// ---- Other computers ----
+
+// The card takes only so many markers.
+class WornMemory : public Handshake {
+public:
+    explicit WornMemory(int markers) : m_left(markers) {}
+
+    void Reset() override {}
+    std::optional<FileCard::Answer> Execute(const FileCard::Command& command) override {
+        constexpr std::size_t kLength = 32;
+        constexpr std::size_t kEndOfTime = 18;
+        const bool isMarker = command.ins == 0xd6 && command.data.size() == kLength &&
+                              command.data[kEndOfTime] == 'Z';
+        return isMarker && m_left-- <= 0 ? std::optional(FileCard::Answer{0x6581}) : std::nullopt;
+    }
+
+private:
+    int m_left;
+};
+
+// Two computers take turns with the card. On each a program stays open, and sees nothing of what
+// happens on the other one.
+class ComputersTest : public WritingTest {
+protected:
+    ComputersTest() {
+        m_library->C_Finalize(nullptr);
+        std::filesystem::copy(m_settings.Path(), m_withoutCache.Path(),
+                              std::filesystem::copy_options::recursive);
+        WriteFile(m_withoutCache / "SCU/conf", "CacheEnabled: false\n");
+    }
+
+    // Nothing is lost when each stores something in its turn.
+    void TakeTurns(const std::string& firstSettings, const std::string& secondSettings) {
+        ChildProcess computers[] = {Computer(0, firstSettings), Computer(1, secondSettings)};
+        for (int turn = 0; turn < kTurns; ++turn) {
+            ChildProcess& computer = computers[turn % 2];
+            kill(computer.Pid(), SIGCONT);
+            computer.Tell();
+            ASSERT_EQ(computer.Next(), '+') << "turn " << turn;
+            kill(computer.Pid(), SIGSTOP);
+            Pull();
+            Insert();
+        }
+    }
+
+    const TempDir m_withoutCache; // the settings of such a computer
+
+private:
+    static constexpr int kTurns = 5;
+
+    ChildProcess Computer(int first, const std::string& settings) {
+        return ChildProcess([this, first, settings](const ChildProcess::Parent& parent) {
+            const ScopedEnv path("VC_PATH", settings);
+            EXPECT_TRUE(MoveToAnotherComputer());
+            for (int turn = first;; turn += 2) {
+                parent.Wait();
+                turn == first ? Begin() : TakeCardAgain();
+                m_library.Events(); // from now on
+                StoreBeside(turn);
+                parent.Report(HasFailure() ? '-' : '+');
+            }
+            return 0;
+        });
+    }
+    void TakeCardAgain() {
+        EXPECT_TRUE(Becomes([this] { return !m_library.Events().empty(); }));
+        EXPECT_TRUE(Becomes([this] { return m_library.HasToken(); }));
+        m_session.emplace(m_library);
+        m_session->LogIn(kPin);
+    }
+    // What was stored in the turns before is still there, and found.
+    void StoreBeside(int turn) const {
+        const auto label = [](int number) { return "Turn " + std::to_string(number); };
+        const auto value = [](int number) { return Bytes(100, static_cast<std::uint8_t>(number)); };
+        m_session->Find(CKO_DATA, "Public data");
+        EXPECT_EQ(Create(DataTemplate(label(turn).c_str(), value(turn))), CKR_OK);
+        for (int i = 0; i <= turn; ++i)
+            EXPECT_EQ(m_session->Read(m_session->Find(CKO_DATA, label(i)), CKA_VALUE), value(i));
+    }
+};
+
+TEST_F(ComputersTest, StoreBesideEachOther) {
+    constexpr const char* kMarker = "0002";
+    const std::string usual = m_settings.Path();
+    const struct {
+        const char* marker;
+        std::function<void()> prepare;
+        std::string secondSettings;
+    } cases[] = {
+        {"good", [] {}, usual},
+        {"good, and one computer has no cache", [] {}, m_withoutCache.Path()},
+        {"read-only", [&] { m_card->ForbidChanges(kMarker); }, usual},
+        {"none", [&] { m_card->SetWarning(kMarker, 0x6a82); }, usual},
+        {"worn out", [&] { m_card->AddHandshake(std::make_shared<WornMemory>(0)); }, usual},
+        {"wears out", [&] { m_card->AddHandshake(std::make_shared<WornMemory>(2)); }, usual},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.marker);
+        Pull();
+        m_card = IssuedCard();
+        c.prepare();
+        Insert();
+        TakeTurns(usual, c.secondSettings);
+    }
+}
+
+// ---- Templates ----
 
 TEST_F(WritingTest, ImportsPairsInAnyOrder) {
     const Key key = LoadKey("other-rsa.pem");

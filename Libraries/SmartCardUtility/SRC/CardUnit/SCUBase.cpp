@@ -85,10 +85,10 @@ void SCUBase::ClearContextAndCache() {
 
 void SCUBase::ClearDataCache() {
     try {
+        GetContext().ChangeState(~State_LastUpdateVerified, 0); // the process may end half-way
         const VC::ByteVector identifier = GetCardIdentifier_();
         if (const auto files = GetContext().GetFiles())
             files->FlushCache(identifier);
-        GetContext().ChangeState(~State_LastUpdateVerified, 0);
     } catch (const PCSCException&) {
         // A card that can't say who it is has nothing in the cache.
     }
@@ -245,6 +245,21 @@ bool SCUBase::IsCacheVerified(const VC::ByteVectorBase& identifier) const {
     const SharedContext& context = GetContext();
     return context.GetCardIdentifier() == identifier &&
            (context.GetState() & State_LastUpdateVerified) != 0;
+}
+
+std::uint64_t SCUBase::GetEdition() {
+    const auto edition = [this] {
+        const SharedContext::Step together;
+        return GetContext().GetEdition();
+    };
+    if (const std::uint64_t known = edition(); known != 0)
+        return known;
+    GetSharedDataSCCFilter().CheckFiles();
+    return edition();
+}
+
+void SCUBase::AnnounceChange() {
+    GetSharedDataSCCFilter().AnnounceChange();
 }
 
 void SCUBase::InternalGetSerialNumbers(VC::ByteVector&, VC::ByteVector&, VC::ByteVector&) {}

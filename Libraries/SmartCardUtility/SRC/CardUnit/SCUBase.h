@@ -131,6 +131,11 @@ public:
     VC::ByteVector GetCardSerialNumber_() override;
     VC::ByteVector GetChipSerialNumber_() override;
     virtual VC::ByteVector GetCardIdentifier_(); // by which the cache knows its files
+    // See SharedContext.h; never 0 while the unit is in a session. To be called within a
+    // transaction.
+    std::uint64_t GetEdition();
+    // See SharedDataSCCFilter.h.
+    void AnnounceChange();
     // Whether that is known to be this one, and the cache to have the card's last changes.
     bool IsCacheVerified(const VC::ByteVectorBase& identifier) const;
     // Whether that is one: not the blank that unfinished cards have.

@@ -127,6 +127,8 @@ long SCUBase::RepairConnection(bool force, bool noReattach) {
 bool SCUBase::RestoreSession(bool force) {
     SharedContext& context = GetContext();
     context.TakeCard();
+    // The card may have been elsewhere, and another program have selected its applet since.
+    context.ChangeState(~(State_LastUpdateVerified | State_LastUpdateIncremented), 0);
     if (!IsOurApplet(context.GetAppletID()))
         context.SetAppletID(m_applet);
     const VC::ByteVector path = context.GetSharedPath();

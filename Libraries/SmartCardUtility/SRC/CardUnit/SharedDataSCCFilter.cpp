@@ -14,6 +14,7 @@ namespace SCU {
 namespace {
 
 constexpr unsigned short kOk = 0x9000;
+constexpr unsigned short kMemoryFailure = 0x6581;
 constexpr unsigned short kNothingSelected = 0x6986;
 constexpr unsigned short kBehindEnd = 0x6B00;
 
@@ -45,9 +46,7 @@ bool NeedsPin(const VC::ByteVector& information) {
 } // namespace
 
 SharedDataSCCFilter::SharedDataSCCFilter(SCUBase& scu, std::unique_ptr<SmartCardComm> next)
-    : SmartCardCommFilter(std::move(next)), m_rSCUBase(scu) {
-    SetTransparentMode(!Config::CacheEnabled());
-}
+    : SmartCardCommFilter(std::move(next)), m_rSCUBase(scu), m_isCacheOn(Config::CacheEnabled()) {}
 
 void SharedDataSCCFilter::SetLastUpdateParam(const VC::ByteVector& path, std::uint16_t offset,
                                              std::uint16_t length) {
@@ -72,6 +71,8 @@ void SharedDataSCCFilter::SendCommandAPDUFilterMode(CommandApdu& command, Respon
 
 // Unfinished cards share one that tells nothing.
 void SharedDataSCCFilter::LearnIdentifier() {
+    if (!m_isCacheOn)
+        return;
     m_identifier = m_rSCUBase.GetCardIdentifier_();
     if (!SCUBase::IsIdentifier(m_identifier) || m_identifier.Min() == m_identifier.Max())
         m_identifier.clear();
@@ -79,6 +80,24 @@ void SharedDataSCCFilter::LearnIdentifier() {
 
 bool SharedDataSCCFilter::IsCacheVerified() const {
     return !m_identifier.empty() && m_rSCUBase.IsCacheVerified(m_identifier);
+}
+
+void SharedDataSCCFilter::ForgetFiles() {
+    m_cache->FlushCache(m_identifier.empty() ? m_rSCUBase.GetContext().GetCardIdentifier()
+                                             : m_identifier);
+}
+
+void SharedDataSCCFilter::CheckFiles() {
+    const PCSCTransaction transaction(GetSmartCardComm());
+    transaction.Require();
+    LearnIdentifier();
+    CheckLastUpdate();
+}
+
+void SharedDataSCCFilter::AnnounceChange() {
+    CheckFiles();
+    if (!m_rSCUBase.GetContext().GetMarker().empty())
+        IncrementLastUpdate();
 }
 
 void SharedDataSCCFilter::SendSelectFileAPDU(const CommandApdu& command, ResponseApdu& response) {
@@ -253,19 +272,25 @@ void SharedDataSCCFilter::SendUpdateBinaryAPDU(CommandApdu& command, ResponseApd
     const PCSCTransaction transaction(GetSmartCardComm());
     transaction.Require();
     if (!m_selected.path.IsValid()) { // it may be any file
-        m_cache->FlushCache(m_rSCUBase.GetContext().GetCardIdentifier());
+        m_rSCUBase.GetContext().RenewEdition();
+        ForgetFiles();
         return SendForUnknownFile(command, response);
     }
-    LearnIdentifier();
     // First the check: the new marker would hide what others have changed.
-    CheckLastUpdate();
-    IncrementLastUpdate();
+    CheckFiles();
+    if (!IncrementLastUpdate()) {
+        response = ResponseApdu({}, kMemoryFailure);
+        return;
+    }
     const Selection before = m_selected;
     const int offset = TakeOffset(command);
     if (!CheckFileSelection(command.GetCla(), response)) {
         m_selected = before;
         return;
     }
+    m_rSCUBase.GetContext().RenewEdition();
+    if (!m_isCacheOn)
+        ForgetFiles();
     CommandApdu write = command;
     SetOffset(write, offset);
     SendWrite(offset, write, response);

@@ -19,13 +19,14 @@ class SCUBase;
 // After any other selection all commands go to the card. Hold a PCSCTransaction from there to the
 // last one: once somebody has selected a file by path, reads and writes get 6986.
 //
-// The cache keeps no files that want a PIN, and none of a card without an identifier.
+// The cache keeps no files that want a PIN, none of a card without an identifier, and none at all
+// when the settings switch it off.
 //
 // A short identifier selects the file whose identifier is that number. A read that begins behind
 // the end of a file gets 6B00.
 class SharedDataSCCFilter : public SmartCardCommFilter {
 public:
-    // Transparent when the settings switch the cache off. The card unit must outlive the filter.
+    // The card unit must outlive the filter.
     SharedDataSCCFilter(SCUBase& scu, std::unique_ptr<SmartCardComm> next);
 
     // The files that go with the card's session: both must belong to the same user.
@@ -35,13 +36,20 @@ public:
     virtual void SetLastUpdateParam(const VC::ByteVector& path, std::uint16_t offset,
                                     std::uint16_t length);
 
+    // Finds out whether somebody else may have changed the card, as before each use of its files.
+    void CheckFiles();
+    // To be called in the transaction of a change before anything is read for it. What only a
+    // marker vouches for is read anew when the card doesn't take another one: then it may be the
+    // same for ever, whatever others write.
+    void AnnounceChange();
+
 protected:
     void SendCommandAPDUFilterMode(CommandApdu& command, ResponseApdu& response) override;
 
-    // Called within a transaction, and with the card's files in the cache: before these are used,
-    // and before one is written.
+    // Called within a transaction: before files are used, and before one is written. The second one
+    // is false when what was read until now may be out of date; nothing may rely on it then.
     virtual void CheckLastUpdate() {}
-    virtual void IncrementLastUpdate() {}
+    virtual bool IncrementLastUpdate() { return true; }
 
     struct Selection {
         PathInfo path;
@@ -53,6 +61,8 @@ protected:
     bool CheckFileSelection(unsigned char cla, ResponseApdu& response);
     // Sends UPDATE or ERASE BINARY for the file that is selected on the card.
     void SendWrite(int offset, CommandApdu& command, ResponseApdu& response);
+    // Also what other processes have in the cache.
+    void ForgetFiles();
 
     SCUBase& m_rSCUBase;
     std::shared_ptr<CacheManager> m_cache = std::make_shared<CacheManager>();
@@ -80,6 +90,8 @@ private:
                       ResponseApdu& response);
     void ReadBlock(unsigned char cla, int offset, int length, ResponseApdu& response);
     void Store(int offset, const VC::ByteVector& data);
+
+    const bool m_isCacheOn;
 };
 
 // Keeps what the layers above have selected, while the card unit selects something for itself.

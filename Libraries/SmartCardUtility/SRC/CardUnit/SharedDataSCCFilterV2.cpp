@@ -3,10 +3,12 @@
 #include "CoreLib/ByteVectorUtils.h"
 #include "Platform/format_text.h"
 #include "SmartCardUtility/SRC/CardUnit/SCUBase.h"
+#include "SmartCardUtility/SRC/CardUnit/SecureMessagingSSCFilter.h"
 #include "SmartCardUtility/SRC/Runtime/Config.h"
 #include "SmartCardUtility/SRC/Runtime/Log.h"
 #include "SmartCardUtility/SRC/Runtime/PerfCounter.h"
 
+#include <algorithm>
 #include <chrono>
 #include <ctime>
 #include <utility>
@@ -15,9 +17,27 @@ namespace SCU {
 
 namespace {
 
+constexpr int kMarkerLength = 32;
+constexpr int kTimeLength = sizeof "20000101000000.000Z" - 1;
+
+// What the card wants before it changes a file stands before the last byte of what it tells of it.
+constexpr int kConditionForChanges = 2;
+constexpr unsigned char kNever = 0xFF;
+
+unsigned char ConditionForChanges(const FCI& information) {
+    const int place = information.size() - kConditionForChanges;
+    return place >= 0 ? information[place] : kNever;
+}
+
+// Whether it takes a PIN, or can't be done at all.
+bool IsRestricted(unsigned char condition) {
+    constexpr int kCondition = 0x1F;
+    constexpr int kFirstPin = 0x11;
+    return (condition & kCondition) >= kFirstPin;
+}
+
 // The time in UTC, filled up with zeros.
 VC::ByteVector NewMarker() {
-    constexpr int kLength = 32;
     using std::chrono::milliseconds;
     const auto now = std::chrono::duration_cast<milliseconds>(
         std::chrono::system_clock::now().time_since_epoch());
@@ -27,7 +47,7 @@ VC::ByteVector NewMarker() {
     std::strftime(time, sizeof time, "%Y%m%d%H%M%S", gmtime_r(&seconds, &parts));
     VC::ByteVector marker =
         VC::AsByteVector(VC::FormatText("%s.%.3iZ", time, static_cast<int>(now.count() % 1000)));
-    marker.resize(kLength, 0);
+    marker.resize(kMarkerLength, 0);
     return marker;
 }
 
@@ -61,63 +81,118 @@ SharedDataSCCFilterV2::SharedDataSCCFilterV2(SCUBase& scu, std::unique_ptr<Smart
 
 // The state tells of it only when it is done: the process may end before.
 void SharedDataSCCFilterV2::CheckLastUpdate() {
-    if ((m_rSCUBase.GetState_() & State_LastUpdateVerified) != 0 || m_identifier.empty())
+    if ((m_rSCUBase.GetState_() & State_LastUpdateVerified) != 0)
         return;
     const MarkerFile file(*this, "check last update.");
-    CompareMarkers();
+    m_rSCUBase.GetContext().FollowMarker(CompareMarkers());
     m_rSCUBase.SetState_(State_LastUpdateVerified);
 }
 
-void SharedDataSCCFilterV2::CompareMarkers() {
+// Gives the card's marker if it proves anything. For who caches nothing that isn't worth a command.
+VC::ByteVector SharedDataSCCFilterV2::CompareMarkers() {
     const VC::ByteVector cached = CachedMarker();
-    const VC::ByteVector marker = ReadMarker();
-    if (marker.empty())
-        return;
-    if (marker == cached) {
+    const VC::ByteVector marker = m_identifier.empty() ? VC::ByteVector(0) : ReadMarker();
+    if (!marker.empty() && marker == cached) {
         SCU_TRACE(DEBUG, "\t\t\tSharedDataFilter: last updates are equals.");
-        return;
+        return marker;
     }
-    SCU_TRACE(DEBUG, "\t\t\tSharedDataFilter: last updates are differents.");
-    const PathInfo& path = m_selected.path;
-    FCI information;
-    if (const auto file = m_cache->GetCache(path, m_identifier))
-        information = FCI(file->GetFileCtrlInfo());
-    m_cache->FlushCache(m_identifier);
-    m_cache->AddCache(path, m_identifier, information);
-    if (auto file = m_cache->GetCache(path, m_identifier))
+    if (!marker.empty())
+        SCU_TRACE(DEBUG, "\t\t\tSharedDataFilter: last updates are differents.");
+    ForgetAllBut(Information());
+    if (auto file = m_cache->GetCache(m_selected.path, m_identifier))
         file->AddToCache(m_lastUpdateOffset, marker);
+    return marker;
 }
 
-// Also when it is only a part of a block.
+// Also when it is only a part of a block, which can't be told from one that nobody has read if it
+// has nothing but zeros.
 VC::ByteVector SharedDataSCCFilterV2::CachedMarker() {
     const auto file = m_cache->GetCache(m_selected.path, m_identifier);
-    return file ? file->GetCache(m_lastUpdateOffset, m_lastUpdateLength) : VC::ByteVector(0);
+    if (!file)
+        return VC::ByteVector(0);
+    VC::ByteVector marker = file->GetCache(m_lastUpdateOffset, m_lastUpdateLength);
+    if (marker.Max() == 0 && !file->IsCacheInit(m_lastUpdateOffset, m_lastUpdateLength))
+        marker.clear();
+    return marker;
 }
 
-// Empty when the card doesn't give one.
+// Empty when the card doesn't give one that tells of each change.
 VC::ByteVector SharedDataSCCFilterV2::ReadMarker() {
     ResponseApdu response;
-    if (!CheckFileSelection(0, response))
+    if (!CheckFileSelection(0, response) || !TellsOfChanges())
         return VC::ByteVector(0);
     CommandApdu read = MarkerCommand(Ins::ReadBinary);
     read.SetLe(m_lastUpdateLength);
     GetSmartCardComm().SendCommandAPDU(read, response);
-    return response.IsSuccess() ? response.GetData() : VC::ByteVector(0);
+    const bool isWhole = response.IsSuccess() && response.GetDataLength() == m_lastUpdateLength;
+    return isWhole ? response.GetData() : VC::ByteVector(0);
 }
 
-// What the card refuses now it may take after the PIN.
-void SharedDataSCCFilterV2::IncrementLastUpdate() {
+// Not when it has no room, or when it can't be changed by everybody who can change other files.
+bool SharedDataSCCFilterV2::TellsOfChanges() {
+    const FCI information = Information();
+    return m_lastUpdateLength >= kTimeLength &&
+           information.GetFileSize() >= m_lastUpdateOffset + kMarkerLength &&
+           !IsRestricted(ConditionForChanges(information));
+}
+
+// What the card has told of the marker's file, or Distrust has put there.
+FCI SharedDataSCCFilterV2::Information() {
+    const auto file = m_cache->GetCache(m_selected.path, m_identifier);
+    return file ? FCI(file->GetFileCtrlInfo()) : FCI();
+}
+
+void SharedDataSCCFilterV2::ForgetAllBut(const FCI& information) {
+    ForgetFiles();
+    if (!information.empty())
+        m_cache->AddCache(m_selected.path, m_identifier, information);
+}
+
+bool SharedDataSCCFilterV2::IncrementLastUpdate() {
     if ((m_rSCUBase.GetState_() & State_LastUpdateIncremented) != 0)
-        return;
+        return true;
     const MarkerFile file(*this, "increment last update.");
+    if (WriteMarker()) {
+        m_rSCUBase.SetState_(State_LastUpdateIncremented);
+        return true;
+    }
+    // What the card refuses now it may take after the PIN. Others have to do without a marker then.
+    if (m_rSCUBase.GetContext().GetMarker().empty())
+        return true;
+    Distrust();
+    return false;
+}
+
+bool SharedDataSCCFilterV2::WriteMarker() {
     ResponseApdu response;
     if (!CheckFileSelection(0, response))
-        return;
+        return false;
+    // A change is announced before the channel is there that its writings need.
+    SecureMessagingSSCFilter& secure = m_rSCUBase.GetSecureMessagingSSCFilter();
+    const unsigned char condition = ConditionForChanges(Information());
+    const bool needsChannel = condition != 0 && !IsRestricted(condition);
+    const SecurityLevelSwitch channel(
+        secure, needsChannel ? std::max(secure.GetSecurityLevel(), SecurityLevel{1})
+                             : secure.GetSecurityLevel());
+    const VC::ByteVector marker = NewMarker();
     CommandApdu update = MarkerCommand(Ins::UpdateBinary);
-    update.SetData(NewMarker());
+    update.SetData(marker);
     SendWrite(m_lastUpdateOffset, update, response);
-    if (response.IsSuccess())
-        m_rSCUBase.SetState_(State_LastUpdateIncremented);
+    SharedContext& context = m_rSCUBase.GetContext();
+    if (response.IsSuccess() && !context.GetMarker().empty())
+        context.SetMarker(marker.substr(0, m_lastUpdateLength));
+    return response.IsSuccess();
+}
+
+// The card says that the file can be written, but its memory is worn out. The cache keeps that: the
+// next sessions must not believe the marker either.
+void SharedDataSCCFilterV2::Distrust() {
+    FCI information = Information();
+    information.Replace(information.size() - kConditionForChanges, kNever);
+    ForgetAllBut(information);
+    SharedContext& context = m_rSCUBase.GetContext();
+    context.SetMarker({});
+    context.RenewEdition();
 }
 
 CommandApdu SharedDataSCCFilterV2::MarkerCommand(unsigned char ins) const {

@@ -7,9 +7,11 @@
 
 namespace SCU {
 
-// A file on the card holds a marker. The first use of a cached file in a session compares it with
-// the one in the cache, and forgets the card's files when they differ; the first writing stores a
-// new one, the time. A session lasts as long as the card unit's state says, for all processes.
+// A file on the card holds a marker; the first writing in a session stores a new one, the time. The
+// first use of a cached file compares it with the one in the cache. The card's files are forgotten
+// unless it is the same, and one that tells of every change: it doesn't when there are files that
+// can be changed without it. A session lasts as long as the card unit's state says, for all
+// processes.
 class SharedDataSCCFilterV2 : public SharedDataSCCFilter {
 public:
     // The settings may say which file has the marker, and where.
@@ -17,14 +19,19 @@ public:
 
 protected:
     void CheckLastUpdate() override;
-    void IncrementLastUpdate() override;
+    bool IncrementLastUpdate() override;
 
 private:
     class MarkerFile;
 
-    void CompareMarkers();
+    VC::ByteVector CompareMarkers();
     VC::ByteVector CachedMarker();
     VC::ByteVector ReadMarker();
+    bool TellsOfChanges();
+    FCI Information();
+    void ForgetAllBut(const FCI& information);
+    bool WriteMarker();
+    void Distrust();
     CommandApdu MarkerCommand(unsigned char ins) const;
 };
 

@@ -40,6 +40,9 @@ struct SharedContextRecord {
     std::uint16_t insertion;
     SharedContext::Proof proof;
     unsigned char refusedKey[8];
+    std::uint64_t edition;
+    unsigned char marker[32];
+    std::uint8_t markerLength;
 };
 #pragma pack(pop)
 static_assert(offsetof(SharedContextRecord, state) == 4);
@@ -52,8 +55,8 @@ static_assert(offsetof(SharedContextRecord, cardUse) == 112);
 
 namespace {
 
-// The store's lock keeps two sessions from beginning at the same time.
-std::uint64_t NewSession() {
+// The store's lock keeps two from beginning at the same time.
+std::uint64_t NewNumber() {
     return static_cast<std::uint64_t>(std::chrono::steady_clock::now().time_since_epoch().count());
 }
 
@@ -156,7 +159,7 @@ std::uint16_t SharedContext::AddRefCount() {
         if (count == UINT16_MAX)
             return;
         if (record.session == 0)
-            record.session = NewSession();
+            record.session = NewNumber();
         m_session = record.session;
         record.connectionCount = ++count;
         ++m_ownCount;
@@ -206,6 +209,44 @@ void SharedContext::ChangeState(SCUState keep, SCUState add) {
     if (changed)
         SCU_TRACE(DEBUG, "\t\tSharedContext                      -> SCUState = "
                              << SCUStateToString(state));
+}
+
+std::uint64_t SharedContext::GetEdition() const {
+    std::uint64_t edition = 0;
+    Access('D', [&](const SharedContextRecord& record) {
+        if ((record.state & State_LastUpdateVerified) != 0)
+            edition = record.edition;
+    });
+    return edition;
+}
+
+void SharedContext::RenewEdition() {
+    Access('D', [](SharedContextRecord& record) { record.edition = NewNumber(); });
+}
+
+void SharedContext::FollowMarker(const VC::ByteVector& marker) {
+    const Step together;
+    const VC::ByteVector last = GetMarker();
+    if (last.empty() || last != marker.substr(0, sizeof SharedContextRecord::marker))
+        RenewEdition();
+    SetMarker(marker);
+}
+
+VC::ByteVector SharedContext::GetMarker() const {
+    VC::ByteVector marker(0);
+    Access('D', [&](const SharedContextRecord& record) {
+        marker.SetByteBuffer(record.marker,
+                             std::min<long>(record.markerLength, sizeof record.marker));
+    });
+    return marker;
+}
+
+void SharedContext::SetMarker(const VC::ByteVectorBase& marker) {
+    Access('D', [&](SharedContextRecord& record) {
+        int length = sizeof record.marker;
+        marker.GetByteBuffer(record.marker, &length);
+        record.markerLength = static_cast<std::uint8_t>(length);
+    });
 }
 
 AID SharedContext::GetAppletID() const {

@@ -81,6 +81,20 @@ public:
     AID GetAppletID() const;
     void SetAppletID(const AID& aid);
 
+    // Another number whenever the card's files may not be any more what the user's processes have
+    // read: whoever keeps something of them reads it anew then. Holds while the state has
+    // State_LastUpdateVerified; 0 without it.
+    std::uint64_t GetEdition() const;
+    // To be called before each writing: the process may end right after it.
+    void RenewEdition();
+    // What the card has instead of the last marker, when somebody else may have changed its files.
+    // The edition goes on if it is the same; an empty one proves nothing.
+    void FollowMarker(const VC::ByteVector& marker);
+    // The one that the edition goes by; empty when there is none. Of a longer one the first 32
+    // bytes are stored.
+    VC::ByteVector GetMarker() const;
+    void SetMarker(const VC::ByteVectorBase& marker);
+
     // The path of the selected file: at most 4 bytes, and it ends before a byte FF. Empty when the
     // file isn't known, which is also what a longer path is stored as.
     VC::ByteVector GetSharedPath() const;

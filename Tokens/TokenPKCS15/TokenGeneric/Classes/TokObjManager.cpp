@@ -289,14 +289,19 @@ CK_RV CTokObjManager::WriteObject(CTokInterface& token, CK_OBJECT_HANDLE& handle
 CK_RV CTokObjManager::CheckWrite(CTokInterface& token, const CTokTransaction& transaction) {
     m_listed = {};
     const CK_RV rv = CheckCard(token);
-    return rv == CKR_OK && !transaction ? CKR_TOKEN_NOT_PRESENT : rv;
+    if (rv != CKR_OK || !transaction)
+        return rv != CKR_OK ? rv : CKR_TOKEN_NOT_PRESENT;
+    token.AnnounceChange();
+    return CKR_OK;
 }
 
 // What fails may have changed a part of the card.
 template <typename Work>
 CK_RV CTokObjManager::Write(CTokInterface& token, Work work) try {
+    const unsigned pauses = token.pauses();
     const CK_RV rv = work();
-    token.TakeCardChange(); // its own one
+    if (pauses == token.pauses()) // else it may not be its own one
+        token.TakeCardChange();
     if (rv != CKR_OK)
         ReadAllAnew(token);
     return rv;

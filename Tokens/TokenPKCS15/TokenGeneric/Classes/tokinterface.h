@@ -248,9 +248,12 @@ public:
     virtual CK_RV DeleteObjectFromHandle(CK_OBJECT_HANDLE handle,
                                          std::list<CTokObject*>& moved) = 0;
     virtual CK_RV DestroyAllObjects() = 0;
-    // Whether anybody has written to the card since the last call, as far as the card tells: also
-    // programs of other users, who tell nothing.
+    // Whether anybody may have written to the card since the last call: also programs of other
+    // users and other computers, who tell nothing.
     virtual bool TakeCardChange() { return false; }
+    // Tells others that the card will change, before anything is read for that. What was read may
+    // turn out to be out of date: see TakeCardChange.
+    virtual void AnnounceChange() {}
     // For an object whose description in that file somebody has changed: puts the new one's place,
     // length and checksum into the entry. False when it isn't there, or can't be told from others.
     virtual bool FindChanged(const VC::ByteVector& /*file*/, SObjRefEntry& /*entry*/) {

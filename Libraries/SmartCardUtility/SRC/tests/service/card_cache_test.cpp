@@ -1,4 +1,5 @@
 #include "OpenedUnit.h"
+#include "SmartCardUtility/SRC/CardUnit/PCSCTransaction.h"
 #include "SmartCardUtility/SRC/Readers/SCardCommException.h"
 #include "SmartCardUtility/SRC/SharedState/CacheManager.h"
 #include "Tlv.h"
@@ -96,6 +97,87 @@ TEST_F(CardCacheTest, NextSessionKnowsWhatOthersHaveChanged) {
     EXPECT_EQ(Write(m_unit, 0, ByteVector("77")), 0x9000);
     other[0] = 0x77;
     EXPECT_EQ(Read(m_unit, kFile), other) << "the new marker hides the change";
+}
+
+// Whoever changes the card can't change these.
+TEST_F(CardCacheTest, MarkersThatProveNothing) {
+    const Bytes time(32, '1');
+    const struct {
+        const char* file;
+        std::function<void(const char*)> prepare;
+    } cases[] = {
+        {"0010", [&](auto file) { m_card->AddFile(file, Bytes(31, '1')); }}, // no room for a time
+        {"0011", [&](auto file) { m_card->AddFile(file, time), m_card->ForbidChanges(file); }},
+        {"0012",
+         [&](auto file) {
+             m_card->AddFile(file, time);
+             m_card->ProtectFromChanges(file, KestrelCard::kPin);
+         }},
+        {"0013", [](auto) {}}, // there is none
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.file);
+        c.prepare(c.file);
+        m_unit.SetLastUpdateParam(ByteVector(c.file), 0, 32);
+        for (const std::uint8_t content : {'a', 'b', 'c'}) {
+            m_card->AddFile(kFile, Bytes(300, content));
+            OpenAgain();
+            EXPECT_EQ(Read(m_unit, kFile), OnCard());
+            const long reads = Count(kRead);
+            EXPECT_EQ(Read(m_unit, kFile), OnCard());
+            EXPECT_EQ(Count(kRead), reads) << "nobody else had the card";
+        }
+    }
+}
+
+TEST_F(CardCacheTest, EditionGoesOnUntilAFileMayHaveChanged) {
+    const auto edition = [this] {
+        const SCU::PCSCTransaction transaction(m_unit.GetSmartCardComm());
+        return m_unit.GetEdition();
+    };
+    const auto letOther = [](const std::function<void(CardUnit&)>& work) {
+        ChildProcess other([&](const auto&) {
+            CardUnit unit;
+            OpenUnit(unit);
+            work(unit);
+            return HasFailure() ? 1 : 0;
+        });
+        EXPECT_EQ(other.Join(), 0);
+    };
+    const struct {
+        const char* what;
+        std::function<void()> happens;
+        bool isOther;
+    } cases[] = {
+        {"a read", [&] { Read(m_unit, kFile); }, false},
+        {"another process reads", [&] { letOther([](auto& unit) { Read(unit, kFile); }); }, false},
+        {"a reset", [&] { m_unit.GetSmartCardComm().WarmReset(); }, false},
+        {"an announcement", [&] { m_unit.AnnounceChange(); }, false},
+        {"a write", [&] { Write(m_unit, 0, ByteVector("01")); }, true},
+        {"another process writes",
+         [&] {
+             letOther([](auto& unit) {
+                 Select(unit, kFile);
+                 EXPECT_EQ(Write(unit, 0, ByteVector("02")), 0x9000);
+             });
+         },
+         true},
+        {"another computer writes and the card is reset",
+         [&] {
+             ChangeCard(OnCard());
+             m_unit.GetSmartCardComm().WarmReset();
+         },
+         true},
+    };
+    ASSERT_EQ(Select(m_unit, kFile), 0x9000);
+    std::uint64_t before = edition();
+    EXPECT_NE(before, 0u);
+    for (const auto& c : cases) {
+        c.happens();
+        const std::uint64_t now = edition();
+        EXPECT_EQ(now != before, c.isOther) << c.what;
+        before = now;
+    }
 }
 
 TEST_F(CardCacheTest, MarkerWithinALongerFile) {
@@ -303,6 +385,12 @@ TEST_F(CardCacheTest, SwitchedOff) {
         EXPECT_EQ(Read(unit, kFile), OnCard());
         EXPECT_EQ(m_inserted.Log().size(), 5U);
     }
+    EXPECT_EQ(Read(m_unit, kFile), OnCard()); // has a cache
+    EXPECT_EQ(Write(unit, 0, ByteVector("77")), 0x9000);
+    EXPECT_EQ(OnCard()[0], 0x77);
+    EXPECT_EQ(OnCard(kMarkerFile)[18], 'Z') << "for other computers";
+    EXPECT_EQ(Read(unit, kFile), OnCard());
+    EXPECT_EQ(Read(m_unit, kFile), OnCard());
 }
 
 // The file has the same byte everywhere, whoever was the last to write it.
