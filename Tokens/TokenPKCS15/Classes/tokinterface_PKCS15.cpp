@@ -416,6 +416,10 @@ void CTokenInterface_PKCS15::AnnounceChange() {
     m_files.Card().AnnounceChange();
 }
 
+void CTokenInterface_PKCS15::EndChange() {
+    m_files.Card().EndChange();
+}
+
 void CTokenInterface_PKCS15::ClearLocalCache() {
     m_edition = 0;
     m_directory.Forget();

@@ -78,6 +78,7 @@ public:
     CK_RV DestroyAllObjects() override;
     bool TakeCardChange() override;
     void AnnounceChange() override;
+    void EndChange() override;
     void ClearLocalCache() override;
     void SynchroniseLocalCache(const std::vector<SObjRefEntry>& entries) override;
     bool FindChanged(const VC::ByteVector& file, SObjRefEntry& entry) override;

@@ -262,6 +262,10 @@ void SCUBase::AnnounceChange() {
     GetSharedDataSCCFilter().AnnounceChange();
 }
 
+void SCUBase::EndChange() {
+    GetContext().EndChange();
+}
+
 void SCUBase::InternalGetSerialNumbers(VC::ByteVector&, VC::ByteVector&, VC::ByteVector&) {}
 
 void SCUBase::InternalReadCardIdentifier(VC::ByteVector&, bool) {}

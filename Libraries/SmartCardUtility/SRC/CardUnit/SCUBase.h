@@ -134,8 +134,10 @@ public:
     // See SharedContext.h; never 0 while the unit is in a session. To be called within a
     // transaction.
     std::uint64_t GetEdition();
-    // See SharedDataSCCFilter.h.
+    // See SharedDataSCCFilter.h; the second one is for who has told all processes of the user what
+    // he has changed since, in the same transaction.
     void AnnounceChange();
+    void EndChange();
     // Whether that is known to be this one, and the cache to have the card's last changes.
     bool IsCacheVerified(const VC::ByteVectorBase& identifier) const;
     // Whether that is one: not the blank that unfinished cards have.

@@ -96,7 +96,9 @@ void SharedDataSCCFilter::CheckFiles() {
 
 void SharedDataSCCFilter::AnnounceChange() {
     CheckFiles();
-    if (!m_rSCUBase.GetContext().GetMarker().empty())
+    SharedContext& context = m_rSCUBase.GetContext();
+    context.BeginChange();
+    if (!context.GetMarker().empty())
         IncrementLastUpdate();
 }
 
@@ -272,7 +274,7 @@ void SharedDataSCCFilter::SendUpdateBinaryAPDU(CommandApdu& command, ResponseApd
     const PCSCTransaction transaction(GetSmartCardComm());
     transaction.Require();
     if (!m_selected.path.IsValid()) { // it may be any file
-        m_rSCUBase.GetContext().RenewEdition();
+        m_rSCUBase.GetContext().NoteWriting();
         ForgetFiles();
         return SendForUnknownFile(command, response);
     }
@@ -288,7 +290,7 @@ void SharedDataSCCFilter::SendUpdateBinaryAPDU(CommandApdu& command, ResponseApd
         m_selected = before;
         return;
     }
-    m_rSCUBase.GetContext().RenewEdition();
+    m_rSCUBase.GetContext().NoteWriting();
     if (!m_isCacheOn)
         ForgetFiles();
     CommandApdu write = command;

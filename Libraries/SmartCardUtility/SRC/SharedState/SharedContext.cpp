@@ -41,6 +41,7 @@ struct SharedContextRecord {
     SharedContext::Proof proof;
     unsigned char refusedKey[8];
     std::uint64_t edition;
+    std::uint64_t writing; // counts as the edition; 0 when all know of what was written
     unsigned char marker[32];
     std::uint8_t markerLength;
 };
@@ -215,13 +216,32 @@ std::uint64_t SharedContext::GetEdition() const {
     std::uint64_t edition = 0;
     Access('D', [&](const SharedContextRecord& record) {
         if ((record.state & State_LastUpdateVerified) != 0)
-            edition = record.edition;
+            edition = record.writing != 0 ? record.writing : record.edition;
     });
     return edition;
 }
 
 void SharedContext::RenewEdition() {
-    Access('D', [](SharedContextRecord& record) { record.edition = NewNumber(); });
+    Access('D', [](SharedContextRecord& record) {
+        record.edition = NewNumber();
+        record.writing = 0;
+    });
+}
+
+void SharedContext::NoteWriting() {
+    Access('D', [](SharedContextRecord& record) { record.writing = NewNumber(); });
+}
+
+// Nobody will tell of what was written before.
+void SharedContext::BeginChange() {
+    Access('D', [](SharedContextRecord& record) {
+        if (record.writing != 0)
+            record.edition = std::exchange(record.writing, 0);
+    });
+}
+
+void SharedContext::EndChange() {
+    Access('D', [](SharedContextRecord& record) { record.writing = 0; });
 }
 
 void SharedContext::FollowMarker(const VC::ByteVector& marker) {

@@ -85,8 +85,13 @@ public:
     // read: whoever keeps something of them reads it anew then. Holds while the state has
     // State_LastUpdateVerified; 0 without it.
     std::uint64_t GetEdition() const;
-    // To be called before each writing: the process may end right after it.
     void RenewEdition();
+    // Does the same before each writing, as the process may end right after it. Who tells all
+    // others of a change in another way puts the other two around it, within one card transaction:
+    // then the edition from before goes on.
+    void NoteWriting();
+    void BeginChange();
+    void EndChange();
     // What the card has instead of the last marker, when somebody else may have changed its files.
     // The edition goes on if it is the same; an empty one proves nothing.
     void FollowMarker(const VC::ByteVector& marker);

@@ -300,14 +300,26 @@ template <typename Work>
 CK_RV CTokObjManager::Write(CTokInterface& token, Work work) try {
     const unsigned pauses = token.pauses();
     const CK_RV rv = work();
-    if (pauses == token.pauses()) // else it may not be its own one
-        token.TakeCardChange();
     if (rv != CKR_OK)
         ReadAllAnew(token);
+    else if (pauses == token.pauses()) // else others may have changed something, too
+        TellOthers(token);
     return rv;
 } catch (const VC::CardFrameworkException&) {
     ReadAllAnew(token);
     throw;
+}
+
+// The card's other applications may have the same files.
+void CTokObjManager::TellOthers(CTokInterface& token) {
+    for (const auto& [id, other] : m_slots) {
+        if (other.get() == &token || other->getStatus().strReader != token.getStatus().strReader)
+            continue;
+        other->SynchroniseLocalCache(m_table.All(other->identity()));
+        m_unchecked.insert(other->getDeviceId());
+    }
+    m_table.Publish();
+    token.EndChange();
 }
 
 // The token still knows which keys and certificates its handles are for.

@@ -61,6 +61,7 @@ private:
     CK_RV Write(CTokInterface& token, Work work);
     CK_RV CheckFile(CTokInterface& token, const std::string& path);
     void CheckFiles(CTokInterface& token);
+    void TellOthers(CTokInterface& token);
     void ReadAllAnew(CTokInterface& token);
     void ReadAnew(CTokInterface& token);
     void NoteMoved(CTokInterface& token, const std::list<CTokObject*>& moved);

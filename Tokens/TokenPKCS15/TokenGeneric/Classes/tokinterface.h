@@ -248,12 +248,14 @@ public:
     virtual CK_RV DeleteObjectFromHandle(CK_OBJECT_HANDLE handle,
                                          std::list<CTokObject*>& moved) = 0;
     virtual CK_RV DestroyAllObjects() = 0;
-    // Whether anybody may have written to the card since the last call: also programs of other
-    // users and other computers, who tell nothing.
+    // Whether anybody may have written to the card since the last call and hasn't told: also
+    // programs of other users and other computers.
     virtual bool TakeCardChange() { return false; }
     // Tells others that the card will change, before anything is read for that. What was read may
     // turn out to be out of date: see TakeCardChange.
     virtual void AnnounceChange() {}
+    // All processes and tokens have been told what was changed since, in the same transaction.
+    virtual void EndChange() {}
     // For an object whose description in that file somebody has changed: puts the new one's place,
     // length and checksum into the entry. False when it isn't there, or can't be told from others.
     virtual bool FindChanged(const VC::ByteVector& /*file*/, SObjRefEntry& /*entry*/) {

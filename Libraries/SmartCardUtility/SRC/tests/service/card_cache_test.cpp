@@ -144,6 +144,12 @@ TEST_F(CardCacheTest, EditionGoesOnUntilAFileMayHaveChanged) {
         });
         EXPECT_EQ(other.Join(), 0);
     };
+    const auto change = [](CardUnit& unit) {
+        const SCU::PCSCTransaction transaction(unit.GetSmartCardComm());
+        unit.AnnounceChange();
+        EXPECT_EQ(Write(unit, 0, ByteVector("03")), 0x9000);
+        unit.EndChange();
+    };
     const struct {
         const char* what;
         std::function<void()> happens;
@@ -153,13 +159,16 @@ TEST_F(CardCacheTest, EditionGoesOnUntilAFileMayHaveChanged) {
         {"another process reads", [&] { letOther([](auto& unit) { Read(unit, kFile); }); }, false},
         {"a reset", [&] { m_unit.GetSmartCardComm().WarmReset(); }, false},
         {"an announcement", [&] { m_unit.AnnounceChange(); }, false},
+        {"a change that all have been told of", [&] { change(m_unit); }, false},
         {"a write", [&] { Write(m_unit, 0, ByteVector("01")); }, true},
-        {"another process writes",
+        {"another process ends in the midst of its change",
          [&] {
              letOther([](auto& unit) {
                  Select(unit, kFile);
+                 unit.AnnounceChange();
                  EXPECT_EQ(Write(unit, 0, ByteVector("02")), 0x9000);
              });
+             change(m_unit);
          },
          true},
         {"another computer writes and the card is reset",
