@@ -210,6 +210,16 @@ TEST_F(SharedRoomTest, StaysRightWithAnotherUser) {
     ShareWith(kNobody);
 }
 
+// From now on nothing on the card tells of what he writes.
+TEST_F(SharedRoomTest, StaysRightWithAnotherUserWhenTheMarkerIsLocked) {
+    if (geteuid() != 0)
+        GTEST_SKIP() << "only root can become another user";
+    constexpr uid_t kNobody = 65534;
+    m_installation.AddUser(kNobody);
+    m_card->ForbidChanges("0002");
+    ShareWith(kNobody);
+}
+
 class OtherUsersTest : public WritingTest {
 protected:
     void SetUp() override {
