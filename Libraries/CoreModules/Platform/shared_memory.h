@@ -62,6 +62,10 @@ int SYS_shm_claim(const SYS_ShmHandle* handle, int offset, int length);
 // 1 while another handle has reserved any of the part, else 0.
 int SYS_shm_is_claimed(const SYS_ShmHandle* handle, int offset, int length);
 
+// The offset of a byte in the part that another handle has reserved, not always the first; -1 when
+// there is none.
+int SYS_shm_find_claim(const SYS_ShmHandle* handle, int offset, int length);
+
 // 1 for a handle with data, else 0.
 int SYS_is_shm_valid(const SYS_ShmHandle* handle);
 

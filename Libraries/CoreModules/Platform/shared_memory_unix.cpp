@@ -622,10 +622,18 @@ int SYS_shm_claim(const SYS_ShmHandle* handle, int offset, int length) {
 }
 
 int SYS_shm_is_claimed(const SYS_ShmHandle* handle, int offset, int length) {
-    if (!IsInside(handle, offset, length))
-        return 0;
+    return SYS_shm_find_claim(handle, offset, length) != -1 ? 1 : 0;
+}
+
+int SYS_shm_find_claim(const SYS_ShmHandle* handle, int offset, int length) {
+    if (!IsInside(handle, offset, length) || length == 0) // which would be all that follows
+        return -1;
     struct flock part = Claim(offset, length);
-    return fcntl(handle->object.Get(), F_OFD_GETLK, &part) == 0 && part.l_type != F_UNLCK ? 1 : 0;
+    if (fcntl(handle->object.Get(), F_OFD_GETLK, &part) != 0 || part.l_type == F_UNLCK)
+        return -1;
+    // It may begin before the part.
+    return static_cast<int>(
+        std::max(part.l_start - static_cast<off_t>(kDataOffset), static_cast<off_t>(offset)));
 }
 
 int SYS_is_shm_valid(const SYS_ShmHandle* handle) {

@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <array>
+#include <bitset>
 #include <chrono>
 #include <cstddef>
 #include <cstdint>
@@ -35,7 +36,8 @@ struct CSharedMemory::Block {
 namespace {
 
 constexpr int kBlockLength = 18440;
-constexpr int kTableLength = 128 * kBlockLength;
+constexpr int kBlockCount = 128;
+constexpr int kTableLength = kBlockCount * kBlockLength;
 constexpr int kEntryCount = 1152;
 
 constexpr int EntryOffset(int block, int index) {
@@ -63,6 +65,19 @@ int ClaimFreeBlock(const SYS_ShmHandle* table) {
     return -1;
 }
 
+// Marks the blocks from the first to before the last that other processes have.
+void FindClaimed(const SYS_ShmHandle* table, int first, int last,
+                 std::bitset<kBlockCount>& blocks) {
+    const int found =
+        SYS_shm_find_claim(table, first * kBlockLength, (last - first) * kBlockLength);
+    if (found == -1)
+        return;
+    const int block = found / kBlockLength;
+    blocks.set(static_cast<std::size_t>(block));
+    FindClaimed(table, first, block, blocks);
+    FindClaimed(table, block + 1, last, blocks);
+}
+
 } // namespace
 
 CSharedMemory::CSharedMemory(const SHARED_MEMORY_DESCRIPTOR& descriptor)
@@ -84,12 +99,15 @@ bool CSharedMemory::Write(int offset, const Value& value) const {
     return SYS_shm_write(m_segment, offset, &value, sizeof value) == 0;
 }
 
+// Those that killed processes have left aren't used.
 template <typename Visit>
 void CSharedMemory::ForEachUsedBlock(Visit visit) const {
-    Header header;
-    for (int block = 0; block < kTableLength; block += kBlockLength) {
-        if (Read(block, &header) && header.loggedState != 0)
-            visit(block);
+    std::bitset<kBlockCount> used;
+    FindClaimed(m_segment, 0, kBlockCount, used);
+    used.set(static_cast<std::size_t>(m_ownBlock / kBlockLength));
+    for (int block = 0; block < kBlockCount; ++block) {
+        if (used[static_cast<std::size_t>(block)])
+            visit(block * kBlockLength);
     }
 }
 

@@ -7,12 +7,20 @@
 
 #include <gtest/gtest.h>
 #include <sys/sem.h>
+#include <sys/syscall.h>
 #include <unistd.h>
 
 #include <cstdint>
 #include <filesystem>
 #include <memory>
 #include <vector>
+
+// How often shared memory was read.
+static int g_reads = 0;
+extern "C" ssize_t pread(int fd, void* buffer, std::size_t length, off_t offset) {
+    ++g_reads;
+    return syscall(SYS_pread64, fd, buffer, length, offset);
+}
 
 namespace {
 
@@ -153,6 +161,18 @@ TEST_F(SharedTableTest, AnObjectHasOneIndexInAllProcesses) {
     EXPECT_EQ(first->GetObjectIndex(200), 5);
     EXPECT_EQ(first->GetObjectIndex(103), 3);
     EXPECT_EQ(first->FindFreeObjectIndex(0), -1);
+}
+
+// A card may have hundreds of them, which a program lists before it does anything else.
+TEST_F(SharedTableTest, SharesAnObjectWithFewReads) {
+    constexpr int kOwn = 5;
+    const auto user = Attach();
+    const auto other = Attach();
+    g_reads = 0;
+    EXPECT_EQ(user->GetObjectIndex(7), -1);
+    EXPECT_EQ(State(*user, user->FindFreeObjectIndex(7)), kObjectStale);
+    EXPECT_LE(g_reads, kOwn + 1);
+    EXPECT_GT(g_reads, 0);
 }
 
 TEST_F(SharedTableTest, AFullTableReusesWhatNobodyTrusts) {

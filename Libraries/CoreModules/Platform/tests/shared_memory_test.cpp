@@ -266,6 +266,10 @@ TEST_F(SharedMemoryTest, AClaimEndsWithItsProcess) {
     EXPECT_EQ(SYS_shm_is_claimed(own.get(), 0, 5), 1);
     EXPECT_EQ(SYS_shm_is_claimed(own.get(), 0, 4), 0);
     EXPECT_EQ(SYS_shm_is_claimed(own.get(), 8, 9), 0) << "outside of the data";
+    EXPECT_EQ(SYS_shm_is_claimed(own.get(), 0, 0), 0);
+    EXPECT_EQ(SYS_shm_find_claim(own.get(), 0, 16), 4);
+    EXPECT_EQ(SYS_shm_find_claim(own.get(), 5, 11), 5);
+    EXPECT_EQ(SYS_shm_find_claim(own.get(), 8, 8), -1);
     other.Kill();
     EXPECT_EQ(SYS_shm_is_claimed(own.get(), 4, 4), 0);
     EXPECT_EQ(SYS_shm_claim(own.get(), 4, 4), 0);
