@@ -98,6 +98,7 @@ CEFInfo ObjectDirectory::FileOf(const char* identifier) const {
 CK_RV ObjectDirectory::GetEFList() {
     if (m_isListed)
         return CKR_OK;
+    m_token.RequireCard();
     CEFInfo directory = FileOf("5031");
     ByteVector content(0);
     const CK_RV rv = m_files.ReadEntries(directory, content);
@@ -164,6 +165,7 @@ bool ObjectDirectory::ReadNext(CK_OBJECT_CLASS objectClass, bool withPrivate) {
 
 // What the card refuses now it may give the next time.
 CK_RV ObjectDirectory::ReadObjects(CK_OBJECT_CLASS objectClass, CEFInfo& file) {
+    m_token.RequireCard(); // half a change would take objects their handles
     ByteVector content(0);
     const CK_RV rv = ReadList(file, content);
     if (rv != CKR_OK)
@@ -432,6 +434,7 @@ std::optional<ByteVector> ObjectDirectory::ReadValue(const SFileReference& place
     ByteVector value(0);
     if (m_files.ReadEFPart(file, place.offset, place.length, value) != CKR_OK)
         return std::nullopt;
+    CTokFactory::getInstance().getTokObjectManager().CheckLook(m_token);
     return value;
 }
 
@@ -440,7 +443,10 @@ std::optional<ByteVector> ObjectDirectory::ReadElement(const SFileReference& pla
         return ReadValue(place);
     CEFInfo file(place.path);
     ByteVector value(0);
-    return m_files.ReadEntries(file, value) == CKR_OK ? std::optional(value) : std::nullopt;
+    if (m_files.ReadEntries(file, value) != CKR_OK)
+        return std::nullopt;
+    CTokFactory::getInstance().getTokObjectManager().CheckLook(m_token);
+    return value;
 }
 
 CObjCertificates_PKCS15* ObjectDirectory::FindCertificate(const ByteVectorBase& id) {

@@ -24,6 +24,7 @@ public:
 
     virtual long ResetCardConnection_(bool force, bool noReattach) = 0;
     virtual void TakeCard_() = 0;
+    virtual bool IsAsLeft_() { return false; }
     virtual std::string GetSCUName_() = 0;
     virtual SCUType GetSCUType_() = 0;
     virtual SCUState GetState_() = 0;

@@ -117,6 +117,7 @@ void PCSCSmartCardComm::SendDirectly(const CommandApdu& command, ResponseApdu& r
 }
 
 VC::ByteVector PCSCSmartCardComm::Transmit(const VC::ByteVector& command) {
+    RequireCard();
     VC::ByteVector answer;
     try {
         GetPCSCWrapper().Transmit(command, answer, kMaxResponseLength);
@@ -159,11 +160,13 @@ void PCSCSmartCardComm::GetAtr(Atr& atr) {
 
 // What others know of the card's state doesn't hold after a reset.
 void PCSCSmartCardComm::WarmReset() {
+    RequireCard();
     WithRecovery(true, [this] { GetPCSCWrapper().WarmReset(); });
     m_rSCU.ResetCardConnection_(false, true);
 }
 
 void PCSCSmartCardComm::ColdReset() {
+    RequireCard();
     WithRecovery(true, [this] { GetPCSCWrapper().ColdReset(); });
     m_rSCU.ResetCardConnection_(false, true);
 }
@@ -193,6 +196,19 @@ void PCSCSmartCardComm::LockCardAccess() {
     }
 }
 
+bool PCSCSmartCardComm::BeginLook() {
+    if (m_lTransactionCount > 0 || m_isCardUnknown || !m_rSCU.IsAsLeft_())
+        return false;
+    m_isLook = true;
+    m_lTransactionCount = 1;
+    return true;
+}
+
+void PCSCSmartCardComm::RequireCard() const {
+    if (m_isLook)
+        throw LookInVain();
+}
+
 // Whether the card was reset before and isn't back yet.
 bool PCSCSmartCardComm::BeginTransaction() {
     PCSCWrapper& card = GetPCSCWrapper();
@@ -218,7 +234,7 @@ bool PCSCSmartCardComm::BeginTransaction() {
 }
 
 void PCSCSmartCardComm::UnlockCardAccess() {
-    if (m_lTransactionCount == 0 || --m_lTransactionCount > 0)
+    if (m_lTransactionCount == 0 || --m_lTransactionCount > 0 || std::exchange(m_isLook, false))
         return;
     PCSCWrapper& card = GetPCSCWrapper();
     try {
@@ -239,7 +255,8 @@ void PCSCSmartCardComm::UnlockCardAccess() {
 // For a connection that is given up.
 void PCSCSmartCardComm::ReleaseLock() {
     m_isCardUnknown = false;
-    if (std::exchange(m_lTransactionCount, 0) == 0)
+    const bool isLook = std::exchange(m_isLook, false);
+    if (std::exchange(m_lTransactionCount, 0) == 0 || isLook)
         return;
     SCU_TRACE(DEBUG, "..and transaction counter is not equal to 0");
     SCU_TRACE(DEBUG, "...calling end transaction...");

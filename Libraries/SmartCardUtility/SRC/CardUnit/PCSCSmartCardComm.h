@@ -10,6 +10,10 @@
 
 namespace SCU {
 
+// Ends work that was begun as a look, and needs the card. It isn't one of the card's failures,
+// which many handle on the way.
+struct LookInVain {};
+
 // When the card was reset, all operations let the card unit bring it back to where it was, and try
 // once more. If the second try fails, too, the first failure is thrown; PCSCException 0x80100069
 // when the card has gone or is another one.
@@ -47,6 +51,15 @@ public:
     void LockCardAccess() override;
     void UnlockCardAccess() override;
 
+    // For work that mostly needs nothing of the card, and may be done twice. When all is as this
+    // user's programs have left it, that is a lock without the card itself, which only
+    // UnlockCardAccess ends: locks within it are free, and the first command throws LookInVain. The
+    // work is to be done again then. False, and no lock, when the card must be asked, and while it
+    // is locked. The caller knows that the card was neither reset nor pulled.
+    bool BeginLook();
+    // For what must have the card itself: throws LookInVain in a look.
+    void RequireCard() const;
+
     void Disable6D00Check() override { m_bDisable6D00Check = true; }
     void Enable6D00Check() override { m_bDisable6D00Check = false; }
     bool Is6D00CheckEnabled() override { return !m_bDisable6D00Check; }
@@ -73,6 +86,7 @@ private:
     std::unique_ptr<PCSCWrapper> m_pPCSCWrapper;
     ISCU& m_rSCU;
     long m_lTransactionCount = 0;
+    bool m_isLook = false;        // the lock is that of BeginLook
     bool m_isCardUnknown = false; // the connection was renewed, maybe to another card
     bool m_bDisable6D00Check = false;
     bool m_bDisable6E00Check = false;

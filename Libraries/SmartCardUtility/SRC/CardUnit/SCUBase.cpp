@@ -202,6 +202,7 @@ VC::ByteVector SCUBase::Number(VC::ByteVector Identity::*number) {
 // that selects the applet, and the card would forget what it knows for the next command, such as
 // the PIN.
 void SCUBase::ShareIdentity() {
+    RequireCard();
     const PCSCTransaction transaction(GetPCSCSmartCardComm());
     transaction.Require();
     if (!m_identity.isKnown)
@@ -315,6 +316,14 @@ long SCUBase::GetCardHandle_() {
 
 long SCUBase::GetCardContext_() {
     return GetPCSCSmartCardComm().GetPCSCWrapper().GetCardContext();
+}
+
+bool SCUBase::BeginLook() {
+    return GetPCSCSmartCardComm().BeginLook();
+}
+
+void SCUBase::RequireCard() const {
+    GetPCSCSmartCardComm().RequireCard();
 }
 
 void SCUBase::LockCardAccess_() {

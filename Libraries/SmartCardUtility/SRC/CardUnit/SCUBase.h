@@ -61,6 +61,11 @@ public:
     // What follows the start of each transaction: brings the card back to its session when another
     // user's programs had it. Throws when the card can't be brought there.
     void TakeCard_() override;
+    // Whether TakeCard_ would have nothing to do, as far as that can be told without a transaction.
+    bool IsAsLeft_() override;
+    // See PCSCSmartCardComm.h.
+    bool BeginLook();
+    void RequireCard() const;
     // Selects the applet again if the card tells that it is in another one. To be called before a
     // PIN is sent: other applets may have one of the same number, and take it. Throws when the card
     // can't be brought there.
@@ -249,7 +254,7 @@ private:
     bool ContinueSession(unsigned long readerState);
     void CheckIfSameCard(const VC::ByteVector& identifier);
 
-    bool IsBackInSession();
+    bool IsInSessionAfter(const std::function<bool(SharedContext&)>& others);
     void JoinAgain();
     bool IsOurApplet(const AID& aid);
     void BringBack();

@@ -25,7 +25,8 @@ constexpr char kNotInSession[] = "The card doesn't select its applet again.";
 void SCUBase::TakeCard_() {
     if (m_personalisation)
         m_personalisation->Take();
-    if (m_bResetOnGoing || m_ContextId.empty() || IsBackInSession())
+    const auto take = [](SharedContext& context) { return context.TakeCard(); };
+    if (m_bResetOnGoing || m_ContextId.empty() || IsInSessionAfter(take))
         return;
     if (!IsInSession())
         return JoinAgain();
@@ -43,12 +44,18 @@ void SCUBase::TakeCard_() {
     VC::Require(isSelected, kNotInSession);
 }
 
-// Mostly the card is where the session says, and all that is known with a single lock.
-bool SCUBase::IsBackInSession() {
+bool SCUBase::IsAsLeft_() {
+    const auto look = [](const SharedContext& context) { return context.IsCardAsLeft(); };
+    return !m_personalisation && !m_bResetOnGoing && IsInSessionAfter(look);
+}
+
+// Mostly the card is where the session says, and all that is known with a single lock. `others`
+// tells whether it was left alone by other users.
+bool SCUBase::IsInSessionAfter(const std::function<bool(SharedContext&)>& others) {
     const SharedContext::Step together;
     SharedContext& context = GetContext();
     return !m_isDisturbed && m_session != 0 && context.GetSession() == m_session &&
-           IsOurApplet(context.GetAppletID()) && context.TakeCard() &&
+           IsOurApplet(context.GetAppletID()) && others(context) &&
            (context.GetState() & State_Selected) != 0;
 }
 
@@ -85,6 +92,7 @@ void SCUBase::BringBack() {
 }
 
 long SCUBase::ResetCardConnection_(bool force, bool noReattach) {
+    RequireCard();
     if (m_bResetOnGoing) {
         SCU_TRACE(INFO, "<---> ResetCardConnection_: Reseting card connection: ... already on "
                         "going: Quit\n");

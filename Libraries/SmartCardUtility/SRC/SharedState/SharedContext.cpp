@@ -189,6 +189,15 @@ bool SharedContext::TakeCard() {
     return isUnchanged;
 }
 
+bool SharedContext::IsCardAsLeft() const {
+    bool isAsLeft = false;
+    Access('A', [&](const SharedContextRecord& record) {
+        const std::uint64_t use = m_cardUse->Look();
+        isAsLeft = use != 0 && record.cardUse == use;
+    });
+    return isAsLeft;
+}
+
 std::shared_ptr<CacheManager> SharedContext::GetFiles() const {
     std::shared_ptr<CacheManager> files;
     Access('A', [&](const SharedContextRecord&) { files = m_files; });

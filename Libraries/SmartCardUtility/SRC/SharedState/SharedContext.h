@@ -68,6 +68,9 @@ public:
     // selecting it again.
     bool TakeCard();
 
+    // The same for who only looks, at any time. Changes nothing.
+    bool IsCardAsLeft() const;
+
     // The cache of card files, of the same user as the context, also when the process has become
     // another one. Null for an invalid context.
     std::shared_ptr<CacheManager> GetFiles() const;

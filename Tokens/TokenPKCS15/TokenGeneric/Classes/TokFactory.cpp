@@ -3,12 +3,14 @@
 #include "CardTracker/CardState.h"
 #include "DialogBridge/Dialogs/PrompterWindow.h"
 #include "Platform/config_file.h"
+#include "SmartCardUtility/SRC/CardUnit/PCSCSmartCardComm.h"
 #include "SmartCardUtility/SRC/Readers/BusyCard.h"
 #include "SmartCardUtility/SRC/Readers/SCUFactory.h"
 #include "SmartCardUtility/SRC/Readers/SCardCommException.h"
 #include "TokenPKCS15/TokenGeneric/Classes/AfterChange.h"
 #include "TokenPKCS15/TokenGeneric/Classes/P15CardTracker.h"
 #include "TokenPKCS15/TokenGeneric/Classes/Parameters.h"
+#include "TokenPKCS15/TokenGeneric/Classes/TokTransaction.h"
 #include "TokenPKCS15/TokenGeneric/HelperClasses/TokLog.h"
 
 #include <algorithm>
@@ -109,17 +111,27 @@ CK_RV CTokFactory::OnToken(CK_SLOT_ID slot, Work work) {
 }
 
 template <typename Work>
-CK_RV CTokFactory::OnCard(CK_SLOT_ID slot, Work work) {
+CK_RV CTokFactory::OnCard(CK_SLOT_ID slot, Work work, Kind kind) {
     return OnToken(slot, [&](CTokInterface& token) {
-        return token.isCardBusy() ? TOK_RESULT(CKR_CARD_BUSY) : work(token);
+        const SCU::CardCondition condition = token.cardCondition();
+        if (kind == kLook && condition == SCU::CardCondition::Ready) {
+            try {
+                const CTokLook look(token);
+                return work(token);
+            } catch (const SCU::LookInVain&) {
+                // Somebody may have the card now.
+            }
+            return token.isCardBusy() ? TOK_RESULT(CKR_CARD_BUSY) : work(token);
+        }
+        return condition == SCU::CardCondition::Busy ? TOK_RESULT(CKR_CARD_BUSY) : work(token);
     });
 }
 
 // For what belongs to a session, such as PINs and handles: there may be another card than that
 // which the caller was told of.
 template <typename Work>
-CK_RV CTokFactory::OnToldToken(CK_SLOT_ID slot, Work work) {
-    return OnCard(slot, [&](CTokInterface& token) {
+CK_RV CTokFactory::OnToldToken(CK_SLOT_ID slot, Work work, Kind kind) {
+    const auto workWithToldCard = [&](CTokInterface& token) {
         const auto isOther = [&] {
             const auto told = m_toldStates.find(slot);
             return told != m_toldStates.end() && CardMoved(told->second, token.getStatus().dwState);
@@ -127,7 +139,8 @@ CK_RV CTokFactory::OnToldToken(CK_SLOT_ID slot, Work work) {
         // The token may notice only when it uses the card.
         const CK_RV rv = isOther() ? CKR_DEVICE_REMOVED : work(token);
         return isOther() ? TOK_RESULT(CKR_DEVICE_REMOVED) : rv;
-    });
+    };
+    return OnCard(slot, workWithToldCard, kind);
 }
 
 // For what changes the card, which it then has done, even if it is pulled right after.
@@ -201,9 +214,12 @@ CK_RV CTokFactory::GetTokenInfo(CK_SLOT_ID slot, CK_TOKEN_INFO* info, CK_BYTE* e
     if (info == nullptr || extraName == nullptr)
         return TOK_RESULT(CKR_ARGUMENTS_BAD);
     FollowSlot(slot);
-    return OnCard(slot, [&](CTokInterface& token) {
-        return m_managers->info.GetTokenInfo(token, *info, extraName);
-    });
+    const auto read = [&](CTokInterface& token) {
+        const CK_RV rv = m_managers->info.GetTokenInfo(token, *info, extraName);
+        m_managers->objects.CheckLook(token);
+        return rv;
+    };
+    return OnCard(slot, read, kLook);
 }
 
 CK_RV CTokFactory::GetMechanismList(CK_SLOT_ID slot, CK_MECHANISM_TYPE* list, CK_ULONG* count) {
@@ -368,18 +384,22 @@ CK_RV CTokFactory::FindObject(CK_SLOT_ID slot, CK_OBJECT_HANDLE* handle,
                               const CK_OBJECT_CLASS* objectClass, const CK_BBOOL* isPrivate) {
     if (handle == nullptr)
         return TOK_RESULT(CKR_ARGUMENTS_BAD);
-    return OnToldToken(slot, [&](CTokInterface& token) {
+    const auto find = [&](CTokInterface& token) {
         return m_managers->objects.FindObject(token, *handle, objectClass, isPrivate);
-    });
+    };
+    return OnToldToken(slot, find, kLook);
 }
 
 CK_RV CTokFactory::ReadObject(CK_SLOT_ID slot, CK_OBJECT_HANDLE handle, CK_ATTRIBUTE* attributes,
                               CK_ULONG* count, CK_ULONG maxCount) {
     if (attributes == nullptr || count == nullptr)
         return TOK_RESULT(CKR_ARGUMENTS_BAD);
-    return OnToldToken(slot, [&](CTokInterface& token) {
+    const std::vector<CK_ATTRIBUTE> wanted(attributes, attributes + *count);
+    const auto read = [&](CTokInterface& token) {
+        *count = std::copy(wanted.begin(), wanted.end(), attributes) - attributes;
         return m_managers->objects.ReadObject(token, handle, attributes, *count, maxCount);
-    });
+    };
+    return OnToldToken(slot, read, kLook);
 }
 
 CK_RV CTokFactory::WriteObject(CK_SLOT_ID slot, CK_OBJECT_HANDLE* handle,
@@ -402,9 +422,10 @@ CK_RV CTokFactory::DestroyObject(CK_SLOT_ID slot, CK_OBJECT_HANDLE handle) {
 CK_RV CTokFactory::SignInit(CK_SLOT_ID slot, const CK_MECHANISM* mechanism, CK_OBJECT_HANDLE key) {
     if (mechanism == nullptr)
         return TOK_RESULT(CKR_ARGUMENTS_BAD);
-    return OnToldToken(slot, [&](CTokInterface& token) {
+    const auto prepare = [&](CTokInterface& token) {
         return m_managers->crypto->SignInit(token, *mechanism, key);
-    });
+    };
+    return OnToldToken(slot, prepare, kLook);
 }
 
 CK_RV CTokFactory::Sign(CK_SLOT_ID slot, const CK_BYTE* data, CK_ULONG length, CK_BYTE* signature,
@@ -420,9 +441,10 @@ CK_RV CTokFactory::DecryptInit(CK_SLOT_ID slot, const CK_MECHANISM* mechanism,
                                CK_OBJECT_HANDLE key) {
     if (mechanism == nullptr)
         return TOK_RESULT(CKR_ARGUMENTS_BAD);
-    return OnToldToken(slot, [&](CTokInterface& token) {
+    const auto prepare = [&](CTokInterface& token) {
         return m_managers->crypto->DecryptInit(token, *mechanism, key);
-    });
+    };
+    return OnToldToken(slot, prepare, kLook);
 }
 
 CK_RV CTokFactory::Decrypt(CK_SLOT_ID slot, const CK_BYTE* data, CK_ULONG length,

@@ -113,14 +113,17 @@ private:
 
     template <typename Work>
     CK_RV OnToken(CK_SLOT_ID slot, Work work);
+    // How often work may be done. What may be done twice is first tried as a CTokLook.
+    enum Kind { kOnce, kLook };
+
     template <typename Work>
-    CK_RV OnCard(CK_SLOT_ID slot, Work work); // for work that needs more than what is known
+    CK_RV OnCard(CK_SLOT_ID slot, Work work, Kind kind = kOnce); // that needs more than is known
     template <typename Work>
     CK_RV OnWritableToken(CK_SLOT_ID slot, Work work);
     template <typename Work>
     CK_RV ChangeToldToken(CK_SLOT_ID slot, Work work);
     template <typename Work>
-    CK_RV OnToldToken(CK_SLOT_ID slot, Work work);
+    CK_RV OnToldToken(CK_SLOT_ID slot, Work work, Kind kind = kOnce);
     void FollowSlot(CK_SLOT_ID slot);
     void ReadCardsAnew();
     CK_RV Suspend(CTokInterface& token);

@@ -2,6 +2,7 @@
 
 #include "CoreLib/CardFrameworkException.h"
 #include "CryptoTools/crypto_openssl.h"
+#include "SmartCardUtility/SRC/CardUnit/PCSCSmartCardComm.h"
 #include "TokenPKCS15/TokenGeneric/Classes/TokTransaction.h"
 #include "TokenPKCS15/TokenGeneric/Classes/TokenChecks.h"
 #include "TokenPKCS15/TokenGeneric/HelperClasses/TokLog.h"
@@ -103,9 +104,11 @@ bool FindMoved(SObjRefEntry& entry, const Described& objects, const VC::ByteVect
 
 // ---- Other processes ----
 
-void CTokObjManager::checkApplicationUpToDate() {
+bool CTokObjManager::checkApplicationUpToDate() {
     if (m_table.IsUpToDate())
-        return;
+        return false;
+    for (const auto& [id, token] : m_slots)
+        token->identity(); // this may still end a look
     // What changes from now on clears it again.
     const bool areHandlesGood = m_table.SetUpToDate();
     m_listed = {};
@@ -116,20 +119,40 @@ void CTokObjManager::checkApplicationUpToDate() {
             token->setCacheRefreshed(true);
         m_unchecked.insert(token->getDeviceId());
     }
+    return true;
+}
+
+// Without the card's files, so that they have to be checked.
+bool CTokObjManager::NoticeChanges(CTokInterface& token) {
+    const bool isTableChanged = checkApplicationUpToDate();
+    if (!token.TakeCardChange())
+        return isTableChanged;
+    m_unchecked.insert(token.getDeviceId());
+    m_listed = {};
+    token.SynchroniseLocalCache(m_table.All(token.identity()));
+    token.setCacheRefreshed(true); // what the caller knows may have gone or changed, too
+    return true;
 }
 
 // What the table has may be out of date itself. Beside it the token would read the same objects
 // once more, from where they are now.
 void CTokObjManager::TakeChanges(CTokInterface& token) {
-    checkApplicationUpToDate();
-    const bool isChanged = token.TakeCardChange();
-    if (isChanged) {
-        m_listed = {};
-        token.SynchroniseLocalCache(m_table.All(token.identity()));
-        token.setCacheRefreshed(true); // what the caller knows may have gone or changed, too
-    }
-    if (m_unchecked.erase(token.getDeviceId()) != 0 || isChanged)
-        CheckFiles(token);
+    NoticeChanges(token);
+    if (m_unchecked.count(token.getDeviceId()) == 0)
+        return;
+    token.RequireCard();
+    CheckFiles(token);
+    m_unchecked.erase(token.getDeviceId());
+}
+
+// Who changes a card has it for himself, and tells of it before he gives it back.
+void CTokObjManager::CheckLook(CTokInterface& token) {
+    if (!token.isLooking())
+        return;
+    const bool isAsLeft =
+        token.cardCondition() == SCU::CardCondition::Ready && token.getSCU()->IsAsLeft_();
+    if (!isAsLeft || NoticeChanges(token))
+        throw SCU::LookInVain();
 }
 
 void CTokObjManager::ForgetObjects(CTokInterface& token) {

@@ -35,10 +35,14 @@ public:
     }
 
     // Lets the tokens take over what other processes have changed, if there is anything.
-    void checkApplicationUpToDate();
+    // True when there was.
+    bool checkApplicationUpToDate();
     // The same within a transaction of the token, before its objects are used, and for what
     // programs of other users have done.
     void TakeChanges(CTokInterface& token);
+    // For what was read of the card's files in a look: throws SCU::LookInVain when somebody may be
+    // changing them. Nothing outside of a look.
+    void CheckLook(CTokInterface& token);
     // For the content of a file that describes objects: handles go where their objects are now.
     void FollowObjects(CTokInterface& token, const std::string& path, const VC::ByteVector& file);
 
@@ -62,6 +66,7 @@ private:
     CK_RV CheckFile(CTokInterface& token, const std::string& path);
     void CheckFiles(CTokInterface& token);
     void TellOthers(CTokInterface& token);
+    bool NoticeChanges(CTokInterface& token);
     void ReadAllAnew(CTokInterface& token);
     void ReadAnew(CTokInterface& token);
     void NoteMoved(CTokInterface& token, const std::list<CTokObject*>& moved);

@@ -6,6 +6,8 @@
 
 #include <winscard.h>
 
+#include <utility>
+
 CTokTransaction::CTokTransaction(CTokInterface& token) : m_token(token) {
     const auto locked = token.m_lockedCard.lock();
     m_hasBegun = (locked != nullptr && locked == token.getSCU()) || Begin();
@@ -51,11 +53,24 @@ bool CTokTransaction::BeginAgain() {
     return !isOther && Begin();
 }
 
+// ---- Looks ----
+
+// A locked slot keeps its transaction for the calls that follow.
+CTokLook::CTokLook(CTokInterface& token) : m_token(token), m_card(token.getSCU()) {
+    token.m_isLooking = token.m_lockCount == 0 && m_card != nullptr && m_card->BeginLook();
+}
+
+CTokLook::~CTokLook() {
+    if (std::exchange(m_token.m_isLooking, false))
+        CTokInterface::EndTransaction(*m_card);
+}
+
 // ---- Pauses ----
 
 CTokPause::CTokPause(CTokInterface& token) : m_card(token.getSCU()) {
     if (m_card == nullptr)
         return;
+    token.RequireCard(); // nobody wants to be asked twice
     for (; m_count < token.m_transactions; ++m_count)
         CTokInterface::EndTransaction(*m_card);
     if (m_count > 0)

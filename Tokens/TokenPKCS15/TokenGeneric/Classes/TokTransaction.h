@@ -29,6 +29,22 @@ private:
     bool m_hasBegun = false;
 };
 
+// For a call that mostly needs nothing of the card, and may be done twice. While it lives the
+// token's transactions don't take the card itself, and what needs that throws SCU::LookInVain: the
+// call is to be done again without a look. It does nothing when others may have changed something.
+class CTokLook {
+public:
+    // The card's condition is Ready.
+    explicit CTokLook(CTokInterface& token);
+    ~CTokLook();
+    CTokLook(const CTokLook&) = delete;
+    CTokLook& operator=(const CTokLook&) = delete;
+
+private:
+    CTokInterface& m_token;
+    const std::shared_ptr<CTokInterface::CardObject> m_card;
+};
+
 // Lets other programs have the card while the user is asked, in the midst of the token's
 // transactions: even those that only look for cards would wait. Not while the slot is locked.
 class CTokPause {

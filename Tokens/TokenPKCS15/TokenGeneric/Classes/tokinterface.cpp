@@ -2,7 +2,7 @@
 
 #include "CardTracker/CardState.h"
 #include "CoreLib/CardFrameworkException.h"
-#include "SmartCardUtility/SRC/Readers/BusyCard.h"
+#include "SmartCardUtility/SRC/CardUnit/PCSCSmartCardComm.h"
 #include "TokenPKCS15/TokenGeneric/Classes/P15CardTracker.h"
 #include "TokenPKCS15/TokenGeneric/HelperClasses/TokLog.h"
 
@@ -36,8 +36,13 @@ bool CTokInterface::setStatus(const PCSCStatus& status) {
     return TOK_ANSWER(!status.strReader.empty());
 }
 
-bool CTokInterface::isCardBusy() const {
-    return m_scu != nullptr && SCU::IsCardBusy(m_scu->GetCardHandle());
+SCU::CardCondition CTokInterface::cardCondition() const {
+    return SCU::ConditionOf(m_scu != nullptr ? m_scu->GetCardHandle() : 0);
+}
+
+void CTokInterface::RequireCard() const {
+    if (m_isLooking)
+        throw SCU::LookInVain();
 }
 
 void CTokInterface::setAID(const SCU::AID& aid) {

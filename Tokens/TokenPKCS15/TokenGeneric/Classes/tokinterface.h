@@ -2,6 +2,7 @@
 #pragma once
 
 #include "DialogBridge/Biometry/BioLib.h"
+#include "SmartCardUtility/SRC/Readers/BusyCard.h"
 #include "SmartCardUtility/SRC/Values/AID.h"
 #include "SmartCardUtility/SRC/Values/PinForm.h"
 #include "TokenModule/token_module.h"
@@ -128,8 +129,12 @@ public:
     // Null while there is none. The slots of one reader share it.
     const std::shared_ptr<CardObject>& getSCU() const { return m_scu; }
     void setSCU(const CTokInterface& other) { m_scu = other.m_scu; }
+    SCU::CardCondition cardCondition() const;
     // Whether another program has the card for itself: a transaction would wait for it.
-    bool isCardBusy() const;
+    bool isCardBusy() const { return cardCondition() == SCU::CardCondition::Busy; }
+    // Whether the call is a CTokLook. For what must have the card itself: ends it.
+    bool isLooking() const { return m_isLooking; }
+    void RequireCard() const;
 
     // How often others could have the card in the midst of a transaction. See CTokPause.
     unsigned pauses() const { return m_pauses; }
@@ -332,6 +337,7 @@ protected:
 
 private:
     friend class CTokTransaction;
+    friend class CTokLook;
     friend class CTokPause;
 
     static void EndTransaction(CardObject& card);
@@ -348,6 +354,7 @@ private:
     int m_lockCount = 0;
     int m_transactions = 0; // that are open, but for that of a lock
     unsigned m_pauses = 0;
+    bool m_isLooking = false;
     PinPad m_pinPad;
     std::map<CK_USER_TYPE, bool> m_logged;
     Remembered m_remembered;
