@@ -3,17 +3,66 @@
 #include "OpenSsl.h"
 #include "OthersConnection.h"
 #include "P15Program.h"
+#include "TokenModule/token_module.h"
 
+#include <dlfcn.h>
 #include <openssl/core_names.h>
 #include <openssl/x509.h>
+#include <sys/sem.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <cstring>
+#include <filesystem>
+#include <functional>
 #include <set>
 #include <utility>
 
 using namespace test;
+
+// ---- What the libraries ask of the system ----
+
+template <typename Function>
+static Function* Next(const char* name) {
+    return reinterpret_cast<Function*>(dlsym(RTLD_NEXT, name));
+}
+
+static int g_transactions = 0;
+thread_local static int g_held = 0;                     // transactions and locks
+thread_local static std::function<void()> g_beforeLock; // that is taken while nothing is held
+
+#pragma GCC visibility push(default)
+extern "C" {
+
+LONG SCardBeginTransaction(SCARDHANDLE card) {
+    const LONG result = Next<decltype(SCardBeginTransaction)>(__func__)(card);
+    g_transactions += result == SCARD_S_SUCCESS ? 1 : 0;
+    g_held += result == SCARD_S_SUCCESS ? 1 : 0;
+    return result;
+}
+
+LONG SCardEndTransaction(SCARDHANDLE card, DWORD disposition) {
+    const LONG result = Next<decltype(SCardEndTransaction)>(__func__)(card, disposition);
+    g_held -= result == SCARD_S_SUCCESS ? 1 : 0;
+    return result;
+}
+
+// Locks are taken by this one, and given back by the next.
+int semtimedop(int semaphores, sembuf* operations, std::size_t count, const timespec* time) {
+    if (g_held == 0 && g_beforeLock)
+        g_beforeLock();
+    const int result = Next<decltype(semtimedop)>(__func__)(semaphores, operations, count, time);
+    g_held += result == 0 ? 1 : 0;
+    return result;
+}
+
+int semop(int semaphores, sembuf* operations, std::size_t count) {
+    const int result = Next<decltype(semop)>(__func__)(semaphores, operations, count);
+    g_held -= result == 0 && operations->sem_op < 0 ? 1 : 0;
+    return result;
+}
+}
+#pragma GCC visibility pop
 
 namespace {
 
@@ -412,6 +461,151 @@ TEST_P(ObjectsOfOthersTest, PrivateOnesAreReadAnewAfterTheLogin) {
     EXPECT_EQ(other.Join(), 0);
 }
 
+// ---- Calls that need nothing of the card ----
+
+// A program that uses the module without the library, whose lock keeps a user's programs apart.
+class LookTest : public ObjectsOfOthersTest {
+protected:
+    void SetUp() override {
+        ObjectsOfOthersTest::SetUp();
+        if (IsSkipped())
+            return;
+        m_card->AddFile("0002", Bytes(32, 1)); // somebody has written to the card
+        CK_ULONG count = 1;
+        EXPECT_EQ(Call<decltype(TOK_Initialize)>("TOK_Initialize", nullptr), CKR_OK);
+        EXPECT_EQ(Call<decltype(TOK_GetSlotList)>("TOK_GetSlotList", CK_TRUE, &m_slot, &count),
+                  CKR_OK);
+        m_data = FindNext();
+        while (FindNext() != 0) {
+        }
+    }
+    void TearDown() override {
+        g_beforeLock = nullptr;
+        Call<decltype(TOK_Finalize)>("TOK_Finalize", nullptr);
+    }
+
+    template <typename Function, typename... Arguments>
+    CK_RV Call(const char* name, Arguments... arguments) const {
+        return m_module.Find<Function>(name)(arguments...);
+    }
+    // One that wasn't found before, or 0.
+    CK_OBJECT_HANDLE FindNext() const {
+        CK_OBJECT_HANDLE object = 0;
+        EXPECT_EQ(
+            Call<decltype(TOK_FindObject)>("TOK_FindObject", m_slot, &object, nullptr, nullptr),
+            CKR_OK);
+        return object;
+    }
+    CK_RV Read(CK_OBJECT_HANDLE object, std::string& value) const {
+        value.resize(100);
+        CK_ATTRIBUTE attribute = {CKA_VALUE, value.data(), value.size()};
+        CK_ULONG count = 1;
+        const CK_RV rv =
+            Call<decltype(TOK_ReadObject)>("TOK_ReadObject", m_slot, object, &attribute, &count, 1);
+        value.resize(rv == CKR_OK ? attribute.ulValueLen : 0);
+        return rv;
+    }
+
+    const LoadedLibrary m_module{P15_TOKEN_LIBRARY};
+    CK_SLOT_ID m_slot = 99;
+    CK_OBJECT_HANDLE m_data = 0;
+};
+INSTANTIATE_TEST_SUITE_P(, LookTest, testing::Values(0, 65534));
+
+// The other program puts a new object in its place, at each moment of the call once.
+TEST_P(LookTest, AValueIsNeverThatOfAnotherObject) {
+    ChildProcess other(
+        [this](const ChildProcess::Parent& parent) {
+            parent.Wait();
+            for (Begin();; Delete("new")) {
+                parent.Report(Create("old", "old") == CKR_OK ? '+' : 'f');
+                parent.Wait();
+                const bool isDone = Delete("old") == CKR_OK && Create("new", "new") == CKR_OK;
+                parent.Report(isDone ? '-' : 'f');
+                parent.Wait();
+            }
+            return 0;
+        },
+        GetParam());
+    int moment = 0;
+    for (bool isOver = false; !isOver; ++moment) {
+        SCOPED_TRACE(moment);
+        other.Tell();
+        ASSERT_EQ(other.Next(), '+');
+        const CK_OBJECT_HANDLE object = FindNext();
+        int left = moment;
+        g_beforeLock = [&] {
+            if (left-- != 0)
+                return;
+            other.Tell();
+            EXPECT_EQ(other.Next(), '-');
+        };
+        std::string value;
+        const CK_RV rv = Read(object, value);
+        g_beforeLock = nullptr;
+        EXPECT_EQ(value, rv == CKR_OK ? "old" : "");
+        isOver = left >= 0;
+    }
+    EXPECT_GT(moment, 3);
+}
+
+class LookAfterTest : public LookTest {};
+
+TEST_F(LookAfterTest, NoticesWhatHasHappened) {
+    const auto reset = [] {
+        const OthersConnection other(SCARD_SHARE_SHARED);
+        DWORD protocol = 0;
+        EXPECT_EQ(SCardReconnect(other.card, SCARD_SHARE_SHARED, SCARD_PROTOCOL_ANY,
+                                 SCARD_RESET_CARD, &protocol),
+                  0);
+    };
+    const auto letAnotherUser = [this] {
+        ChildProcess other(
+            [this](const ChildProcess::Parent&) {
+                Begin(false);
+                return Find(CKO_DATA).size() == 1 ? 0 : 1;
+            },
+            kNobody);
+        EXPECT_EQ(other.Join(), 0);
+    };
+    const auto logOut = [] {
+        for (const std::string& file : SharedMemoryFiles())
+            std::filesystem::remove(file);
+    };
+    const struct {
+        const char* name;
+        std::function<void()> happen;
+        CK_RV rv;
+    } cases[] = {
+        {"a reset", reset, CKR_OK},
+        {"another user", letAnotherUser, CKR_OK},
+        {"the end of what programs share", logOut, CKR_OBJECT_HANDLE_INVALID},
+        {"no card", [this] { Pull(); }, CKR_TOKEN_NOT_PRESENT},
+    };
+    std::string value;
+    for (const auto& each : cases) {
+        SCOPED_TRACE(each.name);
+        if (Read(m_data, value) != CKR_OK)
+            m_data = FindNext();
+        Read(m_data, value);
+        g_transactions = 0;
+        EXPECT_EQ(Read(m_data, value), CKR_OK);
+        EXPECT_EQ(g_transactions, 0);
+        {
+            const OthersConnection other(SCARD_SHARE_SHARED);
+            EXPECT_EQ(SCardBeginTransaction(other.card), 0);
+            EXPECT_EQ(Read(m_data, value), CKR_CARD_BUSY);
+            EXPECT_EQ(SCardEndTransaction(other.card, SCARD_LEAVE_CARD), 0);
+        }
+        each.happen();
+        g_transactions = 0;
+        EXPECT_EQ(Read(m_data, value), each.rv);
+        EXPECT_EQ(g_transactions != 0, each.rv != CKR_TOKEN_NOT_PRESENT);
+    }
+    Insert();
+    EXPECT_NE(Read(m_data, value), CKR_OK) << "it may be another one";
+}
+
 TEST_F(ObjectsTest, PublicKeysMayNeedTheChannel) {
     if (!CanSignStores())
         GTEST_SKIP() << "this build has keys of its own";
@@ -451,6 +645,40 @@ TEST_F(ObjectsTest, AsksTheCardOnlyForWhatIsWanted) {
     other.Tell();
     EXPECT_EQ(other.Next(), '+');
     EXPECT_EQ(Commands(), 2); // which card it is
+}
+
+// Each makes the others wait.
+TEST_F(ObjectsTest, TakesTheCardOnlyForCommands) {
+    constexpr int kObjects = 8;
+    constexpr int kFiles = 6; // that have to be read
+    const std::vector<CK_ATTRIBUTE> kAll;
+    std::string data;
+    for (int i = 0; i < kObjects; ++i)
+        data += Data(std::string("data ") + static_cast<char>('a' + i));
+    Write(Info::kPublicData, data);
+    m_card->AddFile("0002", Bytes(32, 1));
+    Begin(false);
+    g_transactions = 0;
+    EXPECT_GT(Find(kAll).size(), std::size_t{kObjects});
+    EXPECT_LE(g_transactions, kFiles);
+
+    m_session->LogIn(kPin);
+    const CK_OBJECT_HANDLE key = m_session->Find(CKO_PRIVATE_KEY, "Signing key");
+    CK_MECHANISM mechanism = {CKM_RSA_PKCS, nullptr, 0};
+    m_session->Sign(mechanism, key, {1});
+    const auto look = [&] {
+        CK_TOKEN_INFO token = {};
+        CK_SESSION_INFO session = {};
+        EXPECT_GT(Find(kAll).size(), std::size_t{kObjects});
+        EXPECT_EQ(m_session->Read(key, CKA_ID).empty(), false);
+        EXPECT_EQ(m_library->C_GetTokenInfo(1, &token), CKR_OK);
+        EXPECT_EQ(m_library->C_GetSessionInfo(*m_session, &session), CKR_OK);
+    };
+    look();
+    g_transactions = 0;
+    look();
+    EXPECT_EQ(m_library->C_SignInit(*m_session, &mechanism, key), CKR_OK);
+    EXPECT_EQ(g_transactions, 0);
 }
 
 } // namespace
