@@ -61,7 +61,8 @@ public:
     // What follows the start of each transaction: brings the card back to its session when another
     // user's programs had it. Throws when the card can't be brought there.
     void TakeCard_() override;
-    // Whether TakeCard_ would have nothing to do, as far as that can be told without a transaction.
+    // Whether TakeCard_ would have nothing to do, and the card's files are known to be those in the
+    // cache, as far as that can be told without a transaction.
     bool IsAsLeft_() override;
     // See PCSCSmartCardComm.h.
     bool BeginLook();

@@ -46,7 +46,9 @@ void SCUBase::TakeCard_() {
 
 bool SCUBase::IsAsLeft_() {
     const auto look = [](const SharedContext& context) { return context.IsCardAsLeft(); };
-    return !m_personalisation && !m_bResetOnGoing && IsInSessionAfter(look);
+    const SharedContext::Step together;
+    return !m_personalisation && !m_bResetOnGoing && IsInSessionAfter(look) &&
+           (GetState_() & State_LastUpdateVerified) != 0;
 }
 
 // Mostly the card is where the session says, and all that is known with a single lock. `others`

@@ -111,11 +111,11 @@ private:
         CTokObjManager objects;
     };
 
-    template <typename Work>
-    CK_RV OnToken(CK_SLOT_ID slot, Work work);
-    // How often work may be done. What may be done twice is first tried as a CTokLook.
+    // What may be done twice is first tried as a CTokLook.
     enum Kind { kOnce, kLook };
 
+    template <typename Work>
+    CK_RV OnToken(CK_SLOT_ID slot, Work work);
     template <typename Work>
     CK_RV OnCard(CK_SLOT_ID slot, Work work, Kind kind = kOnce); // that needs more than is known
     template <typename Work>

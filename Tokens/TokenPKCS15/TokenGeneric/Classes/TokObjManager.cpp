@@ -107,8 +107,10 @@ bool FindMoved(SObjRefEntry& entry, const Described& objects, const VC::ByteVect
 bool CTokObjManager::checkApplicationUpToDate() {
     if (m_table.IsUpToDate())
         return false;
-    for (const auto& [id, token] : m_slots)
-        token->identity(); // this may still end a look
+    for (const auto& [id, token] : m_slots) {
+        if (token->IsSlotPresent())
+            token->identity(); // this may still end a look
+    }
     // What changes from now on clears it again.
     const bool areHandlesGood = m_table.SetUpToDate();
     m_listed = {};

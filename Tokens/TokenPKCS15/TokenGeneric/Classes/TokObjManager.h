@@ -34,8 +34,7 @@ public:
         return m_table.HandleOf(token.identity(), object);
     }
 
-    // Lets the tokens take over what other processes have changed, if there is anything.
-    // True when there was.
+    // Lets the tokens take over what other processes have changed. False when there is nothing.
     bool checkApplicationUpToDate();
     // The same within a transaction of the token, before its objects are used, and for what
     // programs of other users have done.
