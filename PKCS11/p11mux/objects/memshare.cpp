@@ -242,22 +242,25 @@ int CSharedMemory::ChooseIndex(CK_OBJECT_HANDLE object) const {
     // Entries of a card's earlier stay are never given back: when nothing is free, one that no
     // process trusts any more serves.
     enum Use : unsigned char { kFree, kUntrusted, kTrusted };
-    std::array<Use, kEntryCount> uses{};
-    int known = -1;
+    std::array<Use, kEntryCount> uses{}; // for other objects
+    std::bitset<kEntryCount> known;
     ForEachUsedBlock([&](int start) {
         Block block;
-        if (known != -1 || !Read(start, &block))
+        if (!Read(start, &block))
             return;
-        for (int i = 0; i < kEntryCount && known == -1; ++i) {
+        for (std::size_t i = 0; i < kEntryCount; ++i) {
             const Entry& entry = block.entries[i];
             if (entry.object == object)
-                known = i;
+                known.set(i);
             else if (entry.object != 0)
                 uses[i] = std::max(uses[i], entry.state == kObjectStale ? kUntrusted : kTrusted);
         }
     });
-    if (known != -1)
-        return known;
+    // A block that was just claimed may still have what a killed process knew.
+    for (std::size_t i = 0; i < kEntryCount; ++i) {
+        if (known[i] && uses[i] != kTrusted)
+            return static_cast<int>(i);
+    }
     const auto best = std::min_element(uses.begin(), uses.end());
     return *best == kTrusted ? -1 : static_cast<int>(best - uses.begin());
 }

@@ -261,6 +261,17 @@ TEST_F(SharedTableTest, ForeignContentDoesNoHarm) {
     EXPECT_EQ(RawBytes(0, 8), test::Bytes(8, 0xff));
 }
 
+// As a process that has a killed one's block, and hasn't written there yet.
+TEST_F(SharedTableTest, NobodyTakesAPlaceThatAnotherTrusts) {
+    constexpr std::uint64_t kObject = 8;
+    const auto user = Attach();
+    const auto other = Attach();
+    EXPECT_EQ(State(*user, user->FindFreeObjectIndex(7)), kObjectStale);
+    EXPECT_EQ(SYS_shm_write(Raw(), kBlockLength + 8, &kObject, sizeof kObject), 0);
+    EXPECT_EQ(Attach()->FindFreeObjectIndex(kObject), 1);
+    EXPECT_TRUE(user->HasObjectIndex(0, 7));
+}
+
 // The system removes the table when the user who made it logs out, and any user can shorten it.
 TEST_F(SharedTableTest, UsersMeetAgainInANewTable) {
     for (const bool isRemoved : {true, false}) {
