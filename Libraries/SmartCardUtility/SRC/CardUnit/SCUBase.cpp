@@ -255,6 +255,7 @@ std::uint64_t SCUBase::GetEdition() {
     };
     if (const std::uint64_t known = edition(); known != 0)
         return known;
+    RequireCard();
     GetSharedDataSCCFilter().CheckFiles();
     return edition();
 }

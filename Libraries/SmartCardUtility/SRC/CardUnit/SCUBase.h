@@ -138,7 +138,7 @@ public:
     VC::ByteVector GetChipSerialNumber_() override;
     virtual VC::ByteVector GetCardIdentifier_(); // by which the cache knows its files
     // See SharedContext.h; never 0 while the unit is in a session. To be called within a
-    // transaction.
+    // transaction or a look.
     std::uint64_t GetEdition();
     // See SharedDataSCCFilter.h; the second one is for who has told all processes of the user what
     // he has changed since, in the same transaction.
