@@ -367,41 +367,73 @@ private:
     CardPins& m_pins;
 };
 
-CK_RV CardPins::Replace(const SPin& pin, const ByteVectorBase& oldPin, const ByteVectorBase& newPin,
-                        CK_ULONG& triesLeft) {
-    const auto pinRef = static_cast<unsigned char>(pin.reference);
-    bool hasAnswer = false;
-    const auto replace = [&](ResponseApdu& response) {
-        m_token.getSCU()->ChangeReferenceData(pinRef, PinBlock(oldPin, pin), PinBlock(newPin, pin),
-                                              response);
-        hasAnswer = true;
+CK_RV CardPins::SendNewPin(const SPin& protection,
+                           const std::function<void(ResponseApdu&)>& command,
+                           const std::function<bool()>& hasTaken, CK_ULONG& triesLeft) {
+    bool isClear = false;
+    const auto send = [&](ResponseApdu& response) {
+        command(response);
+        isClear = !SCU::MayBeDone(response.GetSw());
+    };
+    const auto isDone = [&] {
+        bool isTaken = false;
+        if (!isClear)
+            AfterChange([&] { isTaken = hasTaken(); });
+        return isTaken;
     };
     try {
-        const CK_RV rv = Send(pin, replace, triesLeft);
-        return !hasAnswer && IsReplaced(pinRef, oldPin, newPin) ? CKR_OK : rv;
+        const CK_RV rv = Send(protection, send, triesLeft);
+        return isDone() ? CKR_OK : rv;
     } catch (const SCU::SCardCommException&) {
-        if (!hasAnswer && IsReplaced(pinRef, oldPin, newPin))
+        if (isDone())
             return CKR_OK;
         throw;
     }
 }
 
-// Whether the card has the new PIN, when its answer was lost or forged. A wrong guess costs a try,
-// which the old PIN gives back; if that is wrong, too, there is still one left.
-bool CardPins::IsReplaced(unsigned char pinRef, const ByteVectorBase& oldPin,
-                          const ByteVectorBase& newPin) {
+// Whether one that is wrong twice still has a try left.
+bool CardPins::HasSpareTries(unsigned char pinRef) {
     constexpr CK_ULONG kEnough = 3;
-    bool isReplaced = false;
-    AfterChange([&] {
+    CK_ULONG tries = kUnknownTries;
+    return GetPinTryLeft(pinRef, tries) == CKR_OK && tries != kUnknownTries && tries >= kEnough;
+}
+
+CK_RV CardPins::Replace(const SPin& pin, const ByteVectorBase& oldPin, const ByteVectorBase& newPin,
+                        CK_ULONG& triesLeft) {
+    const auto pinRef = static_cast<unsigned char>(pin.reference);
+    const auto replace = [&](ResponseApdu& response) {
+        m_token.getSCU()->ChangeReferenceData(pinRef, PinBlock(oldPin, pin), PinBlock(newPin, pin),
+                                              response);
+    };
+    // A wrong guess costs a try, which the old PIN gives back.
+    const auto isReplaced = [&] {
         CK_ULONG tries = kUnknownTries;
-        if (GetPinTryLeft(pinRef, tries) != CKR_OK || tries < kEnough)
-            return;
-        const CK_RV rv = VerifyPin(newPin, pinRef, tries);
-        isReplaced = rv == CKR_OK;
+        const CK_RV rv =
+            HasSpareTries(pinRef) ? VerifyPin(newPin, pinRef, tries) : CKR_FUNCTION_FAILED;
         if (rv == CKR_PIN_INCORRECT)
             VerifyPin(oldPin, pinRef, tries);
-    });
-    return isReplaced;
+        return rv == CKR_OK;
+    };
+    return SendNewPin(pin, replace, isReplaced, triesLeft);
+}
+
+CK_RV CardPins::Unblock(const ByteVectorBase& unblockingPin, const ByteVectorBase& newPin,
+                        CK_ULONG& triesLeft) {
+    // The command carries both PINs.
+    SPin both = m_user;
+    both.isIntegrityProtected |= m_so.isIntegrityProtected;
+    both.isConfidentialityProtected |= m_so.isConfidentialityProtected;
+    const auto unblock = [&](ResponseApdu& response) {
+        m_token.getSCU()->ResetRetryCounter(SCU::Iso7816_8::CodeAndNewValue, GetPinID(CKU_USER),
+                                            PinBlock(unblockingPin, m_so), PinBlock(newPin, m_user),
+                                            response);
+    };
+    // Twice does no harm, unless the unblocking PIN is wrong.
+    const auto isUnblockedNow = [&] {
+        CK_ULONG tries = kUnknownTries;
+        return HasSpareTries(GetPinID(CKU_SO)) && Send(both, unblock, tries) == CKR_OK;
+    };
+    return SendNewPin(both, unblock, isUnblockedNow, triesLeft);
 }
 
 // `pin` is the one that the card needs for the mark.
@@ -453,20 +485,8 @@ CK_RV CardPins::UnblockPin(const ByteVectorBase& unblockingPin, const ByteVector
             TOK_ERROR("An incorrect new User PIN length has been given to UnblockPin", 0);
         return rv;
     }
-    // The command carries both PINs.
-    SPin both = m_user;
-    both.isIntegrityProtected |= m_so.isIntegrityProtected;
-    both.isConfidentialityProtected |= m_so.isConfidentialityProtected;
-    const CK_RV rv =
-        isOnPad ? UnblockOnPad(unblockingPin, triesLeft)
-                : Send(
-                      both,
-                      [&](ResponseApdu& response) {
-                          m_token.getSCU()->ResetRetryCounter(SCU::Iso7816_8::CodeAndNewValue,
-                                                              pinRef, PinBlock(unblockingPin, m_so),
-                                                              PinBlock(newPin, m_user), response);
-                      },
-                      triesLeft);
+    const CK_RV rv = isOnPad ? UnblockOnPad(unblockingPin, triesLeft)
+                             : Unblock(unblockingPin, newPin, triesLeft);
     if (rv != CKR_OK)
         return TOK_RESULT(rv);
     // The file of the PINs may be the administrator's.

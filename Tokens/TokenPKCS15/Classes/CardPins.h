@@ -74,8 +74,13 @@ private:
                CK_ULONG& triesLeft);
     CK_RV Replace(const SPin& pin, const VC::ByteVectorBase& oldPin,
                   const VC::ByteVectorBase& newPin, CK_ULONG& triesLeft);
-    bool IsReplaced(unsigned char pinRef, const VC::ByteVectorBase& oldPin,
-                    const VC::ByteVectorBase& newPin);
+    CK_RV Unblock(const VC::ByteVectorBase& unblockingPin, const VC::ByteVectorBase& newPin,
+                  CK_ULONG& triesLeft);
+    // `hasTaken` finds out whether the card has the new PIN when its answer was lost or forged, or
+    // leaves that open. It may fail.
+    CK_RV SendNewPin(const SPin& protection, const std::function<void(SCU::ResponseApdu&)>& command,
+                     const std::function<bool()>& hasTaken, CK_ULONG& triesLeft);
+    bool HasSpareTries(unsigned char pinRef);
     void FinishChange(bool isUsersOwn, bool isOnPad, const VC::ByteVectorBase& pin,
                       unsigned char pinRef);
     bool CanUsePad(const SPin& pin, int length);

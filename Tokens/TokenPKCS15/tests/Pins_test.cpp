@@ -388,7 +388,7 @@ INSTANTIATE_TEST_SUITE_P(Each, ProtectedPinsTest,
 namespace {
 
 // What becomes of a card right after it has taken a new PIN.
-enum class Fate { LosesAnswer, RefusesTheRest, IsPulled };
+enum class Fate { LosesAnswer, SaysItFailed, RefusesTheRest, IsPulled };
 struct Change {
     const char* name;
     std::uint8_t instruction;
@@ -412,7 +412,9 @@ struct ChangedPinTest : PinsTest, testing::WithParamInterface<Change> {
                 return answer;
             EXPECT_EQ(answer, FromHex("9000"));
             m_isChanged = true;
-            return GetParam().fate == Fate::LosesAnswer ? Bytes{0x90} : answer;
+            return GetParam().fate == Fate::LosesAnswer    ? Bytes{0x90}
+                   : GetParam().fate == Fate::SaysItFailed ? FromHex("6581")
+                                                           : answer;
         });
     }
 
@@ -440,11 +442,14 @@ TEST_P(ChangedPinTest, IsNoFailure) {
     EXPECT_EQ(LogIn("2468"), CKR_OK);
 }
 
-INSTANTIATE_TEST_SUITE_P(, ChangedPinTest,
-                         testing::Values(Change{"LostAnswer", 0x24, Fate::LosesAnswer},
-                                         Change{"Refusals", 0x24, Fate::RefusesTheRest},
-                                         Change{"Pulled", 0x24, Fate::IsPulled},
-                                         Change{"UnblockedWithRefusals", 0x2c,
-                                                Fate::RefusesTheRest},
-                                         Change{"UnblockedAndPulled", 0x2c, Fate::IsPulled}),
-                         [](const auto& change) { return std::string(change.param.name); });
+INSTANTIATE_TEST_SUITE_P(
+    , ChangedPinTest,
+    testing::Values(Change{"LostAnswer", 0x24, Fate::LosesAnswer},
+                    Change{"WrongAnswer", 0x24, Fate::SaysItFailed},
+                    Change{"Refusals", 0x24, Fate::RefusesTheRest},
+                    Change{"Pulled", 0x24, Fate::IsPulled},
+                    Change{"UnblockedWithLostAnswer", 0x2c, Fate::LosesAnswer},
+                    Change{"UnblockedWithWrongAnswer", 0x2c, Fate::SaysItFailed},
+                    Change{"UnblockedWithRefusals", 0x2c, Fate::RefusesTheRest},
+                    Change{"UnblockedAndPulled", 0x2c, Fate::IsPulled}),
+    [](const auto& change) { return std::string(change.param.name); });

@@ -8,6 +8,7 @@
 #include "IAS/SRC/Commands/SentOnce.h"
 #include "IAS/SRC/Scu/Random.h"
 #include "SmartCardUtility/SRC/Runtime/Log.h"
+#include "SmartCardUtility/SRC/Values/Apdu.h"
 
 #include <algorithm>
 
@@ -19,6 +20,7 @@ using VC::Require;
 namespace {
 
 constexpr int kMostData = 255; // of a command
+constexpr int kSpareTries = 3; // one is left of them when a PIN was wrong twice
 
 // What VERIFY does beside comparing a PIN.
 enum VerifyMode : unsigned char {
@@ -220,11 +222,10 @@ void VlmPin::change(const ByteVector& oldPin, const ByteVector& newPin) {
 // A wrong guess costs a try, which the old PIN gives back; if that is wrong, too, there is still
 // one left.
 bool VlmPin::IsChanged(const ByteVector& oldPin, const ByteVector& newPin) {
-    constexpr int kEnough = 3;
     bool isChanged = false;
     TryAfterwards([&] {
         m_record.ReadDataObject();
-        if (m_record.RemainingTries() < kEnough)
+        if (m_record.RemainingTries() < kSpareTries)
             return;
         isChanged = Succeeds([&] { Try(newPin); });
         if (!isChanged)
@@ -247,10 +248,11 @@ void VlmPin::unblock(const ByteVector& unblockingValue, const ByteVector& newPin
     ByteVector data = UnblockingData(permission.get(), unblockingValue);
     if (!newPin.empty())
         data += PaddedPin(*this, newPin);
+    const unsigned char mode = newPin.empty() ? WithValue : WithValueAndNewPin;
     const auto send = [&] {
         const SentOnce once(m_record.card().ciaCard(), pin == nullptr);
-        Send(kAttributeAccess, &CCard::resetRetryCounter,
-             newPin.empty() ? WithValue : WithValueAndNewPin, data);
+        Send(kAttributeAccess, &CCard::resetRetryCounter, mode, data,
+             [&] { return pin != nullptr && IsUnblockedNow(*pin, mode, data); });
     };
     if (pin == nullptr || newPin.empty())
         send();
@@ -261,6 +263,18 @@ void VlmPin::unblock(const ByteVector& unblockingValue, const ByteVector& newPin
     if (pin != nullptr)
         TryAfterwards([&] { pin->verify(unblockingValue); });
     DescribeNewPin(newPin, isUsers ? StoredPin::SetToNow : StoredPin::ClearTime);
+}
+
+// Twice does no harm, unless the unblocking PIN is wrong.
+bool VlmPin::IsUnblockedNow(const IPin& unblocking, unsigned char mode, const ByteVector& data) {
+    bool isUnblocked = false;
+    TryAfterwards([&] {
+        if (unblocking.remainingTries() < kSpareTries)
+            return;
+        Send(kAttributeAccess, &CCard::resetRetryCounter, mode, data);
+        isUnblocked = true;
+    });
+    return isUnblocked;
 }
 
 void VlmPin::unblock(const ByteVector& newPin) {
@@ -283,14 +297,15 @@ void VlmPin::DescribeNewPin(const ByteVector& newPin, StoredPin::SetTimeOfLastCh
 }
 
 // A command that gives the PIN a new value. `isDone` tells whether it did when the card's answer
-// was lost or forged.
+// was lost or forged, or leaves that open.
 void VlmPin::Send(int accessMode, Command command, unsigned char p1, const ByteVector& data,
                   const std::function<bool()>& isDone) {
     m_record.Prepare(accessMode);
     try {
         (m_record.card().ciaCard().*command)(p1, m_record.Reference(), data, false);
     } catch (const SCU::IsoException& refusal) {
-        m_record.processPinResult(refusal.sw12());
+        if (!SCU::MayBeDone(refusal.sw12()) || isDone == nullptr || !isDone())
+            m_record.processPinResult(refusal.sw12());
     } catch (const VC::CardFrameworkException&) {
         if (isDone == nullptr || !isDone())
             throw;

@@ -71,6 +71,7 @@ private:
     void Send(int accessMode, Command command, unsigned char p1, const VC::ByteVector& data,
               const std::function<bool()>& isDone = nullptr);
     bool IsChanged(const VC::ByteVector& oldPin, const VC::ByteVector& newPin);
+    bool IsUnblockedNow(const IPin& unblocking, unsigned char mode, const VC::ByteVector& data);
     void DescribeNewPin(const VC::ByteVector& newPin, StoredPin::SetTimeOfLastChangeOption time);
 
     mutable PinPadEntry m_pinPad;

@@ -106,6 +106,12 @@ public:
     VC::ByteVector GetData() const;
 };
 
+// Whether the card may have done all the same what it refuses with that status word: its memory has
+// failed, or it can't tell what has happened.
+constexpr bool MayBeDone(int status) {
+    return status >> 8 == 0x65 || status >> 8 == 0x6F;
+}
+
 // A response whose data are a BER-TLV element.
 class ResponseApduTLV : public ResponseApdu {
 public:

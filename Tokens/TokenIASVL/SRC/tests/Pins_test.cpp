@@ -476,21 +476,36 @@ TEST_F(PinsTest, ANewPinIsNewThoughTheCardsAnswerIsLost) {
     m_library.Start();
     const test::Session session(m_library);
     session.LogIn(kPin);
-    const auto loseAnswer = [&](bool reachesCard) {
+    // The first answer to a new PIN.
+    const auto answer = [&](const Bytes& other, bool reachesCard = true) {
+        const auto isOver = std::make_shared<std::atomic<bool>>(false);
         tapped->SetTap([=](test::CardType& card, const Bytes& command) {
             constexpr std::uint8_t kChange = 0x24;
-            const bool isChange = command[1] == kChange;
-            const Bytes answer = isChange && !reachesCard ? Bytes() : card.Process(command);
-            return isChange ? Bytes{0x90} : answer;
+            constexpr std::uint8_t kUnblock = 0x2c;
+            const bool isNewPin = command[1] == kChange || command[1] == kUnblock;
+            if (!isNewPin || isOver->exchange(true))
+                return card.Process(command);
+            if (reachesCard)
+                card.Process(command);
+            return other;
         });
     };
-    loseAnswer(false);
+    const Bytes lost = {0x90};
+    const Bytes failed = {0x65, 0x81};
+    answer(lost, false);
     EXPECT_NE(ChangePin(session, kPin, "2468"), CKR_OK);
-    loseAnswer(true);
+    answer(lost);
     EXPECT_EQ(ChangePin(session, kPin, "2468"), CKR_OK);
+    answer(failed);
+    EXPECT_EQ(ChangePin(session, "2468", "1357"), CKR_OK);
     EXPECT_EQ(Flags(), CKF_USER_PIN_INITIALIZED);
     EXPECT_EQ(m_library->C_Logout(session), CKR_OK);
-    EXPECT_EQ(LogIn(session, "2468"), CKR_OK);
+    for (const auto& [unblocked, pin] : {std::pair(lost, "2468"), {failed, "1357"}}) {
+        answer(unblocked);
+        GiveUserPin(session, pin);
+        EXPECT_EQ(LogIn(session, pin), CKR_OK);
+        EXPECT_EQ(m_library->C_Logout(session), CKR_OK);
+    }
 }
 
 TEST_F(IssuedUnchanged, ThePinMayBeChangedByAnotherProgram) {
