@@ -228,6 +228,20 @@ TEST_F(IssuedUnchanged, OneFlagTellsThatThePinIsTheUsersOwn) {
     EXPECT_EQ(LogIn("1357"), CKR_OK);
 }
 
+// Everybody may know the PIN that the token gets.
+TEST_F(PinsTest, ANewTokenIsNoneUntilItsUserMustChangeThePin) {
+    if (!CanSignStores())
+        GTEST_SKIP() << "this build has keys of its own";
+    m_card->ForbidChanges(P15Information::kAuthentication);
+    m_library.Start();
+    const std::string pin = kAdministratorPin;
+    const std::string label(32, 'a');
+    EXPECT_NE(m_library->C_InitToken(1, Text(pin), pin.size(), Text(label)), CKR_OK);
+    OpenSession();
+    EXPECT_EQ(m_session->Find(CKO_PRIVATE_KEY, "Signing key"), 0U);
+    EXPECT_EQ(LogIn("9876"), CKR_USER_PIN_NOT_INITIALIZED);
+}
+
 // Only the mark that the PIN is the user's own takes a key.
 TEST_F(IssuedUnchanged, AComputerWithoutKeysForcesNobodyToChangeThePinAgain) {
     if (!CanSignStores())

@@ -300,8 +300,11 @@ CK_RV CTokAdmin::Empty(CTokInterface& token, const VC::ByteVectorBase& soPin,
     token.remembered().isFirstPinChecked = false;
     token.remembered().soPin.clear();
     const UserForOneStep user(token);
-    AfterChange([&] { token.SetFirstPinFlag(0); });
-    return token.DestroyAllObjects();
+    m_pinCache.StoreInitialized(token.identity(), userRef, false);
+    CK_RV marked = CKR_FUNCTION_FAILED;
+    AfterChange([&] { marked = token.SetFirstPinFlag(0); });
+    rv = token.DestroyAllObjects();
+    return rv == CKR_OK ? marked : rv; // everybody may know the new PIN
 }
 
 CK_RV CTokAdmin::VerifyAndNote(CTokInterface& token, const VC::ByteVectorBase& pin,
