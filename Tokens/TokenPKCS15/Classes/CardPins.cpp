@@ -176,18 +176,18 @@ CK_RV CardPins::SetFirstPinFlag(bool isInitialized) {
 bool CardPins::CanSetFirstPinFlag() {
     if (m_canSetFirstPinFlag)
         return *m_canSetFirstPinFlag;
-    m_canSetFirstPinFlag = false;
+    bool can = false;
     try {
         if (!m_files.Card().IsAuthenticate())
             m_files.Card().Authenticate();
-        m_canSetFirstPinFlag = true;
+        can = true;
     } catch (const SCU::SCardCommException&) {
-        m_canSetFirstPinFlag.reset();
         throw;
     } catch (const VC::CardFrameworkException& failure) {
         TOK_ERROR(failure.GetDebugMessage(), 0);
     }
-    return *m_canSetFirstPinFlag;
+    m_canSetFirstPinFlag = can;
+    return can;
 }
 
 bool CardPins::LacksMark() {

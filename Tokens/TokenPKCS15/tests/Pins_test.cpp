@@ -208,7 +208,11 @@ TEST_F(IssuedUnchanged, OneFlagTellsThatThePinIsTheUsersOwn) {
 
     m_library.Start();
     EXPECT_EQ(Flags(), CKF_USER_PIN_INITIALIZED | CKF_USER_PIN_TO_BE_CHANGED);
+    EXPECT_EQ(LogIn(kPin), CKR_OK);
+    EXPECT_EQ(Sign(), CKR_USER_PIN_NOT_INITIALIZED);
     EXPECT_EQ(ChangePin(kPin, "2468"), CKR_OK);
+    EXPECT_EQ(Sign(), CKR_OK);
+    LogOut();
     EXPECT_EQ(Flags(), CKF_USER_PIN_INITIALIZED);
     EXPECT_EQ(PinFile(), changed);
     CK_BYTE mustBeChanged = 0; // as it is
