@@ -305,7 +305,7 @@ TEST_F(CardCacheTest, SecretsOfAnyLength) {
     EXPECT_EQ(FailureOf([&] { m_cache.decrypt(unpadded); }), VC::ExcEncryptedDataInvalid);
     EXPECT_EQ(unpadded, Filled('a', 17));
     m_cache.setPace(Filled('p', 20));
-    *m_block[65732 + 20] ^= 1;
+    *m_block[65732 + 4] ^= 1;
     EXPECT_EQ(FailureOf([&] { m_cache.pace(); }), VC::ExcEncryptedDataInvalid);
 }
 
