@@ -47,9 +47,19 @@ static_assert(offsetof(Block, checksum) == 65728);
 static_assert(offsetof(Block, offCardSessionPin) == 65840);
 static_assert(sizeof(Block) == 65844);
 
-// Stands in the place of `used` while a block is written. Whoever finds it knows that the writer
+constexpr std::size_t kBehindUsed = offsetof(Block, used) + sizeof(SharedNumber);
+
+// Stand in the place of `used` while a block is written. Whoever finds them knows that the writer
 // was killed, without computing the checksum.
 constexpr std::uint32_t kUnfinished = 0xFFFFFFFF;
+constexpr std::uint32_t kUndoable = 0xFFFFFFFE; // the block as it was is at the end of the data
+
+// What a block was like, behind a copy of its data.
+struct Copy {
+    unsigned char beforeData[offsetof(Block, data)];
+    unsigned char behindData[sizeof(Block) - offsetof(Block, checksum)];
+    SharedNumber used;
+};
 
 constexpr int kCipherBlock = 16;
 constexpr int kLongestSecret =
@@ -62,7 +72,6 @@ constexpr unsigned char kKey = 0x80;
 
 // The bytes of all that the checksum covers, with the length that the data are about to have.
 ByteVector Checksum(const Block& block, std::uint32_t used) {
-    constexpr std::size_t kBehindUsed = offsetof(Block, used) + sizeof(SharedNumber);
     const auto* bytes = reinterpret_cast<const unsigned char*>(&block);
     const SharedNumber length = used;
     VC::CDigest digest(VC::CDigest::MD5);
@@ -176,8 +185,15 @@ struct CCardCache::Private {
     void Check();
     void Clear();
 
+    bool KeepCopy(std::uint32_t used);
+    void Undo();
+    void Finish(std::uint32_t used);
     template <typename Edit>
-    void Change(std::uint32_t used, Edit edit);
+    void Write(std::uint32_t mark, std::uint32_t used, Edit edit);
+    template <typename Edit>
+    void Change(std::uint32_t used, Edit edit) {
+        Write(KeepCopy(used) ? kUndoable : kUnfinished, used, edit);
+    }
     template <typename Edit>
     void Change(Edit edit) {
         Change(Data().size(), edit);
@@ -213,10 +229,12 @@ CCardCache::Private::~Private() {
 }
 
 void CCardCache::Private::Follow() {
-    if (block.Follow())
+    const bool isJoined = block.Follow();
+    const std::uint32_t used = block->used;
+    if (used == kUndoable)
+        Undo();
+    if (isJoined || used > kDataSize)
         Check();
-    else if (block->used > kDataSize)
-        Clear();
 }
 
 void CCardCache::Private::Check() {
@@ -227,8 +245,7 @@ void CCardCache::Private::Check() {
 
 void CCardCache::Private::Clear() {
     const ByteVector markers = IASSCU::GenerateNonZeroRandom(sizeof Block::markers);
-    Change(0, [&](Block& content) {
-        constexpr std::size_t kBehindUsed = offsetof(Block, used) + sizeof content.used;
+    Write(kUnfinished, 0, [&](Block& content) {
         auto* bytes = reinterpret_cast<unsigned char*>(&content);
         std::memset(bytes, 0, offsetof(Block, used));
         std::memset(bytes + kBehindUsed, 0, sizeof content - kBehindUsed);
@@ -236,16 +253,51 @@ void CCardCache::Private::Clear() {
     });
 }
 
+// False when there is no room behind all that a change to `used` bytes writes.
+bool CCardCache::Private::KeepCopy(std::uint32_t used) {
+    const std::uint32_t now = block->used;
+    if (now > kDataSize || std::max(now, used) + now + sizeof(Copy) > kDataSize)
+        return false;
+    auto* const copy = reinterpret_cast<Copy*>(block->data + kDataSize) - 1;
+    std::memcpy(copy->beforeData, &*block, sizeof copy->beforeData);
+    std::memcpy(copy->behindData, block->checksum, sizeof copy->behindData);
+    std::memcpy(copy->beforeData - now, block->data, now);
+    copy->used = now;
+    return true;
+}
+
+// Who is killed here leaves the copy to the next one.
+void CCardCache::Private::Undo() {
+    const auto* const copy = reinterpret_cast<const Copy*>(block->data + kDataSize) - 1;
+    const std::uint32_t used = copy->used;
+    if (used > (kDataSize - sizeof(Copy)) / 2)
+        return;
+    auto* const bytes = reinterpret_cast<unsigned char*>(&*block);
+    std::memcpy(bytes, copy->beforeData, offsetof(Block, used));
+    std::memcpy(bytes + kBehindUsed, copy->beforeData + kBehindUsed,
+                sizeof copy->beforeData - kBehindUsed);
+    std::memcpy(block->data, copy->beforeData - used, used);
+    std::memcpy(block->checksum, copy->behindData, sizeof copy->behindData);
+    Finish(used);
+}
+
 // `used` is the last to be written: until then the block counts as damaged.
 template <typename Edit>
-void CCardCache::Private::Change(std::uint32_t used, Edit edit) {
-    block->used = kUnfinished;
+void CCardCache::Private::Write(std::uint32_t mark, std::uint32_t used, Edit edit) {
+    std::atomic_signal_fence(std::memory_order_seq_cst);
+    block->used = mark;
     std::atomic_signal_fence(std::memory_order_seq_cst);
     edit(*block);
     const ByteVector checksum = Checksum(*block, used);
     std::memcpy(block->checksum, checksum.begin(), sizeof block->checksum);
+    Finish(used);
+}
+
+void CCardCache::Private::Finish(std::uint32_t used) {
     std::atomic_signal_fence(std::memory_order_seq_cst);
     block->used = used;
+    std::atomic_signal_fence(std::memory_order_seq_cst);
+    std::memset(block->data + used, 0, kDataSize - used);
 }
 
 template <std::size_t Size>
@@ -279,7 +331,6 @@ void CCardCache::Private::SetData(const View& data) {
     if (size > kDataSize)
         return Clear();
     Change(size, [&](Block& content) {
-        std::memset(content.data + size, 0, kDataSize - size);
         int capacity = kDataSize;
         data.GetByteBuffer(content.data, &capacity);
     });

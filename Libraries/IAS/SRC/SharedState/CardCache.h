@@ -26,10 +26,11 @@ inline std::string SharedNameOf(const std::string& reader) {
 // of them. Any thread may call any member: each call is one step for all processes, under a lock of
 // the cache's own that no caller can hold.
 //
-// A cache may lose everything at any time: when another process clears it or was killed while
-// writing, when the store is full, when the system removed it because the user logged out. Then all
-// values are empty, 0 or false, and the markers have new random values. So keep nothing here that
-// can't be had from the card again, and compare markers for being equal only.
+// A process that is killed while writing takes nothing away, as long as the store isn't half full.
+// Else a cache may lose everything at any time: when another process clears it, when the store is
+// full, when the system removed it because the user logged out. Then all values are empty, 0 or
+// false, and the markers have new random values. So keep nothing here that can't be had again from
+// the card or its user, and compare markers for being equal only.
 //
 // Arguments that can't be stored throw VC::CardFrameworkException "An unknown error occurred." and
 // change nothing. So does, with texts of their own, a system that refuses the lock or the memory.

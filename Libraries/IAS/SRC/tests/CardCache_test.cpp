@@ -324,31 +324,32 @@ TEST_F(CardCacheTest, GoesOnWithTheOthersAfterLogout) {
 }
 
 // Nobody checks the block between the writer's end and the next use.
-TEST_F(CardCacheTest, KilledWriterLeavesNothingHalfWritten) {
+TEST_F(CardCacheTest, KilledWriterTakesNothingAway) {
     const ByteVector key("01");
     std::mt19937 random(1);
-    int cleared = 0; // by a writer that was killed in the middle of a change
-    for (int round = 0; round < 100 || cleared == 0; ++round) {
-        m_cache.setAid(Filled('a', 16));
+    int cutOff = 0; // in the middle of a change
+    for (int round = 0; round < 100 || cutOff == 0; ++round) {
+        Fill();
         test::ChildProcess writer([&](const test::ChildProcess::Parent& parent) {
             CCardCache cache(m_name);
-            parent.Report('s');
             for (char letter = 'a';; letter = letter == 'a' ? 'b' : 'a') {
-                cache.setDataObject(CCardCache::FileData, key, Value(Filled(letter, 30000)));
+                cache.setDataObject(CCardCache::PublicKeyData, key, Value(Filled(letter, 30000)));
                 cache.setAid(Filled(letter, 16));
+                parent.Report('s');
             }
             return 0;
         });
         writer.Next();
         usleep(random() % 3000);
         writer.Kill();
-        const CBerTlv value = m_cache.dataObject(CCardCache::FileData, key);
-        const ByteVector aid = m_cache.aid();
-        cleared += aid.empty() ? 1 : 0;
-        ASSERT_TRUE(aid.empty() || aid.Min() == aid.Max());
-        ASSERT_TRUE(value.isNull() || value.data().Min() == value.data().Max());
+        cutOff += Number(16) > kDataSize ? 1 : 0;
+        for (const ByteVector& written :
+             {m_cache.aid(), m_cache.dataObject(CCardCache::PublicKeyData, key).data()})
+            ASSERT_TRUE(!written.empty() && written.Min() == written.Max());
+        ASSERT_EQ(m_cache.dataObject(CCardCache::FileData, key).data(), ByteVector("AA"));
+        ASSERT_EQ(m_cache.pace(), Filled('p', 95));
         m_cache.check();
-        ASSERT_EQ(m_cache.aid(), aid) << "no damage is left";
+        ASSERT_FALSE(m_cache.aid().empty()) << "no damage is left";
     }
 }
 
