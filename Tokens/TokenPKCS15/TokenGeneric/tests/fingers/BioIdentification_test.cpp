@@ -4,6 +4,7 @@
 #include "DialogBridge/Biometry/BioDialog.h"
 #include "SmallCards.h"
 #include "SmallToken.h"
+#include "TokenPKCS15/TokenGeneric/Classes/P15CardTracker.h"
 #include "TokenPKCS15/TokenGeneric/Classes/TokAdmin.h"
 
 #include <atomic>
@@ -110,12 +111,16 @@ class FingerLogin : public testing::Test {
 protected:
     FingerLogin() {
         CTokFactory::getInstance().Initialize(nullptr); // for what the token remembers
+        g_cardTracker = &m_tracker;
         m_card->SetPin(kLeftIndex + 1, "left ind", "");
         Insert();
         m_token.m_units = {m_sensor};
     }
 
-    ~FingerLogin() override { CTokFactory::Release(); }
+    ~FingerLogin() override {
+        CTokFactory::Release();
+        g_cardTracker = nullptr;
+    }
 
     void Insert() {
         m_inserted = std::make_unique<InsertedCard>(m_card);
@@ -157,6 +162,7 @@ protected:
     const std::shared_ptr<KestrelCard> m_card = SmallCard();
     std::unique_ptr<InsertedCard> m_inserted;
     const std::shared_ptr<Sensor> m_sensor = std::make_shared<Sensor>();
+    CP15CardTracker m_tracker; // that knows no readers
     FingerToken m_token;
     SlotMap m_slots;
     CTokAdmin m_admin{m_slots};
