@@ -102,3 +102,33 @@ TEST_P(UnloadTest, MayComeAtTheExit) {
         return 1;
     });
 }
+
+// Other threads are in the midst of calls, and make new ones.
+class ExitTest : public UnloadTest {};
+INSTANTIATE_TEST_SUITE_P(, ExitTest, testing::Values(P11MUX_LIBRARY));
+
+TEST_P(ExitTest, WaitsForRunningCalls) {
+    for (int round = 0; round < 12; ++round) {
+        ChildProcess child([&](const ChildProcess::Parent&) {
+            static User* const user = new User(GetParam());
+            CK_FUNCTION_LIST* functions = nullptr;
+            user->library.Find<decltype(C_GetFunctionList)>("C_GetFunctionList")(&functions);
+            const auto call = [functions] {
+                for (CK_SLOT_ID slot = 0;; slot = (slot + 1) % 4) {
+                    CK_SESSION_HANDLE session = 0;
+                    CK_UTF8CHAR pin[] = "1234";
+                    functions->C_OpenSession(slot, CKF_SERIAL_SESSION, nullptr, nullptr, &session);
+                    functions->C_Login(session, CKU_USER, pin, 4);
+                    functions->C_CloseAllSessions(slot);
+                }
+            };
+            for (int i = 0; i < 3; ++i)
+                std::thread(call).detach();
+            std::this_thread::sleep_for(std::chrono::milliseconds(10 * round));
+            g_endsWithThreads = true;
+            std::exit(0);
+            return 1;
+        });
+        EXPECT_EQ(child.Join(), 0);
+    }
+}

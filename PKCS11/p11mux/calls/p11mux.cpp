@@ -1,4 +1,5 @@
 // The functions that applications call, and what happens when the library comes and goes.
+#include "CryptoTools/crypto_openssl.h"
 #include "p11mux/calls/call_trace.h"
 #include "p11mux/calls/other_threads.h"
 #include "p11mux/slots/cryptoki.h"
@@ -8,6 +9,7 @@
 
 #include <atomic>
 #include <chrono>
+#include <cstdlib>
 #include <functional>
 #include <new>
 #include <stdexcept>
@@ -57,6 +59,8 @@ Library* g_library = nullptr; // until the first call
 const Library* g_parentsLibrary = nullptr;
 CLogger* g_tracer = nullptr;
 std::atomic<bool> g_isUnloaded{false};
+std::atomic<bool> g_isExiting{false};
+thread_local bool t_exits = false; // the only thread whose calls are taken then
 
 // Calls from their first to their last step, those that may wait for an event apart.
 std::atomic<int> g_calls{0};
@@ -123,6 +127,18 @@ void EndWaits() {
         LetOtherThreadsRunOn(Clock::now() + limit);
 }
 
+// What an exit ends next are the static objects of the modules and of OpenSSL, which other threads'
+// calls still use.
+void LetCallsEnd() {
+    using Clock = std::chrono::steady_clock;
+    const auto deadline = Clock::now() + std::chrono::seconds(2); // the user may be asked
+    if (g_isUnloaded || t_calls > 0)
+        return;
+    t_exits = g_isExiting = true;
+    while (g_calls > 0 && Clock::now() < deadline)
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+}
+
 __attribute__((destructor)) void my_fini() {
     g_isUnloaded = true;
     // A program may end in the midst of a call, even out of a signal handler there. To wait for
@@ -150,10 +166,15 @@ CK_RV AnswerException(CK_RV rv) try {
 
 CK_RV Perform(const CallText& text, const CK_ULONG* values, CallLock::Kind kind,
               const std::function<CK_RV(CallLock&)>& operation) {
+    const auto isTooLate = [] { return g_isExiting && !t_exits; };
+    if (isTooLate())
+        return CKR_CRYPTOKI_NOT_INITIALIZED;
     const RunningCall running(kind);
     if (g_isUnloaded)
         return CKR_CRYPTOKI_NOT_INITIALIZED;
     CallLock call(text.function, kind);
+    if (isTooLate())
+        return CKR_CRYPTOKI_NOT_INITIALIZED;
     try {
         if (g_tracer == nullptr || !g_tracer->IsLoggerEnabled())
             return operation(call);
@@ -202,6 +223,16 @@ CK_RV GetFunctionList(CallLock&, CK_FUNCTION_LIST** list) {
         return LOGGED(CKR_ARGUMENTS_BAD);
     *list = &g_functionList.standard;
     return LOGGED(CKR_OK);
+}
+
+CK_RV Initialize(CallLock&, void* arguments) {
+    const CK_RV rv = GetCryptoki().Initialize(arguments);
+    if (rv != CKR_OK)
+        return rv;
+    unsigned char used = 0;
+    SYS_RAND(&used, sizeof used); // OpenSSL's own exit handler is to come after this one
+    std::atexit(LetCallsEnd);
+    return rv;
 }
 
 // Programs that pass something here finalise the library all the same.
