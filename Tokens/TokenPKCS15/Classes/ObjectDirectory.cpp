@@ -305,6 +305,13 @@ CK_RV ObjectDirectory::FindObject(CK_OBJECT_HANDLE& handle, const CK_OBJECT_CLAS
     return rv;
 }
 
+void ObjectDirectory::BeginSearch() {
+    for (const Part& part : m_parts) {
+        for (const auto& object : part.objects)
+            object->setHasBeenReturned(false);
+    }
+}
+
 CTokObject_PKCS15* ObjectDirectory::Find(CK_OBJECT_HANDLE handle) {
     for (const Part& part : m_parts) {
         for (const auto& object : part.objects) {

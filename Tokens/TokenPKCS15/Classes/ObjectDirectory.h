@@ -39,6 +39,7 @@ public:
 
     CK_RV FindObject(CK_OBJECT_HANDLE& handle, const CK_OBJECT_CLASS* objectClass,
                      const CK_BBOOL* isPrivate);
+    void BeginSearch();
     CTokObject_PKCS15* GetObjectFromHandle(CK_OBJECT_HANDLE handle);
     void SynchroniseLocalCache(const std::vector<SObjRefEntry>& entries);
     bool FindChanged(const VC::ByteVector& file, SObjRefEntry& entry);

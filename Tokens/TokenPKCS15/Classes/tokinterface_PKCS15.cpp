@@ -50,9 +50,11 @@ bool CTokenInterface_PKCS15::Connect(CTokInterface* sharedWith) try {
         setSCU(*sharedWith);
     else if (getSCU() == nullptr)
         renewSCU();
-    if (sharedWith == nullptr && !getSCU()->IsOpen(true))
+    if (sharedWith == nullptr)
         getSCU()->Open(getStatus().strReader, 0, 0, 0, true, false);
-    return getSCU() != nullptr && getSCU()->IsOpen(false);
+    // Who notices only now that a card was pulled ends the session of all programs, also with the
+    // next card. The next transaction joins it again.
+    return getSCU() != nullptr && getSCU()->IsOpen(true);
 } catch (const SCU::SCardCommException&) {
     throw;
 } catch (const SCU::SharingException&) {

@@ -68,6 +68,7 @@ public:
 
     CK_RV FindObject(CK_OBJECT_HANDLE& handle, const CK_OBJECT_CLASS* objectClass,
                      const CK_BBOOL* isPrivate) override;
+    void BeginSearch() override { m_directory.BeginSearch(); }
     CTokObject* GetObjectFromHandle(CK_OBJECT_HANDLE handle) override;
     CK_RV RetrieveObjectAttributes(CTokObject& object, AttributeList& attributes) override;
     CK_RV CreateObject(const AttributeList& attributes, CTokObject*& object,

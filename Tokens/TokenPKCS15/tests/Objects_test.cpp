@@ -12,6 +12,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <atomic>
 #include <cstring>
 #include <filesystem>
 #include <functional>
@@ -30,6 +31,8 @@ static Function* Next(const char* name) {
 static int g_transactions = 0;
 thread_local static int g_held = 0;                     // transactions and locks
 thread_local static std::function<void()> g_beforeLock; // that is taken while nothing is held
+static std::function<void()> g_beforeStatus;            // of the card
+static std::atomic<bool> g_isTrackerLate = false;       // what has happened is told later
 
 #pragma GCC visibility push(default)
 extern "C" {
@@ -44,6 +47,23 @@ LONG SCardBeginTransaction(SCARDHANDLE card) {
 LONG SCardEndTransaction(SCARDHANDLE card, DWORD disposition) {
     const LONG result = Next<decltype(SCardEndTransaction)>(__func__)(card, disposition);
     g_held -= result == SCARD_S_SUCCESS ? 1 : 0;
+    return result;
+}
+
+LONG SCardStatus(SCARDHANDLE card, char* reader, DWORD* readerLength, DWORD* state, DWORD* protocol,
+                 BYTE* atr, DWORD* atrLength) {
+    if (g_beforeStatus)
+        g_beforeStatus();
+    return Next<decltype(SCardStatus)>(__func__)(card, reader, readerLength, state, protocol, atr,
+                                                 atrLength);
+}
+
+LONG SCardGetStatusChange(SCARDCONTEXT context, DWORD timeout, SCARD_READERSTATE* readers,
+                          DWORD count) {
+    const LONG result =
+        Next<decltype(SCardGetStatusChange)>(__func__)(context, timeout, readers, count);
+    while (timeout != 0 && g_isTrackerLate)
+        usleep(1000);
     return result;
 }
 
@@ -618,6 +638,46 @@ TEST_F(ObjectsTest, PublicKeysMayNeedTheChannel) {
     EXPECT_TRUE(std::any_of(log.begin(), log.end(), [](const std::string& each) {
         return each.rfind("0ccb00ff", 0) == 0;
     }));
+}
+
+// ---- Cards that come back ----
+
+TEST_F(ObjectsTest, AreAllFoundOnACardThatWasPutBackUnnoticed) {
+    Begin();
+    EXPECT_EQ(Find(CKO_CERTIFICATE), Labels{"Signing certificate"});
+    CK_OBJECT_CLASS data = CKO_DATA;
+    CK_ATTRIBUTE wanted = {CKA_CLASS, &data, sizeof data};
+    CK_OBJECT_HANDLE found[9];
+    CK_ULONG count = 0;
+    EXPECT_EQ(m_library->C_FindObjectsInit(*m_session, &wanted, 1), CKR_OK);
+    g_isTrackerLate = true;
+    Pull();
+    Insert();
+    EXPECT_EQ(m_library->C_FindObjects(*m_session, found, std::size(found), &count),
+              CKR_DEVICE_REMOVED)
+        << "its user isn't logged in any more";
+    m_session.emplace(m_library);
+    EXPECT_EQ(Find(CKO_DATA), Labels{"Public data"});
+    g_isTrackerLate = false;
+}
+
+// As when another program notices only now that a card was pulled.
+TEST_F(ObjectsTest, AreThereThoughTheSessionOfAllProgramsEndsMeanwhile) {
+    bool isOver = false;
+    for (int moment = 0; !isOver; ++moment) {
+        SCOPED_TRACE(moment);
+        int left = moment;
+        g_beforeStatus = [&] {
+            if (left-- == 0)
+                for (const std::string& file : SharedMemoryFiles())
+                    std::filesystem::remove(file);
+        };
+        m_library.Start();
+        EXPECT_TRUE(Becomes([this] { return m_library.HasToken(m_library.Slots().front()); }));
+        g_beforeStatus = nullptr;
+        isOver = left >= 0;
+        EXPECT_EQ(m_library->C_Finalize(nullptr), CKR_OK);
+    }
 }
 
 // ---- Speed ----

@@ -161,6 +161,8 @@ CK_RV CTokAdmin::GetDeviceStatus(CTokInterface& token, DEVICE_STATUS& status) {
     status = {};
     status.LastEvent = token.getLastEvent();
     token.setLastEvent(0);
+    if (status.LastEvent != 0) // with which callers forget the objects, also those of the new card
+        token.BeginSearch();
     status.bTokenPresent = token.IsSlotPresent();
     status.bUserLogged = token.isAtLeastOneUserLogged() || token.getUserLoggedStatus();
     status.bCacheRefreshed = token.takeCacheRefreshed() || status.LastEvent != 0;

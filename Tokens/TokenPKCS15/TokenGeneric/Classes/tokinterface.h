@@ -240,6 +240,8 @@ public:
     // The next object that was not handed out yet; handle 0 when there is none left.
     virtual CK_RV FindObject(CK_OBJECT_HANDLE& handle, const CK_OBJECT_CLASS* objectClass,
                              const CK_BBOOL* isPrivate) = 0;
+    // Hands all out again: the caller has lost what he got.
+    virtual void BeginSearch() {}
     // Null when there is none. Reads the card when that is due.
     virtual CTokObject* GetObjectFromHandle(CK_OBJECT_HANDLE handle) = 0;
     virtual CK_RV RetrieveObjectAttributes(CTokObject& object, AttributeList& attributes) = 0;
