@@ -42,11 +42,6 @@ VC::ByteVectorBase View(const CK_BYTE* data, CK_ULONG length) {
     return {data, data != nullptr ? static_cast<int>(length) : 0};
 }
 
-// Changes also when the same card was taken in again: its user is logged out then.
-std::pair<CK_ULONG, CK_ULONG> CardOf(CTokInterface& token) {
-    return {token.getDeviceId(), token.getEventsCounter()};
-}
-
 std::chrono::milliseconds ListLifetime() {
     const VC::ConfigHandle settings(SYS_ConfigOpen("p11mux/PKCS11_v2.01_-_PKCS15_Module"));
     return std::chrono::milliseconds(VC::ConfigInt(settings.get(), "SlotListTimeoutMs"));
@@ -94,7 +89,7 @@ CK_RV CTokFactory::Initialize(CK_VERSION* version) {
 
 CK_RV CTokFactory::Finalize() {
     m_slots.clear();
-    m_toldCards.clear();
+    m_toldStates.clear();
     SCU::SCUFactory::EnableAllReaders(); // whoever starts again has suspended nothing
     m_managers.reset();
     return TOK_RESULT(CKR_OK);
@@ -138,12 +133,17 @@ template <typename Work>
 CK_RV CTokFactory::OnToldToken(CK_SLOT_ID slot, Work work, Kind kind) {
     const auto workWithToldCard = [&](CTokInterface& token) {
         const auto isOther = [&] {
-            const auto told = m_toldCards.find(slot);
-            return told != m_toldCards.end() && told->second != CardOf(token);
+            const auto told = m_toldStates.find(slot);
+            return told != m_toldStates.end() && CardMoved(told->second, token.getStatus().dwState);
         };
-        // The token may notice only when it uses the card.
-        const CK_RV rv = isOther() ? CKR_DEVICE_REMOVED : work(token);
-        return isOther() ? TOK_RESULT(CKR_DEVICE_REMOVED) : rv;
+        if (isOther())
+            return TOK_RESULT(CKR_DEVICE_REMOVED);
+        // The token may notice only when it uses the card, and before the reader's state tells. Its
+        // user is logged out then, also when the same card was put back.
+        const CK_ULONG events = token.getEventsCounter();
+        const CK_RV rv = work(token);
+        const bool isTakenAnew = token.IsSlotPresent() && token.getEventsCounter() != events;
+        return isTakenAnew || isOther() ? TOK_RESULT(CKR_DEVICE_REMOVED) : rv;
     };
     return OnCard(slot, workWithToldCard, kind);
 }
@@ -266,7 +266,7 @@ CK_RV CTokFactory::GetDeviceStatus(CK_SLOT_ID slot, DEVICE_STATUS* status) {
     FollowSlot(slot);
     return OnToken(slot, [&](CTokInterface& token) {
         m_managers->objects.checkApplicationUpToDate();
-        m_toldCards[slot] = CardOf(token);
+        m_toldStates[slot] = token.getStatus().dwState;
         return getTokAdmin().GetDeviceStatus(token, *status);
     });
 }

@@ -151,8 +151,7 @@ private:
 
     const pid_t m_process = getpid();
     SlotMap m_slots;
-    // What tells the cards in the slots apart, at the last GetDeviceStatus.
-    std::map<CK_SLOT_ID, std::pair<CK_ULONG, CK_ULONG>> m_toldCards;
+    std::map<CK_SLOT_ID, unsigned long> m_toldStates; // of the readers, at the last GetDeviceStatus
     std::optional<Managers> m_managers;
     SessionTable m_sessions;
     const std::chrono::milliseconds m_listLifetime;
