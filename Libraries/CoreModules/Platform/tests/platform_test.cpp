@@ -1,11 +1,15 @@
 #include "Platform/critical_section.h"
 #include "Platform/dyn.h"
+#include "Platform/program.h"
 #include "Platform/thread.h"
 #include "Platform/time_value.h"
 
 #include <gtest/gtest.h>
+#include <sys/syscall.h>
+#include <sys/wait.h>
 #include <unistd.h>
 
+#include <csignal>
 #include <mutex>
 #include <string>
 
@@ -122,6 +126,24 @@ TEST(TimeValue, ClockAndSleepAgree) {
     const std::int64_t slept = seconds * 1000 + milliseconds - SYS_GetMilliSec(before);
     EXPECT_GE(slept, 19);
     EXPECT_LT(slept, 10000);
+}
+
+// Browsers fork their sandboxes without the C library's knowledge.
+TEST(Program, KnowsItsProcessAfterEveryKindOfFork) {
+    const auto plainFork = [] { return fork(); };
+    const auto systemCall = [] {
+        return static_cast<pid_t>(syscall(SYS_clone, SIGCHLD, nullptr, nullptr, nullptr, nullptr));
+    };
+    EXPECT_EQ(VC::ProcessId(), getpid());
+    for (pid_t (*const forkOnce)() : {+plainFork, +systemCall}) {
+        const pid_t child = forkOnce();
+        if (child == 0)
+            _exit(VC::ProcessId() == getpid() ? 0 : 1);
+        int status = -1;
+        EXPECT_EQ(waitpid(child, &status, 0), child);
+        EXPECT_EQ(status, 0);
+    }
+    EXPECT_EQ(VC::ProcessId(), getpid());
 }
 
 } // namespace

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "IAS/SRC/Commands/ScuTerminal.h"
+#include "Platform/program.h"
 #include "SmartCardUtility/SRC/Runtime/ThreadSynchronize.h"
 #include "SmartCardUtility/SRC/SharedState/Synchronize.h"
 
@@ -48,10 +49,12 @@ public:
 
     const SCU::Synchronize* sync() const { return m_sync.get(); } // null without `crossProcess`
     SCU::ThreadSynchronize& threadSync() { return m_threadSync; }
-    bool isInherited() const { return m_process != getpid(); } // from the process that forked
+    bool isInherited() const {
+        return m_process != VC::ProcessId();
+    } // from the process that forked
 
 private:
-    const pid_t m_process = getpid();
+    const pid_t m_process = VC::ProcessId();
     std::atomic<bool> m_isTransactionActive{false}; // commands change it without the lock
     long m_lockCount = 0;
     Look m_look;

@@ -1,6 +1,7 @@
 #include "SmartCardUtility/SRC/Readers/SCUFactory.h"
 
 #include "CoreLib/CardFrameworkException.h"
+#include "Platform/program.h"
 #include "SmartCardUtility/SRC/Readers/PCSCWrapperMicrosoftRegulator.h"
 #include "SmartCardUtility/SRC/Readers/PoolingThread.h"
 #include "SmartCardUtility/SRC/Runtime/CallTrace.h"
@@ -21,7 +22,7 @@ namespace SCU {
 namespace {
 
 struct Hub {
-    const pid_t process = getpid();
+    const pid_t process = VC::ProcessId();
     std::unique_ptr<PoolingThread> pooling;
 };
 
@@ -31,7 +32,7 @@ std::atomic<bool> s_areReadersEnabled = true;
 // A forked process starts anew: the thread is its parent's.
 Hub& GetHub() {
     Hub* hub = s_hub;
-    while (hub == nullptr || hub->process != getpid()) {
+    while (hub == nullptr || hub->process != VC::ProcessId()) {
         auto fresh = std::make_unique<Hub>();
         if (s_hub.compare_exchange_strong(hub, fresh.get()))
             hub = fresh.release();
@@ -184,7 +185,7 @@ void SCUFactory::releaseIt() noexcept {
         // The rest is to be given back all the same.
     }
     Hub* const hub = s_hub;
-    if (hub != nullptr && hub->process == getpid()) {
+    if (hub != nullptr && hub->process == VC::ProcessId()) {
         if (hub->pooling != nullptr) // still uses everything, and can't be waited for here
             return hub->pooling->AskToEnd();
         s_hub = nullptr;

@@ -2,6 +2,7 @@
 // with a return value.
 #pragma once
 
+#include "Platform/program.h"
 #include "TokenIASVL/SRC/Slots/SlotRegistry.h"
 #include "TokenModule/token_module.h"
 
@@ -16,7 +17,7 @@ namespace TokenIAS {
 class CIasToken {
 public:
     // False in a forked child, where the object can neither be used nor destroyed.
-    bool IsOfThisProcess() const { return m_process == getpid(); }
+    bool IsOfThisProcess() const { return m_process == VC::ProcessId(); }
     // Gives up all cards. False when the object can't be destroyed yet, as a thread still uses it.
     bool End() { return m_slots.end(); }
 
@@ -72,7 +73,7 @@ private:
     template <typename Work>
     CK_RV Operate(CK_SLOT_ID id, CK_FLAGS type, const CK_BYTE* out, Work work);
 
-    const pid_t m_process = getpid();
+    const pid_t m_process = VC::ProcessId();
     SlotRegistry m_slots;
     std::map<CK_SLOT_ID, CK_ULONG> m_toldCards; // by GetDeviceStatus
 };
