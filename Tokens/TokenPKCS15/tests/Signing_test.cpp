@@ -73,8 +73,8 @@ TEST_F(KeyUse, SignsByEachMechanism) {
 // Each costs as much as a good part of what the library does for a signature.
 TEST_F(KeyUse, SignsWithFewLocks) {
     // In C_SignInit and C_Sign: the library's own, one for the card's session, one for the PINs,
-    // and two each to find and to read the note of the card's last change.
-    constexpr int kMost = 2 * (1 + 1 + 1 + 2 * 2);
+    // and one for the number of the card's last change.
+    constexpr int kMost = 2 * (1 + 1 + 1 + 1);
     m_session->Sign(m_pkcs1, m_key, {1});
     const int before = TakenLocks();
     m_session->Sign(m_pkcs1, m_key, {1});

@@ -27,6 +27,7 @@ unsigned short SCUBase::GetConnectionCount_() {
 }
 
 SCUState SCUBase::GetState_() {
+    const SharedContext::Step together;
     return GetContext().GetState();
 }
 
@@ -57,6 +58,16 @@ AID SCUBase::GetAID_() {
 void SCUBase::SetAID_(const AID& aid) {
     m_applet = aid;
     GetContext().SetAppletID(aid);
+}
+
+VC::ByteVector SCUBase::GetSharedPath_() const {
+    const SharedContext::Step together;
+    return GetContext().GetSharedPath();
+}
+
+void SCUBase::SetSharedPath_(const VC::ByteVectorBase& path) {
+    const SharedContext::Step together;
+    GetContext().SetSharedPath(path);
 }
 
 VC::ByteVector SCUBase::GetSessionKeyMac_() {
@@ -291,7 +302,7 @@ void SCUBase::SendCommandAPDU_(CommandApdu& command, ResponseApdu& response) {
 void SCUBase::SendDirectPCSCAPDU_(CommandApdu& command, ResponseApdu& response) {
     GetPCSCSmartCardComm().SendDirectly(command, response);
     if (command.GetIns() == Ins::Select)
-        GetContext().SetSharedPath({});
+        SetSharedPath_({});
 }
 
 void SCUBase::SendReaderCommand_(unsigned long controlCode, const CommandApdu& command,

@@ -90,6 +90,9 @@ public:
     virtual bool IsStateActive_(SCUState state);
     AID GetAID_() override;
     virtual void SetAID_(const AID& aid);
+    // The path of the selected file, see SharedContext.h.
+    VC::ByteVector GetSharedPath_() const;
+    void SetSharedPath_(const VC::ByteVectorBase& path);
     VC::ByteVector GetSessionKeyMac_() override;
     VC::ByteVector GetSessionKeyEnc_() override;
     VC::ByteVector GetSSC_() override;

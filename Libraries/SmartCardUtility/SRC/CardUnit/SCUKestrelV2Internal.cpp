@@ -228,7 +228,7 @@ VC::ByteVector SCUKestrelV2Internal::ReadSerialFile() {
     comm.SendCommandAPDU(select, response);
     if (!response.IsSuccess())
         throw VC::CardServiceException("InternalGetSerialNumbers: SelectFile_ failed.");
-    GetContext().SetSharedPath(path); // nobody may take it for a file that he has selected
+    SetSharedPath_(path); // nobody may take it for a file that he has selected
     CommandApdu read(m_cla, Ins::ReadBinary, 0, 0, {}, kLength);
     comm.SendCommandAPDU(read, response);
     // With a part of the number authentications would fail, which the card counts.

@@ -176,7 +176,7 @@ void SCUBase::SelectFileAgain(const VC::ByteVector& path) {
     ResponseApdu response;
     GetSecureMessagingSSCFilter().SendCommandAPDU(select, response);
     if (response.IsSuccess())
-        GetContext().SetSharedPath(path);
+        SetSharedPath_(path);
 }
 
 bool SCUBase::RestoreContext(bool force, bool clearCache) {

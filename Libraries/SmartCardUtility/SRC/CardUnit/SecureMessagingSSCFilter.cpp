@@ -354,7 +354,7 @@ void SecureMessagingSSCFilter::SendPlain(CommandApdu command, ResponseApdu& resp
     GetSmartCardComm().SendCommandAPDU(command, response);
     // Whoever knows the path tells it. Cards that only warn have selected the file, too.
     if (command.GetIns() == Ins::Select)
-        m_rSCUBase.GetContext().SetSharedPath({});
+        m_rSCUBase.SetSharedPath_({});
 }
 
 void SecureMessagingSSCFilter::SendProtected(Protection protection, CommandApdu& command,

@@ -118,8 +118,7 @@ void SharedDataSCCFilter::SendSelectFileAPDU(const CommandApdu& command, Respons
     const bool isDataWanted = (command.GetP2() & ReturnNothing) == 0;
     if (!IsCacheVerified()) {
         LearnIdentifier();
-        if (m_cache->IsCacheExist(path, m_identifier))
-            CheckLastUpdate();
+        CheckLastUpdate();
     }
     if (const auto file = m_cache->GetCache(path, m_identifier)) {
         const FCI information(file->GetFileCtrlInfo());
@@ -134,7 +133,7 @@ void SharedDataSCCFilter::SendSelectFileAPDU(const CommandApdu& command, Respons
         return;
     const FCI information(response.GetData());
     m_selected = {path, IsFolder(information)};
-    m_rSCUBase.GetContext().SetSharedPath(path);
+    m_rSCUBase.SetSharedPath_(path);
     m_cache->AddCache(path, m_identifier, information);
     if (!isDataWanted)
         response = ResponseApdu({}, response.GetSw());
@@ -143,7 +142,7 @@ void SharedDataSCCFilter::SendSelectFileAPDU(const CommandApdu& command, Respons
 bool SharedDataSCCFilter::CheckFileSelection(unsigned char cla, ResponseApdu& response) {
     const PathInfo& path = m_selected.path;
     const bool isCached = m_cache->IsCacheExist(path, m_identifier);
-    const VC::ByteVector current = m_rSCUBase.GetContext().GetSharedPath();
+    const VC::ByteVector current = m_rSCUBase.GetSharedPath_();
     if (!current.empty() && current == path && (isCached || m_identifier.empty()))
         return true;
     const PerfCounter time(IsLogActivated());
@@ -155,7 +154,7 @@ bool SharedDataSCCFilter::CheckFileSelection(unsigned char cla, ResponseApdu& re
     if (response.IsSuccess()) {
         if (!isCached)
             m_cache->AddCache(path, m_identifier, FCI(response.GetData()));
-        m_rSCUBase.GetContext().SetSharedPath(path);
+        m_rSCUBase.SetSharedPath_(path);
     }
     SCU_TRACE(DEBUG,
               "\t\t\tSharedDataFilter: set file selection before accessing smart card. ]end] ("
@@ -181,7 +180,7 @@ int SharedDataSCCFilter::TakeOffset(const CommandApdu& command) {
 
 // The card must still have what was selected in another way than by path.
 void SharedDataSCCFilter::SendForUnknownFile(CommandApdu& command, ResponseApdu& response) {
-    if (m_rSCUBase.GetContext().GetSharedPath().empty())
+    if (m_rSCUBase.GetSharedPath_().empty())
         GetSmartCardComm().SendCommandAPDU(command, response);
     else
         response = ResponseApdu({}, kNothingSelected);

@@ -1,5 +1,6 @@
 #include "SmartCardUtility/SRC/SharedState/SharedContext.h"
 
+#include "Platform/program.h"
 #include "Platform/shared_memory.h"
 #include "SmartCardUtility/SRC/Runtime/Log.h"
 #include "SmartCardUtility/SRC/SharedState/CacheManager.h"
@@ -77,13 +78,14 @@ int SharedContext::Semaphore() {
 }
 
 thread_local int SharedContext::Step::t_depth = 0;
+std::uint64_t SharedContext::Step::s_last = 0;
 
 SharedContext::Step::Step() {
     if (t_depth == 0)
         m_hold.emplace(Semaphore());
     m_isHeld = !m_hold || *m_hold;
-    if (m_isHeld)
-        ++t_depth;
+    if (m_isHeld && t_depth++ == 0)
+        ++s_last;
 }
 
 SharedContext::Step::~Step() {
@@ -411,11 +413,11 @@ std::uint8_t SharedContext::GetMutualAuthTryLeft() const {
 }
 
 bool SharedContext::IsValid() const {
-    return m_hCxtShm != nullptr && m_process == getpid();
+    return m_hCxtShm != nullptr && m_process == VC::ProcessId();
 }
 
 void SharedContext::Follow() const {
-    if (!IsValid())
+    if (!IsValid() || std::exchange(m_followed, Step::s_last) == Step::s_last)
         return;
     if (SYS_shm_is_current(m_hCxtShm) == 0) {
         SYS_shm_delete(std::exchange(m_hCxtShm, nullptr)); // another thread may fork now
@@ -449,7 +451,7 @@ void SharedContext::Attach() {
     m_files = std::move(files);
     m_hCxtShm = segment;
     m_pCxtAdrs = static_cast<SharedContextRecord*>(SYS_shm_open(segment));
-    m_process = getpid();
+    m_process = VC::ProcessId();
     m_session = m_pCxtAdrs->session;
     if (exists && m_pCxtAdrs->connectionCount == 0)
         SCU_TRACE(WARNING, "Context \"" << m_name << "\" is invalid! (refCount=0, exist=1)");

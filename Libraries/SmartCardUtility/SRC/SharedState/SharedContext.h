@@ -42,7 +42,9 @@ public:
         explicit operator bool() const { return m_isHeld; } // false when the system refuses
 
     private:
+        friend class SharedContext;
         static thread_local int t_depth;
+        static std::uint64_t s_last; // counts them; for who holds one
 
         std::optional<VC::SemaphoreHold> m_hold; // of the outermost one
         bool m_isHeld;
@@ -180,6 +182,7 @@ private:
     const char* m_name;
     mutable SYS_ShmHandle* m_hCxtShm = nullptr;
     mutable SharedContextRecord* m_pCxtAdrs = nullptr;
+    mutable std::uint64_t m_followed = 0; // the last step that did
     pid_t m_process = 0;                 // a forked child has no part in its parent's connections
     mutable std::uint64_t m_session = 0; // to which the next two belong
     mutable unsigned m_localConnections = 0; // opened by this process in the store
