@@ -110,6 +110,7 @@ public:
 class FingerLogin : public testing::Test {
 protected:
     FingerLogin() {
+        g_cardTracker = &m_tracker;                     // a card may go before the login begins
         CTokFactory::getInstance().Initialize(nullptr); // for what the token remembers
         g_cardTracker = &m_tracker;
         m_card->SetPin(kLeftIndex + 1, "left ind", "");
@@ -159,6 +160,7 @@ protected:
     const ScopedEnv m_answers{"BIO_ANSWERS", ""};
     const ScopedEnv m_path{"PATH", BIO_PROMPTER_DIRECTORY ":/usr/sbin:/usr/bin:/bin"};
     const PcscService m_service;
+    CP15CardTracker m_tracker; // which knows no reader
     const std::shared_ptr<KestrelCard> m_card = SmallCard();
     std::unique_ptr<InsertedCard> m_inserted;
     const std::shared_ptr<Sensor> m_sensor = std::make_shared<Sensor>();
