@@ -112,7 +112,6 @@ protected:
     FingerLogin() {
         g_cardTracker = &m_tracker;                     // a card may go before the login begins
         CTokFactory::getInstance().Initialize(nullptr); // for what the token remembers
-        g_cardTracker = &m_tracker;
         m_card->SetPin(kLeftIndex + 1, "left ind", "");
         Insert();
         m_token.m_units = {m_sensor};
@@ -164,7 +163,6 @@ protected:
     const std::shared_ptr<KestrelCard> m_card = SmallCard();
     std::unique_ptr<InsertedCard> m_inserted;
     const std::shared_ptr<Sensor> m_sensor = std::make_shared<Sensor>();
-    CP15CardTracker m_tracker; // that knows no readers
     FingerToken m_token;
     SlotMap m_slots;
     CTokAdmin m_admin{m_slots};
