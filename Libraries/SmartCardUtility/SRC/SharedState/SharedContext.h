@@ -183,8 +183,8 @@ private:
     mutable SYS_ShmHandle* m_hCxtShm = nullptr;
     mutable SharedContextRecord* m_pCxtAdrs = nullptr;
     mutable std::uint64_t m_followed = 0; // the last step that did
-    pid_t m_process = 0;                 // a forked child has no part in its parent's connections
-    mutable std::uint64_t m_session = 0; // to which the next two belong
+    pid_t m_process = 0;                  // a forked child has no part in its parent's connections
+    mutable std::uint64_t m_session = 0;  // to which the next two belong
     mutable unsigned m_localConnections = 0; // opened by this process in the store
     mutable std::uint16_t m_ownCount = 0;    // added by this process to the count of all
     mutable std::unique_ptr<CardUse> m_cardUse;
