@@ -78,6 +78,14 @@ void CSlot::Private::Remember(const IAS::IPin& pin, const ByteVector& value) con
         [&] { SecurityHandler().save(cia, pin.authId(), CSecurityHandler::PresentedData, value); });
 }
 
+// Programs that gave the PIN themselves may have nobody to ask: they must be able to log in again.
+bool CSlot::Private::IsLoginLost() const {
+    if (loginState != UserLoggedIn || protectedAuthPath(IAS::kUserRole))
+        return false;
+    const std::shared_ptr<IAS::IPin> pin = RolePin(IAS::kUserRole);
+    return pin != nullptr && KnownPin(pin.get()).empty() && !pin->isVerified();
+}
+
 void CSlot::login(CK_USER_TYPE user, const ByteVector& pin) {
     Private::Run(*this, [&] {
         Private& self = *m_private;

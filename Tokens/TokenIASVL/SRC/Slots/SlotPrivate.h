@@ -66,6 +66,8 @@ struct CSlot::Private {
     Login LoginFor(CK_USER_TYPE user) const;
     void FinishLogin(CSlot& slot, const Login& login, const IAS::IPin* pin);
     void VerifyPin(IAS::AuthRole role, IAS::IPin* pin, const VC::ByteVector& value) const;
+    // Whether neither the card nor the user's programs know any more that he has entered his PIN.
+    bool IsLoginLost() const;
     IAS::AuthRole RoleOf(CK_USER_TYPE user) const; // whose PIN is changed
     // What was entered for a PIN, as all programs of the user remember it; empty without one.
     void Remember(const IAS::IPin& pin, const VC::ByteVector& value) const;

@@ -1,6 +1,8 @@
 // What the module does with a PIN that the user entered before.
 #include "CardProgram.h"
 
+#include <filesystem>
+
 using test::Bytes;
 using test::CardProgramTest;
 
@@ -46,4 +48,28 @@ TEST_F(CardProgramTest, RemembersThePinThoughAnotherProgramGotAnImpossibleOne) {
     EXPECT_EQ(other.Join(), static_cast<int>(CKR_PIN_INCORRECT));
     m_card->Process(test::FromHex("0020000104 39393939")); // ends the card's own login
     EXPECT_FALSE(session.Sign({CKM_SHA256_RSA_PKCS, nullptr, 0}, key, {1}).empty());
+}
+
+// At the end of a desktop session the system takes away what its user's programs share. There is
+// nobody to ask then.
+TEST_F(CardProgramTest, TakesANewLoginWhenThePinIsForgotten) {
+    m_library.Start();
+    const test::Session session(m_library);
+    session.LogIn(kPin);
+    const CK_OBJECT_HANDLE key = session.Find(CKO_PRIVATE_KEY, "RSA key");
+    const CK_MECHANISM mechanism = {CKM_SHA256_RSA_PKCS, nullptr, 0};
+    for (const std::string& file : test::SharedMemoryFiles())
+        std::filesystem::remove(file);
+    EXPECT_FALSE(session.Sign(mechanism, key, {1}).empty()) << "the card still knows the user";
+    m_card->Process(test::FromHex("0020000104 39393939")); // ends the card's own login
+
+    CK_MECHANISM again = mechanism;
+    Bytes data(1);
+    Bytes signature(512);
+    CK_ULONG length = signature.size();
+    EXPECT_EQ(m_library->C_SignInit(session, &again, key), CKR_OK);
+    EXPECT_EQ(m_library->C_Sign(session, data.data(), data.size(), signature.data(), &length),
+              CKR_FUNCTION_CANCELED);
+    session.LogIn(kPin);
+    EXPECT_FALSE(session.Sign(mechanism, key, {1}).empty());
 }
