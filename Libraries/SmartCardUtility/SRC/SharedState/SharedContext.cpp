@@ -247,7 +247,8 @@ void SharedContext::NoteWriting() {
 void SharedContext::BeginChange() {
     Access('D', [](SharedContextRecord& record) {
         if (record.writing != 0)
-            record.edition = std::exchange(record.writing, 0);
+            record.edition = record.writing;
+        record.writing = 0;
     });
 }
 
