@@ -5,6 +5,7 @@
 
 #include <gtest/gtest.h>
 
+#include <chrono>
 #include <thread>
 #include <vector>
 
@@ -131,8 +132,10 @@ TEST(CardTrackerService, IsStoppedInAForkedProcess) {
     test::InsertedCard card(NewCard());
     auto tracker = std::make_unique<RecordingTracker>();
     tracker->start(false);
-    while (tracker->state() != 3) // the PC/SC library can't be forked while it connects
+    while (tracker->state() != 3)
         std::this_thread::yield();
+    // The PC/SC library can't be forked while it connects or begins to wait.
+    std::this_thread::sleep_for(std::chrono::milliseconds(100));
     test::ChildProcess child([&](const test::ChildProcess::Parent&) {
         if (tracker->state() != 0)
             return 1;
