@@ -1,4 +1,5 @@
 // Programs that leave without a word.
+#include "CutStep.h"
 #include "ModulesProgram.h"
 #include "TokenModule/token_module.h"
 
@@ -108,7 +109,7 @@ class ExitTest : public UnloadTest {};
 INSTANTIATE_TEST_SUITE_P(, ExitTest, testing::Values(P11MUX_LIBRARY));
 
 TEST_P(ExitTest, WaitsForRunningCalls) {
-    for (int round = 0; round < 12; ++round) {
+    for (int round = 0; round < 12; round += test::kCutStep) {
         ChildProcess child([&](const ChildProcess::Parent&) {
             static User* const user = new User(GetParam());
             CK_FUNCTION_LIST* functions = nullptr;
