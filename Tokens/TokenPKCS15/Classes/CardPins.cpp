@@ -172,7 +172,7 @@ CK_RV CardPins::SetFirstPinFlag(bool isInitialized) {
     return CKR_OK;
 }
 
-// Asked once: each attempt with a wrong key costs one of its tries.
+// Asked once: the answer may take a handshake.
 bool CardPins::CanSetFirstPinFlag() {
     if (m_canSetFirstPinFlag)
         return *m_canSetFirstPinFlag;

@@ -36,13 +36,6 @@ bool IsFolder(const FCI& information) {
     return (information.GetFDB() & ~kShareable) == kFolder;
 }
 
-// The answer to SELECT ends with what the card wants before it shows the file.
-bool NeedsPin(const VC::ByteVector& information) {
-    constexpr int kCondition = 0x1F;
-    constexpr int kFirstPin = 0x11;
-    return !information.empty() && (information[information.size() - 1] & kCondition) >= kFirstPin;
-}
-
 } // namespace
 
 SharedDataSCCFilter::SharedDataSCCFilter(SCUBase& scu, std::unique_ptr<SmartCardComm> next)
@@ -263,9 +256,19 @@ void SharedDataSCCFilter::ReadBlock(unsigned char cla, int offset, int length,
         Store(offset, response.GetData());
 }
 
+bool SharedDataSCCFilter::IsRestricted(unsigned char condition) {
+    constexpr int kCondition = 0x1F;
+    constexpr int kFirstPin = 0x11;
+    return (condition & kCondition) >= kFirstPin;
+}
+
+// The answer to SELECT ends with what the card wants before it shows the file.
 void SharedDataSCCFilter::Store(int offset, const VC::ByteVector& data) {
     auto file = m_cache->GetCache(m_selected.path, m_identifier);
-    if (file && !NeedsPin(file->GetFileCtrlInfo()))
+    if (!file)
+        return;
+    const VC::ByteVector information = file->GetFileCtrlInfo();
+    if (information.empty() || !IsRestricted(information[information.size() - 1]))
         file->AddToCache(Short(offset), data);
 }
 

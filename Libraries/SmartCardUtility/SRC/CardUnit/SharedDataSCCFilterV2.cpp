@@ -29,13 +29,6 @@ unsigned char ConditionForChanges(const FCI& information) {
     return place >= 0 ? information[place] : kNever;
 }
 
-// Whether it takes a PIN, or can't be done at all.
-bool IsRestricted(unsigned char condition) {
-    constexpr int kCondition = 0x1F;
-    constexpr int kFirstPin = 0x11;
-    return (condition & kCondition) >= kFirstPin;
-}
-
 // The time in UTC, filled up with zeros.
 VC::ByteVector NewMarker() {
     using std::chrono::milliseconds;

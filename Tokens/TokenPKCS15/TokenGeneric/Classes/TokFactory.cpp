@@ -114,17 +114,15 @@ CK_RV CTokFactory::OnToken(CK_SLOT_ID slot, Work work) {
 template <typename Work>
 CK_RV CTokFactory::OnCard(CK_SLOT_ID slot, Work work, Kind kind) {
     return OnToken(slot, [&](CTokInterface& token) {
-        const SCU::CardCondition condition = token.cardCondition();
-        if (kind == kLook && condition == SCU::CardCondition::Ready) {
+        if (kind == kLook && token.cardCondition() == SCU::CardCondition::Ready) {
             try {
                 const CTokLook look(token);
                 return work(token);
             } catch (const SCU::LookInVain&) {
                 // Somebody may have the card now.
             }
-            return token.isCardBusy() ? TOK_RESULT(CKR_CARD_BUSY) : work(token);
         }
-        return condition == SCU::CardCondition::Busy ? TOK_RESULT(CKR_CARD_BUSY) : work(token);
+        return token.isCardBusy() ? TOK_RESULT(CKR_CARD_BUSY) : work(token);
     });
 }
 

@@ -314,8 +314,10 @@ CK_RV CTokObjManager::WriteObject(CTokInterface& token, CK_OBJECT_HANDLE& handle
 CK_RV CTokObjManager::CheckWrite(CTokInterface& token, const CTokTransaction& transaction) {
     m_listed = {};
     const CK_RV rv = CheckCard(token);
-    if (rv != CKR_OK || !transaction)
-        return rv != CKR_OK ? rv : CKR_TOKEN_NOT_PRESENT;
+    if (rv != CKR_OK)
+        return rv;
+    if (!transaction)
+        return CKR_TOKEN_NOT_PRESENT;
     token.AnnounceChange();
     return CKR_OK;
 }
