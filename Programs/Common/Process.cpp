@@ -1,5 +1,6 @@
 #include "Common/Process.h"
 
+#include "Common/Language.h"
 #include "DialogBridge/Protocol/LocalSocket.h"
 
 #include <QCoreApplication>
@@ -10,6 +11,7 @@
 #include <unistd.h>
 
 #include <csignal>
+#include <cstdio>
 #include <cstdlib>
 #include <thread>
 
@@ -26,6 +28,25 @@ namespace {
 
 const pid_t g_starter = getppid();
 
+constexpr char kNoScreen[] =
+    QT_TR_NOOP("Vellum Client can't open its window: this user has no screen here.");
+
+// The user sees these messages between those of the program that wanted the card. Only the reason
+// why there is no window concerns him, and without a screen Qt tells him to reinstall the program.
+void ShowQtMessage(QtMsgType type, const QMessageLogContext&, const QString& text) {
+    static bool hasScreen = true;
+    if (text.startsWith(QLatin1String("could not connect to display")))
+        hasScreen = false;
+    if (type != QtFatalMsg)
+        return;
+    QTranslator translator;
+    LoadLanguage(translator);
+    const QString translated = translator.translate("Process", kNoScreen);
+    const QString noScreen = translated.isEmpty() ? QLatin1String(kNoScreen) : translated;
+    std::fprintf(stderr, "%s\n", (hasScreen ? text : noScreen).toLocal8Bit().constData());
+    _exit(EXIT_FAILURE);
+}
+
 } // namespace
 
 pid_t Starter() {
@@ -39,10 +60,15 @@ void KeepSecretsInMemory() {
 }
 
 void PrepareQt() {
+    qInstallMessageHandler(ShowQtMessage);
     // The mask may be the caller's, and all users believe the lists of fonts that root saves.
     umask(umask(0) | S_IWGRP | S_IWOTH);
     // The library leaves nothing in the environment that misleads Qt.
     QCoreApplication::setSetuidAllowed(true);
+    // The user's choice may be a part of Qt that isn't installed, such as that for Wayland.
+    const QByteArray platform = qgetenv("QT_QPA_PLATFORM");
+    if (!platform.isEmpty())
+        qputenv("QT_QPA_PLATFORM", platform + ";xcb");
     // The windows don't need OpenGL. It takes longer to load than all else, and opens the devices
     // that the screen names.
     setenv("QT_XCB_GL_INTEGRATION", "none", 1);

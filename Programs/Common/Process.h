@@ -15,7 +15,7 @@ pid_t Starter();
 void KeepSecretsInMemory();
 
 // Called before Qt starts: set-uid programs show windows, too, on the screen of somebody who has
-// fewer rights.
+// fewer rights. Where there is no screen, Qt ends the program with one line for the user.
 void PrepareQt();
 
 // For the signals that ask a program to end. Sockets at which it waits at these paths don't stay

@@ -82,6 +82,13 @@
     </message>
 </context>
 <context>
+    <name>Process</name>
+    <message>
+        <source>Vellum Client can't open its window: this user has no screen here.</source>
+        <translation>Vellum Client kann sein Fenster nicht öffnen: Dieser Benutzer hat hier keinen Bildschirm.</translation>
+    </message>
+</context>
+<context>
     <name>SecretField</name>
     <message>
         <source>Please type digits only.</source>
