@@ -1,5 +1,6 @@
 // How the readers and the applications on their cards become slots.
 #include "CardTracker/CardState.h"
+#include "DialogBridge/Dialogs/LoggingConsent.h"
 #include "Platform/log_output.h"
 #include "SmartCardUtility/SRC/Readers/BusyCard.h"
 #include "SmartCardUtility/SRC/Readers/SCUFactory.h"
@@ -111,6 +112,8 @@ void CTokFactory::UpdateReader(const std::string& reader) try {
         CTokInterface::PCSCStatus status;
         g_cardTracker->GetCardStatus(reader, status);
         token->setStatus(status);
+        if (HasCard(*token)) // it came before this program, which won't hear of that
+            doLogging();
         Add(std::move(token));
     }
     FollowReader(reader);

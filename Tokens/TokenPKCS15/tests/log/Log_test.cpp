@@ -1,4 +1,4 @@
-// What the logs of a program with a PKCS #15 card never tell.
+// What the logs of a program with a PKCS #15 card never tell, and who is asked for them.
 #include "OpenSsl.h"
 #include "P15Information.h"
 #include "P15Installation.h"
@@ -18,9 +18,9 @@ CK_BYTE* BytesOf(std::string& text) {
     return reinterpret_cast<CK_BYTE*>(text.data());
 }
 
-class SecretsInLogs : public testing::Test {
+class LogsOfPrograms : public testing::Test {
 protected:
-    SecretsInLogs() { P15Information().PutOn(*m_card); }
+    LogsOfPrograms() { P15Information().PutOn(*m_card); }
     void SetUp() override {
         if (!TestLog::IsPossible())
             GTEST_SKIP() << "the private key belongs to somebody else";
@@ -58,7 +58,7 @@ protected:
 
 } // namespace
 
-TEST_F(SecretsInLogs, AreNotShown) {
+TEST_F(LogsOfPrograms, ShowNoSecrets) {
     std::string ownPin = "58273946", wrongPin = "91827364", unblocked = "64738291",
                 administratorPin = "12345678", pin = "1234";
     const std::string signedText = "what was signed", deciphered = "deciphered text",
@@ -112,4 +112,15 @@ TEST_F(SecretsInLogs, AreNotShown) {
         EXPECT_NE(logs.find(line), logs.npos) << line;
     for (const std::string& secret : secrets)
         EXPECT_FALSE(Shows(logs, secret, 8)) << &secret - secrets.data();
+}
+
+TEST_F(LogsOfPrograms, WantConsentForACardThatWasThereBefore) {
+    WriteFile(std::string(getenv("VC_SYSTEM_PATH")) + "/libconf", "usr: /nowhere\n");
+    m_session.reset();
+    EXPECT_EQ((*m_library)->C_Finalize(nullptr), CKR_OK);
+    LogConfigurator::SetUserConsent(true, true, false);
+    m_library->Start();
+    m_library->Slots();
+    EXPECT_TRUE(LogConfigurator::IsUserPrompted());
+    EXPECT_FALSE(LogConfigurator::GetUserConsent());
 }
