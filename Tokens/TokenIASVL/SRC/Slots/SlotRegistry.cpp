@@ -114,6 +114,7 @@ void SlotRegistry::Take(const CReaderList& readers) {
         const DWORD state = readers.readerStates()[i].dwEventState;
         if (!HasUsableCard(state))
             continue;
+        doLogging(); // the look isn't awaited for as long as a user may take to answer
         // What was true when the list was made may have been reported as over.
         constexpr unsigned kNoRemoval = 0;
         LookAt(reader, EventOf(state), kNoRemoval);

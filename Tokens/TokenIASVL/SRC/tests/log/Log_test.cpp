@@ -7,6 +7,7 @@
 #include "p11mux/tests/Program.h"
 #include "p11mux/tests/ProgramLogs.h"
 
+#include <filesystem>
 #include <string>
 #include <vector>
 
@@ -107,6 +108,19 @@ TEST_F(LogTest, ShowsNoSecret) {
         secrets.emplace_back(numbers[i].begin(), numbers[i].end());
     for (const std::string& secret : secrets)
         EXPECT_FALSE(test::Shows(logs, secret, 8)) << &secret - secrets.data();
+}
+
+// The card was there before the program, and its user takes long to answer.
+TEST_F(LogTest, WaitsForTheUsersConsent) {
+    const std::string root = getenv("VC_SYSTEM_PATH");
+    test::WriteFile(root + "/libconf", "usr: " + root + "\n");
+    test::WriteFile(root + "/bin/PinPrompter", "#!/bin/sh\n[ $# = 0 ] || exec sleep 11\n");
+    std::filesystem::permissions(root + "/bin/PinPrompter", std::filesystem::perms::owner_all);
+    EXPECT_EQ((*m_library)->C_Finalize(nullptr), CKR_OK);
+    LogConfigurator::SetUserConsent(true, true, false);
+    m_library->Start();
+    EXPECT_TRUE(m_library->HasToken(m_library->Slots().front()));
+    EXPECT_FALSE(LogConfigurator::GetUserConsent());
 }
 
 } // namespace
