@@ -74,6 +74,18 @@ CK_RV ReadValueLength(CObjectTable& table, CK_KEY_TYPE type, std::optional<CK_UL
     return **length != 0 ? CKR_OK : ReadAttribute(table, CKA_VALUE_LEN, length);
 }
 
+// Whether the module, which had room for so many bytes, gave a key as it was wanted.
+CK_RV CheckDerivedLength(CK_KEY_TYPE type, std::optional<CK_ULONG> wanted, CK_ULONG room,
+                         CK_ULONG given) {
+    const bool isValid = CP11SecretKey::ValidKeySize(type, given);
+    if (given == 0 || given > room || (wanted && !isValid))
+        return LOGGED(CKR_FUNCTION_FAILED);
+    if (wanted)
+        return given == room ? CKR_OK : LOGGED(CKR_ATTRIBUTE_VALUE_INVALID);
+    // What fills all the room has no length of its own.
+    return isValid && given < room ? CKR_OK : LOGGED(CKR_TEMPLATE_INCOMPLETE);
+}
+
 CK_RV GenerateOnModule(SlotState& slot, CK_MECHANISM* mechanism, const NewKey& key) {
     slot.moduleOperation = nullptr;
     return LOGGED(
@@ -176,25 +188,27 @@ CK_RV CCryptoManager::DeriveKey(CK_MECHANISM* mechanism, CK_OBJECT_HANDLE baseKe
         rv = ReadValueLength(*object.table, *type, &length);
     if (rv != CKR_OK)
         return rv;
-    if (!length || *length > kLongestDerivedKey || !CP11SecretKey::ValidKeySize(*type, *length))
+    if (!type ||
+        (length && (*length > kLongestDerivedKey || !CP11SecretKey::ValidKeySize(*type, *length))))
         return LOGGED(CKR_ATTRIBUTE_VALUE_INVALID);
 
     const auto derive = TOKEN_FUNCTION(m_slot.module, TOK_DeriveKey);
     if (!derive)
         return LOGGED(CKR_MECHANISM_INVALID);
-    SecretVector value(*length);
+    SecretVector value(length.value_or(kLongestDerivedKey));
+    CK_ULONG given = value.size();
     m_slot.moduleOperation = nullptr;
-    rv = derive(m_slot.slot, mechanism, baseObject, value.data(), &*length);
+    rv = derive(m_slot.slot, mechanism, baseObject, value.data(), &given);
+    if (rv == CKR_OK)
+        rv = CheckDerivedLength(*type, length, value.size(), given);
     if (rv != CKR_OK)
         return LOGGED(rv);
-    if (*length > value.size() || !CP11SecretKey::ValidKeySize(*type, *length))
-        return LOGGED(CKR_FUNCTION_FAILED);
-    if (*length < value.size()) // the agreement gives no more
-        return LOGGED(CKR_ATTRIBUTE_VALUE_INVALID);
+    value.resize(given);
     rv = StoreValue(m_slot, object, value);
-    CK_BBOOL isLocal = CK_FALSE;
-    const CK_ATTRIBUTE local{CKA_LOCAL, &isLocal, sizeof isLocal};
-    return rv == CKR_OK ? object.table->SetObjectAttributes(&local, 1) : rv;
+    if (rv != CKR_OK || length)
+        return rv;
+    const CK_ATTRIBUTE agreed{CKA_VALUE_LEN, &given, sizeof given};
+    return object.table->SetObjectAttributes(&agreed, 1);
 }
 
 // ---- Random numbers ----

@@ -172,10 +172,10 @@ CK_RV CP11SecretKey::CheckNewLength(CK_BYTE mode) const {
     const bool isGiven = HasAny({CKA_VALUE_LEN});
     if (type == CK_UNAVAILABLE_INFORMATION || ImpliesLength(type))
         return isGiven ? CKR_ATTRIBUTE_TYPE_INVALID : CKR_OK;
-    if (mode != kGenerate)
+    if (mode != kGenerate && mode != kDerive)
         return isGiven ? CKR_ATTRIBUTE_READ_ONLY : CKR_OK;
     if (!isGiven)
-        return CKR_TEMPLATE_INCOMPLETE;
+        return mode == kDerive ? CKR_OK : CKR_TEMPLATE_INCOMPLETE;
     const auto length = GetNumber(CKA_VALUE_LEN);
     return length && ValidKeySize(type, *length) ? CKR_OK : CKR_ATTRIBUTE_VALUE_INVALID;
 }
@@ -208,6 +208,9 @@ CK_RV CP11SecretKey::CompleteNewObject(CK_BYTE mode) {
         return rv;
     if (HasAny({CKA_NEVER_EXTRACTABLE, CKA_ALWAYS_SENSITIVE}))
         return CKR_ATTRIBUTE_READ_ONLY;
+    // Programs that agree on a secret read it without a word about its sensitivity.
+    if (mode == kDerive && !HasAny({CKA_SENSITIVE}))
+        Put(CKA_SENSITIVE, {CK_FALSE});
     return CP11Key::CompleteNewObject(mode);
 }
 

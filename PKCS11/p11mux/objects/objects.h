@@ -31,7 +31,8 @@ public:
     // Why attributes are set.
     static constexpr CK_BYTE kStore = 0;    // they come from a token or from the library itself
     static constexpr CK_BYTE kCreate = 1;   // C_CreateObject
-    static constexpr CK_BYTE kGenerate = 2; // a key is generated or derived
+    static constexpr CK_BYTE kGenerate = 2; // a key is generated
+    static constexpr CK_BYTE kDerive = 4;   // C_DeriveKey
     static constexpr CK_BYTE kUnwrap = 8;   // C_UnwrapKey
 
     // Reads a secret key's value for the library's own use, whatever its sensitivity.

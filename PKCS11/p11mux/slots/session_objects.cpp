@@ -65,7 +65,7 @@ std::optional<bool> ReadFlag(const CK_ATTRIBUTE* attributes, CK_ULONG count,
 // The object of a key in the making. It is removed again unless it is kept.
 class CSession::NewKey {
 public:
-    NewKey() = default;
+    explicit NewKey(CK_BYTE mode = CP11Object::kGenerate) : m_mode(mode) {}
     ~NewKey() {
         const CK_RV rv = m_table != nullptr ? m_table->CleanObject(&m_handle) : CKR_OK;
         if (rv != CKR_OK)
@@ -76,12 +76,13 @@ public:
 
     CK_RV Insert(CObjectTable& table, bool isReadWrite) {
         m_table = &table;
-        return table.InsertObject(&m_handle, CP11Object::kGenerate, isReadWrite);
+        return table.InsertObject(&m_handle, m_mode, isReadWrite);
     }
     CK_OBJECT_HANDLE Handle() const { return m_handle; }
     CK_OBJECT_HANDLE Keep() { return std::exchange(m_handle, 0); }
 
 private:
+    const CK_BYTE m_mode;
     CObjectTable* m_table = nullptr;
     CK_OBJECT_HANDLE m_handle = 0;
 };
@@ -259,7 +260,7 @@ CK_RV CSession::DeriveKey(CK_MECHANISM* mechanism, CK_OBJECT_HANDLE baseKey,
     rv = m_slot.SelectKey(baseKey, &baseTable);
     if (rv != CKR_OK)
         return rv;
-    NewKey newKey;
+    NewKey newKey(CP11Object::kDerive);
     rv = InsertKey(CKO_SECRET_KEY, mechanism, attributes, count, &newKey);
     if (rv == CKR_OK)
         rv = m_crypto.DeriveKey(mechanism, baseKey, newKey.Handle());

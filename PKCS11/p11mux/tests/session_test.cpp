@@ -285,9 +285,14 @@ protected:
         CK_MECHANISM mechanism{CKM_AES_KEY_GEN, nullptr, 0};
         return session.GenerateKey(&mechanism, attributes.data(), attributes.size(), &m_key);
     }
-    CK_RV Derive(CSession& session, CK_OBJECT_HANDLE baseKey, CK_ATTRIBUTE place = kToken) {
+    CK_OBJECT_HANDLE MakeBaseKey() {
+        const CK_ATTRIBUTE derives{CKA_DERIVE, &g_true, 1};
+        EXPECT_EQ(Generate(m_session, {kToken, m_sensitive, m_valueLength, derives}), CKR_OK);
+        return m_key;
+    }
+    CK_RV Derive(CSession& session, CK_OBJECT_HANDLE baseKey, CK_ATTRIBUTE place = kToken,
+                 CK_KEY_TYPE type = CKK_DES3) {
         CK_MECHANISM mechanism{CKM_ECDH1_DERIVE, nullptr, 0};
-        CK_KEY_TYPE type = CKK_DES3;
         Template attributes{place, {CKA_KEY_TYPE, &type, sizeof type}};
         return session.DeriveKey(&mechanism, baseKey, attributes.data(), attributes.size(), &m_key);
     }
@@ -341,9 +346,7 @@ TEST_F(SessionKeyTest, LeavesNoSecretKeyWithoutItsValue) {
 TEST_F(SessionKeyTest, DerivesFromAKeyThatIsThere) {
     EXPECT_EQ(Derive(m_session, 0x10000), CKR_KEY_HANDLE_INVALID);
     EXPECT_EQ(TakeCalls(), Calls());
-    ASSERT_EQ(Generate(m_session, {kToken, m_sensitive, m_valueLength, {CKA_DERIVE, &g_true, 1}}),
-              CKR_OK);
-    const CK_OBJECT_HANDLE baseKey = m_key;
+    const CK_OBJECT_HANDLE baseKey = MakeBaseKey();
     m_token.answers["DeriveKey"] = CKR_DEVICE_ERROR;
     EXPECT_EQ(Derive(m_session, baseKey), CKR_DEVICE_ERROR);
     EXPECT_EQ(m_token.objects.size(), 1u);
@@ -356,6 +359,36 @@ TEST_F(SessionKeyTest, DerivesFromAKeyThatIsThere) {
     EXPECT_EQ(Derive(m_readOnly, baseKey), CKR_SESSION_READ_ONLY);
     EXPECT_EQ(Derive(m_readOnly, baseKey, kNotToken), CKR_OK);
     EXPECT_EQ(m_token.objects.size(), 2u);
+}
+
+// Java names only the type of the key, and then reads the secret.
+TEST_F(SessionKeyTest, DerivedKeysAreAsLongAsWhatWasAgreedOn) {
+    const CK_OBJECT_HANDLE baseKey = MakeBaseKey();
+    const struct {
+        CK_KEY_TYPE type;
+        std::size_t agreed;
+        CK_RV expected;
+    } cases[] = {
+        {CKK_GENERIC_SECRET, 66, CKR_OK},
+        {CKK_AES, 32, CKR_OK},
+        {CKK_AES, 66, CKR_TEMPLATE_INCOMPLETE},
+        {CKK_GENERIC_SECRET, 1024, CKR_TEMPLATE_INCOMPLETE}, // all that there was room for
+        {CKK_GENERIC_SECRET, 0, CKR_FUNCTION_FAILED},
+    };
+    for (const auto& test : cases) {
+        SCOPED_TRACE(&test - cases);
+        m_token.output.assign(test.agreed, 'k');
+        EXPECT_EQ(Derive(m_session, baseKey, kNotToken, test.type), test.expected);
+        if (test.expected != CKR_OK)
+            continue;
+        std::string value(100, '\0');
+        CK_ULONG length = 0;
+        CK_ATTRIBUTE wanted[] = {{CKA_VALUE, value.data(), value.size()},
+                                 {CKA_VALUE_LEN, &length, sizeof length}};
+        EXPECT_EQ(m_session.GetAttributeValue(m_key, wanted, 2), CKR_OK);
+        EXPECT_EQ(value.substr(0, wanted[0].ulValueLen), m_token.output);
+        EXPECT_EQ(length, test.agreed);
+    }
 }
 
 } // namespace
