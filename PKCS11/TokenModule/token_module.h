@@ -173,7 +173,8 @@ CK_RV TOK_GenerateKey(CK_SLOT_ID slot, CK_MECHANISM* mechanism, CK_OBJECT_HANDLE
 CK_RV TOK_GenerateKeyPair(CK_SLOT_ID slot, CK_MECHANISM* mechanism, CK_OBJECT_HANDLE publicKey,
                           CK_OBJECT_HANDLE privateKey);
 
-// Writes the value of the derived key; *length brings the buffer's size.
+// Writes the value of the derived key; *length brings the buffer's size. Without a derivation
+// function that is the secret itself, or its end where the buffer is shorter.
 CK_RV TOK_DeriveKey(CK_SLOT_ID slot, CK_MECHANISM* mechanism, CK_OBJECT_HANDLE baseKey,
                     CK_BYTE* value, CK_ULONG* length);
 
