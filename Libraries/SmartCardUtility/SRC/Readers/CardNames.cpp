@@ -7,16 +7,17 @@
 
 #include <algorithm>
 #include <sstream>
-#include <string_view>
 
 namespace SCU {
 
 namespace {
 
-ProcessCache<CardType> g_atrCache;
+ProcessCache<std::vector<CardType>> g_atrCache;
 const FreeAtUnload s_free(g_atrCache);
 
-std::optional<VC::ByteVector> FromHex(std::string_view digits) {
+// People copy an ATR as it is shown to them, with blanks between the bytes.
+std::optional<VC::ByteVector> FromHex(std::string digits) {
+    digits.erase(std::remove(digits.begin(), digits.end(), ' '), digits.end());
     VC::ByteVector bytes(0);
     bytes.resize(static_cast<int>(digits.size() / 2), 0);
     if (digits.size() % 2 != 0 || !VC::DecodeHex(digits, bytes.begin()))
@@ -33,10 +34,10 @@ std::vector<CardType> ParseCardTypes(const std::string& text) {
         const std::size_t colon = line.find(": ");
         if (colon == line.npos)
             continue;
-        const std::string_view key = std::string_view(line).substr(0, colon);
-        const std::string_view value = std::string_view(line).substr(colon + 2);
+        const std::string key = line.substr(0, colon);
+        const std::string value = line.substr(colon + 2);
         if (key == "Card")
-            types.push_back({std::string(value), {}, {}});
+            types.push_back({value, {}, {}});
         else if (key == "ATR" && !types.empty())
             types.back().atr = FromHex(value);
         else if (key == "ATRMASK" && !types.empty())
@@ -45,19 +46,19 @@ std::vector<CardType> ParseCardTypes(const std::string& text) {
     return types;
 }
 
-std::optional<CardType> FindCardType(const std::string& name) {
+std::vector<CardType> FindCardTypes(const std::string& name) {
     if (auto known = g_atrCache.Find(name))
-        return known;
-    const auto types = ReadCardTypes();
-    if (!types)
-        return std::nullopt;
-    const auto type = std::find_if(types->begin(), types->end(),
-                                   [&](const CardType& each) { return each.name == name; });
-    if (type == types->end() || !type->IsUsable())
-        return std::nullopt;
+        return *known;
+    std::vector<CardType> types = ReadCardTypes().value_or(std::vector<CardType>());
+    const auto isOther = [&](const CardType& each) {
+        return each.name != name || !each.IsUsable();
+    };
+    types.erase(std::remove_if(types.begin(), types.end(), isOther), types.end());
+    if (types.empty())
+        return types;
     SCU_TRACE(DEBUG, "Found ATRMASK for : " << name);
-    g_atrCache.Store(name, *type);
-    return *type;
+    g_atrCache.Store(name, types);
+    return types;
 }
 
 } // namespace
@@ -84,10 +85,13 @@ std::optional<std::vector<CardType>> ReadCardTypes() {
 }
 
 bool IsCardMatchAtr(const StringList& cardNames, const VC::ByteVectorBase& atr) {
+    const auto fits = [&](const CardType& type) {
+        return type.mask->size() == atr.size() && type.FitsStartOf(atr);
+    };
     const bool matches =
         std::any_of(cardNames.begin(), cardNames.end(), [&](const std::string& name) {
-            const auto type = FindCardType(name);
-            return type && type->mask->size() == atr.size() && type->FitsStartOf(atr);
+            const auto types = FindCardTypes(name);
+            return std::any_of(types.begin(), types.end(), fits);
         });
     SCU_TRACE(DEBUG, "IsCardMatchAtr End with " << (matches ? "TRUE" : "FALSE"));
     return matches;

@@ -11,7 +11,8 @@
 
 namespace SCU {
 
-// One entry of the file: the lines "Card", "ATR" and "ATRMASK" up to the next "Card".
+// One entry of the file: the lines "Card", "ATR" and "ATRMASK" up to the next "Card". Blanks may
+// stand between digits. Several entries may have one name, for cards with different ATRs.
 struct CardType {
     std::string name;
     // Missing when the file doesn't give them or gives something else than hexadecimal bytes.

@@ -115,7 +115,10 @@ TEST_F(CardNames, UnusableTypesFitNoCard) {
 
 TEST_F(CardNames, MatchNeedsANamedTypeOfTheSameLength) {
     WriteTypes("Card: One\nATR: 3B8F8001\nATRMASK: FFFFFF00\n"
-               "Card: Two\nATR: 3B00\nATRMASK: FFFF\n");
+               "Card: Two\nATR: 3B00\nATRMASK: FFFF\n"
+               "Card: Copied\nATR: 3B...\nATRMASK: FF...\n"
+               "Card: Copied\nATR: 3B 01 \nATRMASK: FF FF\n"
+               "Card: Copied\nATR: 3B 02\nATRMASK: FFFF\n");
     const struct {
         SCU::StringList names;
         const char* atr;
@@ -131,6 +134,9 @@ TEST_F(CardNames, MatchNeedsANamedTypeOfTheSameLength) {
         {{"Missing", "Two"}, "3B00", true},
         {{}, "3B00", false},
         {{"Tw"}, "3B00", false},
+        {{"Copied"}, "3B01", true},
+        {{"Copied"}, "3B02", true},
+        {{"Copied"}, "3B00", false},
     };
     for (const auto& [names, atr, matches] : cases)
         EXPECT_EQ(Matches(names, atr), matches) << names.ToMultiString() << " " << atr;
