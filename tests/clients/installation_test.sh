@@ -26,17 +26,18 @@ cmake --install "$build" --prefix "$own"
 [ -x "$own/bin/BioPrompter" ]
 [ "$(readelf --dynamic "$own"/bin/* "$own"/lib/VellumClient/* | grep -c BIND_NOW)" = 5 ]
 
-# As the README tells.
-cd "$own/etc/VellumClient"
-name_card() {
-    local unit=$1 atr=$2 aid=$3
-    printf '%s\n' "Card: my $unit" "ATR: $atr" "ATRMASK: ${atr//?/F}" >>atr.cnf
-    echo "Card: my $unit" >>"SCU/$unit/SupportedSmartCards/conf"
-    touch "SCU/$unit/SupportedAIDs/$aid"
-}
-name_card SCUIasVellumV4 3B8F8001804F0CA0000003060300030000000068 F04941532D41504C4554
-name_card SCUKestrelV2 3B8880014B455354524C56327A F04B45535452454C5632
-cd "$work"
+# As the README tells, also a second time.
+name_card() (
+    cd "$own/etc/VellumClient"
+    kind=$1 atr=${2// } aid=${3// }
+    printf '%s\n' "Card: $atr" "ATR: $atr" "ATRMASK: ${atr//?/F}" >>atr.cnf
+    echo "Card: $atr" >>"SCU/$kind/SupportedSmartCards/conf"
+    touch "SCU/$kind/SupportedAIDs/$aid"
+)
+for i in 1 2; do
+    name_card SCUIasVellumV4 "3B 8F 80 01 80 4F 0C A0 00 00 03 06 03 00 03 00 00 00 00 68" F04941532D41504C4554
+    name_card SCUKestrelV2 "3B 88 80 01 4B 45 53 54 52 4C 56 32 7A" "F0 4B 45 53 54 52 45 4C 56 32"
+done
 
 cp -r own/etc settings
 cmake --install "$build" --prefix "$own"
