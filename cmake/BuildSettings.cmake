@@ -32,13 +32,16 @@ endif()
 add_compile_options(-Wall -Wextra -Wpedantic -Wshadow -Wformat=2 -Werror
                     $<$<COMPILE_LANGUAGE:CXX>:-Wnon-virtual-dtor> -fstack-protector-strong)
 
+# What only debuggers want takes the compiler a fifth of its time. Debug builds keep it.
+add_compile_options($<$<CONFIG:RelWithDebInfo>:-g1>)
+
 # Where programs and libraries call each other is settled at the start, and can't be changed afterwards.
 add_link_options(-Wl,-z,relro -Wl,-z,now)
 
 if(VC_SANITIZE)
     add_compile_options(-fsanitize=address,undefined -fno-sanitize-recover=all -fno-omit-frame-pointer)
     # Optimising the checks makes compiling take three times as long.
-    add_compile_options("$<$<NOT:$<CONFIG:Debug>>:-O0;-g1>")
+    add_compile_options($<$<NOT:$<CONFIG:Debug>>:-O0>)
     add_link_options(-fsanitize=address,undefined)
     # The leak checker stumbles over thread-local data of libraries that were closed.
     set(VC_TEST_ENVIRONMENT ASAN_OPTIONS=intercept_tls_get_addr=0)
@@ -67,8 +70,8 @@ function(vc_add_test name)
         target_link_options(${name} PRIVATE -no-pie)
         list(APPEND properties ENVIRONMENT ${VC_TEST_ENVIRONMENT})
     else()
-        # Tests take longer to compile than to run. Debug builds keep all that a debugger shows.
-        target_compile_options(${name} PRIVATE "$<$<NOT:$<CONFIG:Debug>>:-O1;-g1>")
+        # Tests take longer to compile than to run.
+        target_compile_options(${name} PRIVATE $<$<NOT:$<CONFIG:Debug>>:-O1>)
     endif()
     if(ARG_EXCLUSIVE)
         # They start first, or they would be left over and run one by one at the end.
