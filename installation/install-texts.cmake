@@ -28,6 +28,7 @@ endfunction()
 make_directory("${prefix}/bin" 755)
 make_directory("${prefix}/lib/VellumClient" 755)
 install_text("${templates}/p11mux.module" "${prefix}/${p11kit_modules}/p11mux.module")
+list(APPEND CMAKE_INSTALL_MANIFEST_FILES "${prefix}/${p11kit_modules}/p11mux.module")
 
 # What the administrator has stays as it is.
 file(GLOB_RECURSE names RELATIVE "${templates}/settings" "${templates}/settings/*")
@@ -35,6 +36,7 @@ foreach(name ${names})
     if(NOT EXISTS "$ENV{DESTDIR}${settings}/${name}")
         install_text("${templates}/settings/${name}" "${settings}/${name}")
     endif()
+    list(APPEND CMAKE_INSTALL_MANIFEST_FILES "${settings}/${name}")
 endforeach()
 
 # Each user makes a file of his own there.
