@@ -19,8 +19,14 @@ sed -n 's/^Name: //p' machine/etc/VellumClient/p11mux/*/conf >modules
 while read -r module; do [ -f "machine$module" ]; done <modules
 [ "$(stat -c %a machine/etc/VellumClient/Settings)" = 1777 ]
 if grep -rF -e "$build" -e "$work" machine; then exit 1; fi
+diff <(find machine -type f -printf '/%P\n' | sort) <(sort "$build/install_manifest.txt")
 
-own=$work/own
+# As the README tells.
+(cd machine/usr && rm -r lib/VellumClient bin/{PinPrompter,BioPrompter} share/p11-kit/modules/p11mux.module)
+[ -z "$(find machine/usr -type f)" ]
+
+chmod a-w "$build/install_manifest.txt" # as one of root is for others
+own="$work/an own place"
 cmake --install "$build" --prefix "$own"
 [ -x "$(sed -n 's/^usr: //p' "$own/etc/VellumClient/libconf")/bin/PinPrompter" ]
 [ -x "$own/bin/BioPrompter" ]
@@ -39,12 +45,12 @@ for i in 1 2; do
     name_card SCUKestrelV2 "3B 88 80 01 4B 45 53 54 52 4C 56 32 7A" "F0 4B 45 53 54 52 45 4C 56 32"
 done
 
-cp -r own/etc settings
+cp -r "$own/etc" settings
 cmake --install "$build" --prefix "$own"
-diff -r settings own/etc
+diff -r settings "$own/etc"
 
 export GNUTLS_PIN=1234
-p11tool="p11tool --provider $(sed -n 's/^module: //p' own/share/p11-kit/modules/p11mux.module)"
+p11tool="p11tool --provider '$(sed -n 's/^module: //p' "$own/share/p11-kit/modules/p11mux.module")'"
 "$testcard" "[ \$($p11tool --list-tokens | grep -c 'Label: Test card') = 2 ] &&
     $p11tool --login --test-sign 'pkcs11:model=Vellum%20V3;object=RSA%20key;type=private' &&
     $p11tool --login --test-sign 'pkcs11:model=Vellum%20V2;object=Signing%20key;type=private'"
