@@ -165,7 +165,8 @@ public:
             prctl(PR_SET_PDEATHSIG, SIGKILL);
             dup2(m_toService[0], STDIN_FILENO);
             if (getppid() == test)
-                execle("/usr/sbin/pcscd", "pcscd", "--foreground", nullptr, kEnvironment);
+                execle("/usr/sbin/pcscd", "pcscd", "--foreground", "--config", READER_CONF, nullptr,
+                       kEnvironment);
             _exit(127);
         }
         while (!IsServiceThere()) {
