@@ -60,10 +60,7 @@ EXPORT DIR* opendir(const char* path) {
 EXPORT FILE* fopen(const char* path, const char* mode) {
     return Original(fopen, "fopen")(Moved(path).c_str(), mode);
 }
-// The virtual readers have the test's driver too.
 EXPORT void* dlopen(const char* path, int mode) {
-    if (path != nullptr && std::strcmp(path, "/usr/lib/pcsc/drivers/serial/libifdvpcd.so") == 0)
-        path = "/usr/lib/pcsc/drivers/reader.bundle/Contents/Linux/libreader_driver.so";
     return Original(dlopen, "dlopen")(path != nullptr ? Moved(path).c_str() : nullptr, mode);
 }
 

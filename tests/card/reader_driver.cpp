@@ -1,13 +1,11 @@
-// The driver of the test's readers. It passes all on to the driver of the virtual readers, and
-// gives the reader that tests plug in and out another port and a single slot.
+// The driver of the reader that tests plug in and out: the one of the virtual readers on another
+// port, and with a single slot.
 #include <dlfcn.h>
 #include <sys/mman.h>
 
-#include <atomic>
 #include <chrono>
 #include <fstream>
 #include <string>
-#include <string_view>
 #include <thread>
 
 // Made for C, and the service must find the functions.
@@ -26,29 +24,22 @@ void* LoadVirtualReader() {
     return dlopen(copy.c_str(), RTLD_NOW);
 }
 
-// The service may number the reader anew each time that it is plugged in.
-std::atomic<DWORD> g_pluggedReader{~DWORD{0}};
-
-void* DriverOf(DWORD lun) {
-    static void* const drivers[] = {LoadVirtualReader(), LoadVirtualReader()};
-    return drivers[lun == g_pluggedReader ? 1 : 0];
+void* FindInVirtualReader(const char* name) {
+    static void* const driver = LoadVirtualReader();
+    return driver != nullptr ? dlsym(driver, name) : nullptr;
 }
 
 template <typename Function, typename... Arguments>
-RESPONSECODE Forward(Function*, const char* name, DWORD lun, Arguments... arguments) {
-    void* const driver = DriverOf(lun);
-    void* const function = driver != nullptr ? dlsym(driver, name) : nullptr;
-    return function != nullptr ? reinterpret_cast<Function*>(function)(lun, arguments...)
+RESPONSECODE Forward(Function*, const char* name, Arguments... arguments) {
+    void* const function = FindInVirtualReader(name);
+    return function != nullptr ? reinterpret_cast<Function*>(function)(arguments...)
                                : IFD_COMMUNICATION_ERROR;
 }
 #define FORWARD(function, ...) return Forward(function, #function, __VA_ARGS__)
 
 } // namespace
 
-RESPONSECODE IFDHCreateChannelByName(DWORD lun, LPSTR name) {
-    if (std::string_view(name).substr(0, 4) != "usb:")
-        FORWARD(IFDHCreateChannelByName, lun, name);
-    g_pluggedReader = lun;
+RESPONSECODE IFDHCreateChannelByName(DWORD lun, LPSTR) {
     char port[] = "/dev/null:35995";
     const RESPONSECODE result =
         Forward(IFDHCreateChannelByName, "IFDHCreateChannelByName", lun, static_cast<LPSTR>(port));
@@ -65,7 +56,7 @@ RESPONSECODE IFDHCloseChannel(DWORD lun) {
     FORWARD(IFDHCloseChannel, lun);
 }
 RESPONSECODE IFDHGetCapabilities(DWORD lun, DWORD tag, PDWORD length, PUCHAR value) {
-    if (tag != TAG_IFD_SLOTS_NUMBER || lun != g_pluggedReader)
+    if (tag != TAG_IFD_SLOTS_NUMBER)
         FORWARD(IFDHGetCapabilities, lun, tag, length, value);
     *length = 1;
     *value = 1;
@@ -88,9 +79,7 @@ RESPONSECODE IFDHTransmitToICC(DWORD lun, SCARD_IO_HEADER sendPci, PUCHAR comman
 RESPONSECODE IFDHICCPresence(DWORD lun) {
     FORWARD(IFDHICCPresence, lun);
 }
-// Readers without keys have nothing to tell. The virtual one refuses to be asked, and the service
-// reports that as an error.
-RESPONSECODE IFDHControl(DWORD, DWORD, PUCHAR, DWORD, PUCHAR, DWORD, PDWORD returned) {
-    *returned = 0;
-    return IFD_SUCCESS;
+RESPONSECODE IFDHControl(DWORD lun, DWORD code, PUCHAR in, DWORD inLength, PUCHAR out,
+                         DWORD outLength, PDWORD returned) {
+    FORWARD(IFDHControl, lun, code, in, inLength, out, outLength, returned);
 }
