@@ -61,6 +61,8 @@ EXPORT FILE* fopen(const char* path, const char* mode) {
     return Original(fopen, "fopen")(Moved(path).c_str(), mode);
 }
 EXPORT void* dlopen(const char* path, int mode) {
+    if (path != nullptr && std::strcmp(path, "/usr/lib/pcsc/drivers/serial/libifdvpcd.so") == 0)
+        path = USB_DRIVERS "/libvirtual_reader.so";
     return Original(dlopen, "dlopen")(path != nullptr ? Moved(path).c_str() : nullptr, mode);
 }
 
