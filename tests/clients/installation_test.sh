@@ -2,6 +2,7 @@
 # What `cmake --install` leaves for the whole machine and for one user, who then names two types of cards.
 # Arguments: the build directory and the program that puts cards into the readers.
 set -euo pipefail
+readme=$(dirname "$0")/../../README.md
 build=$1
 testcard=$2
 work=$(mktemp -d)
@@ -21,8 +22,7 @@ while read -r module; do [ -f "machine$module" ]; done <modules
 if grep -rF -e "$build" -e "$work" machine; then exit 1; fi
 diff <(find machine -type f -printf '/%P\n' | sort) <(sort "$build/install_manifest.txt")
 
-# As the README tells.
-(cd machine/usr && rm -r lib/VellumClient bin/{PinPrompter,BioPrompter} share/p11-kit/modules/p11mux.module)
+eval "$(grep -o '^    sudo rm .*' "$readme" | sed 's/sudo //; s| /| machine/|g')"
 [ -z "$(find machine/usr -type f)" ]
 
 chmod a-w "$build/install_manifest.txt" # as one of root is for others
@@ -32,14 +32,11 @@ cmake --install "$build" --prefix "$own"
 [ -x "$own/bin/BioPrompter" ]
 [ "$(readelf --dynamic "$own"/bin/* "$own"/lib/VellumClient/* | grep -c BIND_NOW)" = 5 ]
 
-# As the README tells, also a second time.
-name_card() (
-    cd "$own/etc/VellumClient"
-    kind=$1 atr=${2// } aid=${3// }
-    printf '%s\n' "Card: $atr" "ATR: $atr" "ATRMASK: ${atr//?/F}" >>atr.cnf
-    echo "Card: $atr" >>"SCU/$kind/SupportedSmartCards/conf"
-    touch "SCU/$kind/SupportedAIDs/$aid"
-)
+# What the README tells about new cards, also a second time.
+name_card() {
+    eval "$(sed -n '/^## Your cards/,/^## /s/^    //p' "$readme" |
+        sed "s/sudo //; s|/etc|'$own'&|; s/=SCUIasVellumV4/=$1/; s/3B \.\.\./$2/; s/A0 \.\.\./$3/")"
+}
 for i in 1 2; do
     name_card SCUIasVellumV4 "3B 8F 80 01 80 4F 0C A0 00 00 03 06 03 00 03 00 00 00 00 68" F04941532D41504C4554
     name_card SCUKestrelV2 "3B 88 80 01 4B 45 53 54 52 4C 56 32 7A" "F0 4B 45 53 54 52 45 4C 56 32"
