@@ -58,13 +58,16 @@ function(vc_add_deliverable name)
     endif()
 endfunction()
 
+# What tests print that the system doesn't allow.
+set(VC_SKIPPED "  SKIPPED |the right to make user namespaces")
+
 # A GoogleTest program; each of its tests runs in a process of its own, side by side with the others.
 # EXCLUSIVE names something that the machine has only once: tests that name the same don't overlap.
 function(vc_add_test name)
     cmake_parse_arguments(ARG "" "EXCLUSIVE" "SOURCES;LIBRARIES" ${ARGN})
     add_executable(${name} ${ARG_SOURCES})
     target_link_libraries(${name} PRIVATE ${ARG_LIBRARIES} TestSupport GTest::gtest_main)
-    set(properties TIMEOUT 120)
+    set(properties TIMEOUT 120 SKIP_REGULAR_EXPRESSION "${VC_SKIPPED}")
     if(VC_SANITIZE)
         # Else each process starts by adjusting millions of addresses.
         target_link_options(${name} PRIVATE -no-pie)

@@ -133,6 +133,10 @@ namespace test {
 class PcscService::Process {
 public:
     Process() {
+        // Tests with this message are skipped.
+        if (geteuid() != 0 && !m_machine.IsOwn())
+            throw std::runtime_error(
+                "the PC/SC service needs root, or the right to make user namespaces");
         if (IsServiceThere())
             throw std::runtime_error("another PC/SC service runs; stop it for this test");
         RemoveTraces();
@@ -172,8 +176,7 @@ public:
         while (!IsServiceThere()) {
             if (waitpid(m_pid, nullptr, WNOHANG) == m_pid) {
                 m_pid = -1;
-                throw std::runtime_error("the PC/SC service doesn't start; it needs root, or the "
-                                         "right to make user namespaces");
+                throw std::runtime_error("the PC/SC service doesn't start");
             }
             std::this_thread::sleep_for(1ms);
         }

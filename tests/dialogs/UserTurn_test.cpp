@@ -42,8 +42,7 @@ TEST(UserTurn, BelongsToOneUntilItEnds) {
 }
 
 TEST(UserTurn, IsNotKeptByOtherUsers) {
-    if (geteuid() != 0)
-        GTEST_SKIP() << "needs two users";
+    SKIP_WITHOUT_ROOT();
     const test::OwnMachine machine;
     const test::ChildProcess other(Keep, 65534);
     ASSERT_EQ(other.Next(), 't');

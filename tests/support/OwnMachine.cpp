@@ -32,15 +32,15 @@ void Require(bool succeeded, const char* action) {
 
 bool LeaveSharedNamespaces() {
     constexpr int kOwn = CLONE_NEWNS | CLONE_NEWNET | CLONE_NEWIPC;
-    const uid_t user = getuid();
-    const gid_t group = getgid();
-    if (user == 0)
+    const std::string user = std::to_string(geteuid());
+    const std::string group = std::to_string(getegid());
+    if (geteuid() == 0)
         return unshare(kOwn) == 0;
     if (unshare(kOwn | CLONE_NEWUSER) != 0)
         return false;
     WriteFile("/proc/self/setgroups", "deny");
-    WriteFile("/proc/self/uid_map", "0 " + std::to_string(user) + " 1");
-    WriteFile("/proc/self/gid_map", "0 " + std::to_string(group) + " 1");
+    WriteFile("/proc/self/uid_map", user + " " + user + " 1");
+    WriteFile("/proc/self/gid_map", group + " " + group + " 1");
     return true;
 }
 

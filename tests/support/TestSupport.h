@@ -3,6 +3,7 @@
 #pragma once
 
 #include <sys/types.h>
+#include <unistd.h>
 
 #include <functional>
 #include <string>
@@ -126,3 +127,9 @@ private:
 };
 
 } // namespace test
+
+// Stands in a GoogleTest test, or in the SetUp of its fixture, before what only root can do: be
+// another user. For others the test is skipped.
+#define SKIP_WITHOUT_ROOT()                                                                        \
+    if (geteuid() != 0)                                                                            \
+    GTEST_SKIP() << "only root can become another user"

@@ -70,7 +70,7 @@ int SYS_ConfigSearchInt(SYS_ConfigHandle* handle, const char* key, std::int32_t*
 int SYS_ConfigSearchFirstValue(SYS_ConfigHandle* handle, SYS_ConfigEntry* entry);
 int SYS_ConfigSearchNextValue(SYS_ConfigHandle* handle, SYS_ConfigEntry* entry);
 
-// List the names of a section's children, in no particular order; -1 at the end and for a handle
+// List the names of a section's children, sorted by their bytes; -1 at the end and for a handle
 // that isn't a section. `length` brings the buffer's capacity and returns the bytes copied with the
 // terminator; 256 bytes hold every name, a smaller buffer gets a cut one.
 int SYS_ConfigSearchFirstChild(SYS_ConfigHandle* handle, char* name, int* length);

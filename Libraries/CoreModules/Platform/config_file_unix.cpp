@@ -17,10 +17,12 @@
 #include <cstdlib>
 #include <cstring>
 #include <exception>
+#include <functional>
 #include <limits>
 #include <memory>
 #include <optional>
 #include <string_view>
+#include <vector>
 
 namespace {
 
@@ -244,6 +246,8 @@ struct SYS_ConfigHandle {
     std::string text;      // what the stream reads, only for a checked file
     Stream stream;
     Directory directory; // only for a section
+    // Still to be listed, the last one first.
+    std::optional<std::vector<std::string>> children;
 };
 
 namespace {
@@ -316,6 +320,20 @@ SYS_ConfigHandle* OpenOrCreateUsers(const char* name) {
     if (settings)
         settings->addsKeys = true;
     return settings.release();
+}
+
+// Disks list them in an order of their own, and much follows it, such as the slots of cards.
+std::vector<std::string> ReadChildren(DIR* directory) {
+    std::vector<std::string> names;
+    rewinddir(directory);
+    while (const dirent* entry = readdir(directory)) {
+        const std::string_view name = entry->d_name;
+        if (name != "conf" && name != "." && name != ".." &&
+            name.substr(0, kTemporaryPrefix.size()) != kTemporaryPrefix)
+            names.emplace_back(name);
+    }
+    std::sort(names.begin(), names.end(), std::greater<>());
+    return names;
 }
 
 bool CanBeKey(std::string_view key) {
@@ -475,24 +493,23 @@ int SYS_ConfigSearchNextValue(SYS_ConfigHandle* handle, SYS_ConfigEntry* entry) 
 int SYS_ConfigSearchFirstChild(SYS_ConfigHandle* handle, char* name, int* length) {
     if (handle == nullptr || !handle->directory)
         return -1;
-    rewinddir(handle->directory.get());
+    handle->children.reset();
     return SYS_ConfigSearchNextChild(handle, name, length);
 }
 
 int SYS_ConfigSearchNextChild(SYS_ConfigHandle* handle, char* name, int* length) {
     if (handle == nullptr || !handle->directory || *length < 1)
         return -1;
-    while (const dirent* entry = readdir(handle->directory.get())) {
-        const std::string_view child = entry->d_name;
-        if (child == "conf" || child == "." || child == ".." ||
-            child.substr(0, kTemporaryPrefix.size()) == kTemporaryPrefix)
-            continue;
-        const std::size_t copied = child.copy(name, static_cast<std::size_t>(*length) - 1);
-        name[copied] = '\0';
-        *length = static_cast<int>(copied) + 1;
-        return 0;
-    }
-    return -1;
+    if (!handle->children)
+        handle->children = ReadChildren(handle->directory.get());
+    if (handle->children->empty())
+        return -1;
+    const std::size_t copied =
+        handle->children->back().copy(name, static_cast<std::size_t>(*length) - 1);
+    handle->children->pop_back();
+    name[copied] = '\0';
+    *length = static_cast<int>(copied) + 1;
+    return 0;
 }
 
 int SYS_ConfigUpdateString(SYS_ConfigHandle* handle, const char* key, const char* value, int) {

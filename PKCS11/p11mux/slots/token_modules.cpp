@@ -14,14 +14,12 @@ CK_RV Fail(InternalError reason) {
     return LOGGED(CKR_FUNCTION_FAILED);
 }
 
-// Sorted: disks list them in an order of their own, and slots follow it.
 std::vector<std::string> ChildrenOf(SYS_ConfigHandle* section) {
     std::vector<std::string> names;
     char name[256];
     for (int size = sizeof name; SYS_ConfigSearchNextChild(section, name, &size) == 0;
          size = sizeof name)
         names.emplace_back(name);
-    std::sort(names.begin(), names.end());
     return names;
 }
 

@@ -203,8 +203,7 @@ TEST_F(SharedRoomTest, StaysRightWithAnotherProgram) {
 }
 
 TEST_F(SharedRoomTest, StaysRightWithAnotherUser) {
-    if (geteuid() != 0)
-        GTEST_SKIP() << "only root can become another user";
+    SKIP_WITHOUT_ROOT();
     constexpr uid_t kNobody = 65534;
     m_installation.AddUser(kNobody);
     ShareWith(kNobody);
@@ -212,8 +211,7 @@ TEST_F(SharedRoomTest, StaysRightWithAnotherUser) {
 
 // From now on nothing on the card tells of what he writes.
 TEST_F(SharedRoomTest, StaysRightWithAnotherUserWhenTheMarkerIsLocked) {
-    if (geteuid() != 0)
-        GTEST_SKIP() << "only root can become another user";
+    SKIP_WITHOUT_ROOT();
     constexpr uid_t kNobody = 65534;
     m_installation.AddUser(kNobody);
     m_card->ForbidChanges("0002");
@@ -223,8 +221,7 @@ TEST_F(SharedRoomTest, StaysRightWithAnotherUserWhenTheMarkerIsLocked) {
 class OtherUsersTest : public WritingTest {
 protected:
     void SetUp() override {
-        if (geteuid() != 0)
-            GTEST_SKIP() << "only root can become another user";
+        SKIP_WITHOUT_ROOT();
         m_installation.AddUser(kNobody);
     }
     void LetAnotherUser(const std::function<void()>& work) {

@@ -13,7 +13,6 @@
 #include <filesystem>
 #include <functional>
 #include <memory>
-#include <set>
 
 namespace fs = std::filesystem;
 
@@ -129,6 +128,8 @@ TEST_F(ConfigFile, ResolvesNamesAndSectionsBelowTheRoot) {
     test::WriteFile(m_directory / "LOG/.vcnew-Ab3dE6", "left by a crash");
     test::WriteFile(m_directory / "LOG/inner/conf", "Where: inner\n");
     test::WriteFile(m_directory / "bare/inner/conf", "");
+    for (const char* other : {"delta", "alpha", "gamma", "beta"})
+        test::WriteFile(m_directory / "LOG/" + other, "");
     const test::ScopedEnv root("VC_PATH", m_directory.Path());
 
     const Config section(SYS_ConfigOpen("LOG"));
@@ -143,14 +144,15 @@ TEST_F(ConfigFile, ResolvesNamesAndSectionsBelowTheRoot) {
     char name[256];
     int length = sizeof name;
     for (int round = 0; round < 2; ++round) {
-        std::multiset<std::string> names;
+        std::vector<std::string> names;
         for (int found = SYS_ConfigSearchFirstChild(section.get(), name, &length); found == 0;
              found = SYS_ConfigSearchNextChild(section.get(), name, &length)) {
-            names.insert(name);
+            names.push_back(name);
             EXPECT_EQ(length, static_cast<int>(std::string(name).size()) + 1);
             length = sizeof name;
         }
-        EXPECT_EQ(names, (std::multiset<std::string>{"child", "inner"}));
+        EXPECT_EQ(names,
+                  (std::vector<std::string>{"alpha", "beta", "child", "delta", "gamma", "inner"}));
     }
     length = 3;
     EXPECT_EQ(SYS_ConfigSearchFirstChild(section.get(), name, &length), 0);
@@ -276,8 +278,7 @@ protected:
     static constexpr char kAccessList[] = "system.posix_acl_access";
 
     void SetUp() override {
-        if (geteuid() != 0)
-            GTEST_SKIP() << "needs root to become another user";
+        SKIP_WITHOUT_ROOT();
         ASSERT_EQ(chmod(m_directory.Path().c_str(), 0755), 0);
     }
 

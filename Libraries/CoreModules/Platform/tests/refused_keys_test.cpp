@@ -18,7 +18,6 @@ namespace fs = std::filesystem;
 
 namespace {
 
-const bool kIsRoot = geteuid() == 0; // outside of the own machine, too
 constexpr uid_t kOther = 65534;
 constexpr int kRefused = 0x63C2;
 
@@ -71,8 +70,7 @@ TEST_F(RefusedKeys, AreNotForgotten) {
 }
 
 TEST_F(RefusedKeys, AreThoseOfAllUsers) {
-    if (!kIsRoot)
-        GTEST_SKIP() << "needs root to become another user";
+    SKIP_WITHOUT_ROOT();
     const auto asOther = [&](bool expected) {
         test::ChildProcess other(
             [&](const auto&) { return VC::WasKeyRefused(m_key) == expected ? 0 : 1; }, kOther);

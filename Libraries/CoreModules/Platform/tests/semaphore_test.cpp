@@ -398,8 +398,7 @@ protected:
     static constexpr uid_t kStranger = 65533;
 
     void SetUp() override {
-        if (geteuid() != 0)
-            GTEST_SKIP() << "needs root to become other users";
+        SKIP_WITHOUT_ROOT();
         ASSERT_EQ(chmod(m_root.Path().c_str(), 0755), 0);
     }
     ~SemaphoreOfUsersTest() override { semctl(*m_opened, 0, IPC_RMID); }

@@ -315,8 +315,7 @@ TEST_F(SharedMemoryTest, AClosedDescriptorBelongsToTheProgram) {
 }
 
 TEST_F(SharedMemoryTest, UsersMakeAnObjectAtTheSameTime) {
-    if (geteuid() != 0)
-        GTEST_SKIP() << "needs root to become other users";
+    SKIP_WITHOUT_ROOT();
     std::vector<std::unique_ptr<ChildProcess>> users;
     for (const uid_t user : {kNobody, kNobody - 1, kNobody - 2})
         users.push_back(std::make_unique<ChildProcess>(
@@ -360,8 +359,7 @@ TEST_F(SharedMemoryTest, CipherBelongsToTheObject) {
 }
 
 TEST_F(SharedMemoryTest, OtherUsersSeeOnlyWhatIsForAll) {
-    if (geteuid() != 0)
-        GTEST_SKIP() << "needs root to become another user";
+    SKIP_WITHOUT_ROOT();
     umask(0077);
     const Handle mine(SYS_shm_create(Name(), 8));
     const Handle forAll(SYS_shm_create(Name(), 8, SYS_SHM_ALL_USERS));
@@ -392,8 +390,7 @@ TEST_F(SharedMemoryTest, OtherUsersSeeOnlyWhatIsForAll) {
 }
 
 TEST_F(SharedMemoryTest, AStrangerCantKeepAPrivateObjectFromAUser) {
-    if (geteuid() != 0)
-        GTEST_SKIP() << "needs root to become another user";
+    SKIP_WITHOUT_ROOT();
     const std::string path = "/dev/shm" + SystemName(m_name + '\0' + std::to_string(kNobody));
     const auto attach = [this](const ChildProcess::Parent& parent) {
         SYS_ShmHandle* const handle = SYS_shm_create(Name(), 1);
@@ -442,8 +439,7 @@ TEST_F(SharedMemoryTest, AStrangerCantKeepAPrivateObjectFromAUser) {
 }
 
 TEST_F(SharedMemoryTest, LastOneToLeaveMayNotOwnTheObject) {
-    if (geteuid() != 0)
-        GTEST_SKIP() << "needs root to become another user";
+    SKIP_WITHOUT_ROOT();
     Handle mine(SYS_shm_create(Name(), 8, SYS_SHM_ALL_USERS));
     SYS_shm_write(mine.get(), 0, "old", 3);
     ChildProcess other(

@@ -142,8 +142,7 @@ TEST_F(LocalSocket, OtherProcessesHearNothingAndHoldNobodyUp) {
 }
 
 TEST_F(LocalSocket, OtherUsersCanNeitherServeNorAsk) {
-    if (geteuid() != 0)
-        GTEST_SKIP() << "needs root to be several users";
+    SKIP_WITHOUT_ROOT();
     chmod(m_directory.Path().c_str(), 01777);
     {
         ChildProcess stranger([&](const ChildProcess::Parent&) { return Echo(m_path, 2s); },
@@ -172,8 +171,7 @@ TEST_F(LocalSocket, OtherUsersCanNeitherServeNorAsk) {
 }
 
 TEST_F(LocalSocket, IsFoundWhileAnotherUserKeepsThePath) {
-    if (geteuid() != 0)
-        GTEST_SKIP() << "needs root to be several users";
+    SKIP_WITHOUT_ROOT();
     chmod(m_directory.Path().c_str(), 01777);
     for (const mode_t mode : {0600, 0666}) {
         test::WriteFile(m_path, "");

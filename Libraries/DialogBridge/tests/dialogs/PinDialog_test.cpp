@@ -199,8 +199,7 @@ TEST(PinDialog, ProgramsAskOneAfterTheOther) {
 }
 
 TEST(PinDialog, FailsWhileAnotherUserHasThePath) {
-    if (geteuid() != 0)
-        GTEST_SKIP() << "needs two users";
+    SKIP_WITHOUT_ROOT();
     for (const int queue : {100, 0}) { // the short one is full soon
         SCOPED_TRACE(queue);
         unlink("/tmp/echo_socket");

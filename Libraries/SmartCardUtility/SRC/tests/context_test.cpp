@@ -276,8 +276,7 @@ TEST_F(ContextTest, NoUpdateIsLost) {
 }
 
 TEST_F(ContextTest, OtherUsersHaveTheirOwn) {
-    if (geteuid() != 0)
-        GTEST_SKIP() << "needs root to become another user";
+    SKIP_WITHOUT_ROOT();
     Connect();
     ChildProcess other(
         [this](const ChildProcess::Parent&) {
@@ -360,8 +359,7 @@ TEST_F(ContextTest, ProcessesMeetAgainAfterItsRemoval) {
 }
 
 TEST_F(ContextTest, AnotherUsersUseOfTheCardIsNoticed) {
-    if (geteuid() != 0)
-        GTEST_SKIP() << "needs root to become another user";
+    SKIP_WITHOUT_ROOT();
     const auto remember = [this] {
         Context().SetState(SCU::State_Connected | SCU::State_Selected | SCU::State_Authenticated);
         Context().SetSharedPath(ByteVector("5015"));
@@ -416,8 +414,7 @@ TEST_F(ContextTest, AnotherUsersUseOfTheCardIsNoticed) {
 
 // A login program that was the user when it opened the card, and isn't when that one logs out.
 TEST_F(ContextTest, MemoryThatIsRemovedComesBackForTheUserOfNow) {
-    if (geteuid() != 0)
-        GTEST_SKIP() << "needs root to become another user";
+    SKIP_WITHOUT_ROOT();
     ASSERT_EQ(seteuid(kNobody), 0);
     Connect();
     ASSERT_EQ(seteuid(0), 0);

@@ -833,8 +833,7 @@ protected:
     using ObjectsTest::ObjectsTest;
 
     void SetUp() override {
-        if (geteuid() != 0)
-            GTEST_SKIP() << "only root can become another user";
+        SKIP_WITHOUT_ROOT();
         chmod(m_settings.Path().c_str(), 0755);
     }
     static constexpr uid_t kNobody = 65534;

@@ -141,8 +141,7 @@ protected:
     static constexpr uid_t kNobody = 65534;
 
     void SetUp() override {
-        if (geteuid() != 0)
-            GTEST_SKIP() << "only root can become another user";
+        SKIP_WITHOUT_ROOT();
         ASSERT_EQ(chmod(getenv("VC_PATH"), 0755), 0);
     }
 };

@@ -203,8 +203,7 @@ TEST_F(LoggerTest, ConsentOfAnotherProcessCountsAtOnce) {
 }
 
 TEST_F(LoggerTest, ConsentCountsForOneUser) {
-    if (geteuid() != 0)
-        GTEST_SKIP() << "needs root to become another user";
+    SKIP_WITHOUT_ROOT();
     test::ChildProcess program([](const test::ChildProcess::Parent&) {
         constexpr uid_t nobody = 65534;
         return LogConfigurator::GetUserConsent() && setuid(nobody) == 0 &&

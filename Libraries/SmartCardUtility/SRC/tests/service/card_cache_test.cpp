@@ -454,8 +454,7 @@ TEST_F(CardCacheTest, ProcessKilledDuringAWrite) {
 
 TEST_F(CardCacheTest, AnotherUserWrites) {
     constexpr uid_t kNobody = 65534;
-    if (geteuid() != 0)
-        GTEST_SKIP() << "only root can become another user";
+    SKIP_WITHOUT_ROOT();
     ASSERT_EQ(chmod((m_installation / "").c_str(), 0755), 0);
     ChildProcess other(
         [this](const auto& parent) {
@@ -487,8 +486,7 @@ TEST_F(CardCacheTest, AnotherUserWrites) {
 
 TEST_F(CardCacheTest, ProgramThatBecomesAnotherUser) {
     constexpr uid_t kNobody = 65534;
-    if (geteuid() != 0)
-        GTEST_SKIP() << "only root can become another user";
+    SKIP_WITHOUT_ROOT();
     ASSERT_EQ(chmod((m_installation / "").c_str(), 0755), 0);
     ChildProcess program([](const auto&) {
         CardUnit older;

@@ -182,8 +182,7 @@ TEST(CardSessionTest, ProcessesShareTheSessionUntilTheCardGoes) {
 }
 
 TEST(CardSessionTest, OtherUsersOpenNothing) {
-    if (geteuid() != 0)
-        GTEST_SKIP() << "needs root to become another user";
+    SKIP_WITHOUT_ROOT();
     const test::OwnMachine machine;
     OpenContext();
     const std::vector<std::string> segments = test::SharedMemoryFiles();

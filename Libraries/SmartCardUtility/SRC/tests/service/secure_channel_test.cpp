@@ -23,7 +23,6 @@ const ByteVector kLongObject = ByteVector("7B03800101 A482012C 81820128") +=
     ByteVector(static_cast<unsigned char>(0x33), 296);
 const Bytes kMasterKey = FromHex(KestrelCard::kMasterKey);
 constexpr unsigned short kNotVerified = 0x63C3;
-const bool kIsRoot = geteuid() == 0; // outside of the service's machine, too
 constexpr uid_t kNobody = 65534;
 
 class SecureChannelTest : public CardUnitTest {
@@ -239,7 +238,7 @@ TEST_F(SecureChannelTest, AWrongKeyCostsOneTry) {
     const InsertedCard again(m_card);
     for (int program = 0; program < 3; ++program)
         EXPECT_FALSE(CanAskElsewhere());
-    if (kIsRoot) {
+    if (geteuid() == 0) {
         m_installation.AddUser(kNobody);
         EXPECT_FALSE(CanAskElsewhere(kNobody));
     }
@@ -372,8 +371,7 @@ TEST_F(SecureChannelTest, OpensWhenTheCardIsResetMeanwhile) {
 }
 
 TEST_F(SecureChannelTest, OpensAgainAfterAnotherUsersProgram) {
-    if (!kIsRoot)
-        GTEST_SKIP() << "needs root to become another user";
+    SKIP_WITHOUT_ROOT();
     EXPECT_EQ(AskForPin(), kNotVerified);
     m_installation.AddUser(kNobody);
     EXPECT_TRUE(CanAskElsewhere(kNobody));

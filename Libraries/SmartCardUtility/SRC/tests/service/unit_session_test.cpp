@@ -515,8 +515,7 @@ TEST_F(UnitSessionTest, PinNeverGoesToAnAppletThatAnotherProgramSelected) {
 }
 
 TEST_F(UnitSessionTest, PinNeverGoesToAnAppletThatAnotherUserSelected) {
-    if (geteuid() != 0)
-        GTEST_SKIP() << "needs root to become another user";
+    SKIP_WITHOUT_ROOT();
     const auto selectsManager = [](SCU::PCSCWrapper& card) {
         SCU::CardUse use(PcscService::kReader);
         card.BeginTransaction();
