@@ -5,16 +5,12 @@
 // window wait for it, and throw std::runtime_error when none comes.
 #pragma once
 
+#include "Soon.h"
 #include "TestSupport.h"
 
-#include <chrono>
 #include <string>
 
 namespace test {
-
-// Longer than anything takes on a busy machine that ends by itself, and shorter than what waits for
-// its limit.
-constexpr std::chrono::seconds kSoon(15);
 
 class Desktop {
 public:

@@ -1,12 +1,13 @@
 // What programs get from the library, with cards whose keys and results OpenSSL can check.
 #include "OpenSslPeer.h"
+#include "OwnMachine.h"
 #include "Program.h"
+#include "Soon.h"
 
 #include <openssl/evp.h>
 #include <openssl/rsa.h>
 #include <openssl/sha.h>
 #include <openssl/x509.h>
-#include <sched.h>
 
 #include <chrono>
 #include <csignal>
@@ -381,7 +382,7 @@ class ShortLocks {
 protected:
     ShortLocks() { test::WriteFile(m_directory / "sem.cnf", "TimeOutDelay : 1\n"); }
 
-    const bool m_areOwn = unshare(CLONE_NEWIPC) == 0;
+    const test::OwnMachine m_machine;
     const test::TempDir m_directory;
     const test::ScopedEnv m_environment{"VC_SYSTEM_PATH", m_directory.Path()};
 };
@@ -390,7 +391,7 @@ class LongCallTest : ShortLocks, public ProgramTest {
 protected:
     void SetUp() override {
         ProgramTest::SetUp();
-        if (!m_areOwn)
+        if (!m_machine.IsOwn())
             GTEST_SKIP() << "may not leave the machine's locks";
     }
 };
@@ -434,7 +435,7 @@ TEST_F(LongCallTest, LeavesThreadsAndProcessesApart) {
 
 // As with Ctrl-Z, or in a debugger.
 TEST_F(LongCallTest, AStoppedProgramHoldsUpOthersOnce) {
-    m_module.Delay("TOK_GetTokenInfo", 300);
+    m_module.Delay("TOK_GetTokenInfo", 5000);
     const ChildProcess stopped([&](const ChildProcess::Parent& parent) {
         m_library.Start();
         std::thread([&] {
@@ -448,11 +449,9 @@ TEST_F(LongCallTest, AStoppedProgramHoldsUpOthersOnce) {
     EXPECT_EQ(stopped.Next(), 's');
     m_module.Delay("TOK_GetTokenInfo", 0);
     const auto start = steady_clock::now();
-    const Session first(m_library);
-    const auto afterFirst = steady_clock::now();
-    const Session second(m_library);
-    EXPECT_LT(afterFirst - start, milliseconds(1800));
-    EXPECT_LT(steady_clock::now() - afterFirst, milliseconds(500));
+    for (int i = 0; i < 20; ++i) // each would wait a second
+        const Session session(m_library);
+    EXPECT_LT(steady_clock::now() - start, test::kSoon);
 }
 
 } // namespace

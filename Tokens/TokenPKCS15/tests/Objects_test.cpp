@@ -390,6 +390,8 @@ protected:
     static constexpr uid_t kNobody = 65534;
 
     void SetUp() override {
+        if (GetParam() == 0)
+            return;
         SKIP_WITHOUT_ROOT();
         m_installation.AddUser(kNobody);
     }

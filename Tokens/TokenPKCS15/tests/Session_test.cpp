@@ -6,6 +6,7 @@
 #include "IasCard.h"
 #include "OthersConnection.h"
 #include "P15Program.h"
+#include "Soon.h"
 
 #include <signal.h>
 #include <sys/stat.h>
@@ -204,7 +205,7 @@ TEST_F(SessionTest, ASignatureEndsWithItsCard) {
     std::future<CK_RV> signature = BeginToSign(session, "Signing key");
     halt->Await();
     const std::future<void> pull = std::async(std::launch::async, [this] { Pull(); });
-    EXPECT_EQ(signature.wait_for(5s), std::future_status::ready);
+    EXPECT_EQ(signature.wait_for(test::kSoon), std::future_status::ready);
     halt->End();
     pull.wait();
     EXPECT_NE(signature.get(), CKR_OK);
@@ -234,7 +235,7 @@ TEST_F(ConsentTest, ADialogEndsWithItsCard) {
     std::future<CK_RV> signature = BeginToSign(session, "Consent key");
     EXPECT_TRUE(Becomes([&] { return std::filesystem::exists(window); }));
     Pull();
-    EXPECT_EQ(signature.wait_for(5s), std::future_status::ready);
+    EXPECT_EQ(signature.wait_for(test::kSoon), std::future_status::ready);
     EXPECT_NE(signature.get(), CKR_OK);
     ExpectNoCard();
     Insert();

@@ -1,5 +1,6 @@
 #include "Platform/semaphore.h"
 
+#include "Soon.h"
 #include "TestSupport.h"
 
 #include <gtest/gtest.h>
@@ -106,6 +107,7 @@ TEST_F(SemaphoreTest, NamesFoldToLocks) {
 }
 
 TEST_F(SemaphoreTest, KilledHolderGivesTheLockBackAtOnce) {
+    ASSERT_EQ(Init("TimeOutDelay : 60\n"), m_semaphore);
     const auto holder = Holder();
     EXPECT_EQ(Value(), 0);
     std::thread killer([&] {
@@ -114,7 +116,7 @@ TEST_F(SemaphoreTest, KilledHolderGivesTheLockBackAtOnce) {
     });
     const auto start = Clock::now();
     EXPECT_EQ(SYS_SemaphoreLock(m_semaphore), 0);
-    EXPECT_LT(Clock::now() - start, milliseconds(800));
+    EXPECT_LT(Clock::now() - start, test::kSoon);
     killer.join();
     EXPECT_EQ(SYS_SemaphoreUnLock(m_semaphore), 0);
     EXPECT_EQ(SYS_SemaphoreUnLock(m_semaphore), -1);
@@ -292,7 +294,7 @@ TEST_F(SemaphoreTest, SignalDoesNotEndTheWait) {
     EXPECT_EQ(SYS_SemaphoreLock(m_semaphore), 0);
     setitimer(ITIMER_REAL, &off, nullptr);
     EXPECT_GE(Clock::now() - start, milliseconds(950));
-    EXPECT_LT(Clock::now() - start, milliseconds(1900));
+    EXPECT_LT(Clock::now() - start, test::kSoon);
     SYS_SemaphoreUnLock(m_semaphore);
 }
 
@@ -310,7 +312,7 @@ TEST_F(SemaphoreTest, SettingsDecideOnForcedReleases) {
         const auto holder = Holder();
         const auto start = Clock::now();
         EXPECT_EQ(SYS_SemaphoreLock(m_semaphore), row.result) << row.settings;
-        EXPECT_LT(Clock::now() - start, milliseconds(1900)) << row.settings;
+        EXPECT_LT(Clock::now() - start, test::kSoon) << row.settings;
         EXPECT_EQ(SYS_SemaphoreUnLock(m_semaphore), row.result);
     }
 }
@@ -361,7 +363,7 @@ TEST_F(SemaphoreTest, CreatorThatDiedHoldsNobodyUpForLong) {
         const int semaphore = SYS_SemaphoreInit(m_name.c_str(), access);
         const auto start = Clock::now();
         EXPECT_EQ(SYS_SemaphoreLock(semaphore), 0);
-        EXPECT_LT(Clock::now() - start, milliseconds(1900));
+        EXPECT_LT(Clock::now() - start, test::kSoon);
         EXPECT_EQ(SYS_SemaphoreUnLock(semaphore), 0);
         semctl(semaphore, 0, IPC_RMID);
     }
@@ -482,8 +484,9 @@ TEST_F(SemaphoreOfUsersTest, LocksOfAllCostTimeOnce) {
         });
         EXPECT_EQ(Use(SYS_SEM_ALL_USERS), strangers);
         const auto start = Clock::now();
-        Use(SYS_SEM_ALL_USERS);
-        EXPECT_LT(Clock::now() - start, milliseconds(500));
+        for (int i = 0; i < 20; ++i) // each would wait a second
+            Use(SYS_SEM_ALL_USERS);
+        EXPECT_LT(Clock::now() - start, test::kSoon);
         semctl(strangers, 0, IPC_RMID);
         semctl(Use(SYS_SEM_PRIVATE), 0, IPC_RMID);
     }

@@ -1,5 +1,6 @@
 #include "Platform/shared_memory.h"
 
+#include "Soon.h"
 #include "TestSupport.h"
 
 #include <fcntl.h>
@@ -213,7 +214,7 @@ TEST_F(SharedMemoryTest, AStoppedUserHoldsNobodyUp) {
         const auto start = std::chrono::steady_clock::now();
         const Handle next(SYS_shm_create(Name(), 4, access));
         const Handle another(SYS_shm_get(Name(), access));
-        EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(2));
+        EXPECT_LT(std::chrono::steady_clock::now() - start, test::kSoon);
         EXPECT_EQ(SYS_shm_is_current(next.get()), 1);
         EXPECT_EQ(SYS_shm_is_current(another.get()), 1);
         close(object);

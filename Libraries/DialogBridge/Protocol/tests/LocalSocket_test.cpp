@@ -1,5 +1,6 @@
 #include "DialogBridge/Protocol/LocalSocket.h"
 
+#include "Soon.h"
 #include "TestSupport.h"
 
 #include <gtest/gtest.h>
@@ -20,7 +21,7 @@ namespace {
 constexpr uid_t kOtherUser = 12345;
 
 Descriptor ConnectInTime(const std::string& path, pid_t server = 0) {
-    for (int i = 0; i < 500; ++i) {
+    for (int i = 0; i < 3000; ++i) {
         if (Descriptor connection = ConnectTo(path, server))
             return connection;
         std::this_thread::sleep_for(10ms);
@@ -29,7 +30,7 @@ Descriptor ConnectInTime(const std::string& path, pid_t server = 0) {
 }
 
 // Serves the parent, which gets a greeting and the word it says.
-int Echo(const std::string& path, std::chrono::milliseconds limit = 5s) {
+int Echo(const std::string& path, std::chrono::milliseconds limit = 1min) {
     LocalServer server(path);
     char word[4] = {};
     const Descriptor client = server.Accept(getppid(), limit, "!");
@@ -40,15 +41,15 @@ int Echo(const std::string& path, std::chrono::milliseconds limit = 5s) {
 
 bool IsServedBy(const Descriptor& server) {
     char answer[5] = {};
-    return VC::Send(server, "word", 4) && VC::Receive(server, answer, sizeof answer, 5s) &&
+    return VC::Send(server, "word", 4) && VC::Receive(server, answer, sizeof answer, 1min) &&
            std::string(answer, sizeof answer) == "!word";
 }
 
 class LocalSocket : public testing::Test {
 protected:
-    std::unique_ptr<ChildProcess> StartEcho(std::chrono::milliseconds limit = 5s) const {
+    std::unique_ptr<ChildProcess> StartEcho() const {
         return std::make_unique<ChildProcess>(
-            [=](const ChildProcess::Parent&) { return Echo(m_path, limit); });
+            [this](const ChildProcess::Parent&) { return Echo(m_path); });
     }
 
     test::TempDir m_directory;
@@ -70,12 +71,12 @@ TEST_F(LocalSocket, TakesThePlaceOfADeadServer) {
 // Also for clients that look nowhere else, and while one doesn't come.
 TEST_F(LocalSocket, ServersOfOneUserTakeTurnsAtThePath) {
     const auto lonely = [&](const ChildProcess::Parent& parent) {
-        const auto server = StartEcho(20s);
+        const auto server = StartEcho();
         parent.Wait();
         return 0;
     };
     const auto askOwnServer = [&](const ChildProcess::Parent&) {
-        const auto server = StartEcho(20s);
+        const auto server = StartEcho();
         for (int i = 0; i < 1000; ++i) {
             if (IsServedBy(ConnectTo(m_path)))
                 return server->Join();
@@ -105,14 +106,14 @@ TEST_F(LocalSocket, WaitsForItsClientToSpeak) {
 TEST_F(LocalSocket, WaitsNoLongerThanItsClientLives) {
     const ChildProcess client([&](const ChildProcess::Parent& parent) {
         if (fork() == 0) {
-            parent.Report(Echo(m_path, 20s) == ESRCH ? 'y' : 'n');
+            parent.Report(Echo(m_path) == ESRCH ? 'y' : 'n');
             _exit(0);
         }
         return ConnectInTime(m_path) ? 0 : 1;
     });
     const auto start = std::chrono::steady_clock::now();
     EXPECT_EQ(client.Next(), 'y');
-    EXPECT_LT(std::chrono::steady_clock::now() - start, 5s);
+    EXPECT_LT(std::chrono::steady_clock::now() - start, test::kSoon);
 }
 
 TEST_F(LocalSocket, OtherProcessesHearNothingAndHoldNobodyUp) {
@@ -145,7 +146,7 @@ TEST_F(LocalSocket, OtherUsersCanNeitherServeNorAsk) {
     SKIP_WITHOUT_ROOT();
     chmod(m_directory.Path().c_str(), 01777);
     {
-        ChildProcess stranger([&](const ChildProcess::Parent&) { return Echo(m_path, 2s); },
+        ChildProcess stranger([&](const ChildProcess::Parent&) { return Echo(m_path); },
                               kOtherUser);
         while (access(m_path.c_str(), F_OK) != 0)
             std::this_thread::sleep_for(10ms);

@@ -1,5 +1,6 @@
 #include "DialogBridge/Dialogs/CMsgBox.h"
 #include "ScriptedPrompter.h"
+#include "Soon.h"
 
 #include <csignal>
 #include <future>
@@ -91,12 +92,11 @@ TEST(MessageDialog, IsCancelledFromAnotherThreadAtAnyMoment) {
     const struct {
         std::string script;
         std::string reached;
-        Clock::duration time;
     } cases[] = {
-        {"sleep 60000\n", "MODALMSGPLAIN", 500ms},
-        {"texts 2\nsleep 60000\n", "question\n", 500ms},
-        {kUnanswered, "client_ready", 500ms},
-        {std::string("stubborn\n") + kUnanswered, "client_ready", 1500ms},
+        {"sleep 60000\n", "MODALMSGPLAIN"},
+        {"texts 2\nsleep 60000\n", "question\n"},
+        {kUnanswered, "client_ready"},
+        {std::string("stubborn\n") + kUnanswered, "client_ready"},
     };
     test::ScriptedPrompter prompter;
     for (const auto& c : cases) {
@@ -108,7 +108,7 @@ TEST(MessageDialog, IsCancelledFromAnotherThreadAtAnyMoment) {
         CancelDialogUnix();
         EXPECT_TRUE(test::HasNoChildren());
         EXPECT_EQ(answer.get(), 2);
-        EXPECT_LT(Clock::now() - start, c.time);
+        EXPECT_LT(Clock::now() - start, test::kSoon);
     }
 }
 

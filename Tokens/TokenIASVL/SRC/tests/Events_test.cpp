@@ -3,6 +3,7 @@
 #include "Handshake.h"
 #include "OthersConnection.h"
 #include "PaceHandshake.h"
+#include "Soon.h"
 #include "TokenModule/token_module.h"
 
 #include <dlfcn.h>
@@ -481,7 +482,7 @@ TEST_F(GuardedCard, LeavesOtherSlotsAlone) {
         meanwhile();
         const auto start = Clock::now();
         EXPECT_EQ(m_library->C_Finalize(nullptr), CKR_OK);
-        EXPECT_LT(Clock::now() - start, 1s);
+        EXPECT_LT(Clock::now() - start, test::kSoon);
     };
     // The second program waits until the first one's window is closed.
     ChildProcess first([&](const ChildProcess::Parent& parent) {

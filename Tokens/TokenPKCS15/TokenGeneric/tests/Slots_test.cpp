@@ -1,6 +1,7 @@
 // Cards and readers that come and go while programs use the module.
 #include "OthersConnection.h"
 #include "SmallCards.h"
+#include "Soon.h"
 #include "TokenModule/token_module.h"
 #include "TokenPKCS15/TokenGeneric/Classes/Parameters.h"
 
@@ -181,7 +182,7 @@ TEST_F(SlotsTest, EndsAtAnyMoment) {
     }
     isOver = true;
     user.join();
-    EXPECT_LT(longest, 2s);
+    EXPECT_LT(longest, test::kSoon);
 }
 
 TEST_F(SlotsTest, StartsWhenThereAreThreadsAgain) {
@@ -274,7 +275,7 @@ TEST_F(ModuleTest, DoesntWaitForThoseWhoUseItsCard) {
         TearDown();
         Start();
     });
-    EXPECT_EQ(calls.wait_for(2s), std::future_status::ready);
+    EXPECT_EQ(calls.wait_for(test::kSoon), std::future_status::ready);
 }
 
 TEST_F(ModuleTest, LooksAtOthersCardsOnce) {
@@ -318,9 +319,9 @@ TEST_F(ModuleTest, LetsOthersHaveTheCardUntilItsDialogEnds) {
         const OthersConnection other(SCARD_SHARE_SHARED);
         EXPECT_EQ(SCardBeginTransaction(other.card), 0);
     });
-    EXPECT_EQ(use.wait_for(2s), std::future_status::ready);
+    EXPECT_EQ(use.wait_for(test::kSoon), std::future_status::ready);
     Pull();
-    EXPECT_EQ(login.wait_for(2s), std::future_status::ready);
+    EXPECT_EQ(login.wait_for(test::kSoon), std::future_status::ready);
     EXPECT_NE(login.get(), CKR_OK);
 }
 
@@ -372,7 +373,7 @@ TEST_F(ModuleTest, KeepsOthersAwayWhileLocked) {
         EXPECT_EQ(LogIn(0), CKR_OK);
         EXPECT_EQ(wait.wait_for(200ms), std::future_status::timeout);
         c.end();
-        EXPECT_EQ(wait.wait_for(5s), std::future_status::ready);
+        EXPECT_EQ(wait.wait_for(test::kSoon), std::future_status::ready);
     }
 }
 

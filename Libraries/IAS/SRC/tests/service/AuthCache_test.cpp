@@ -122,6 +122,7 @@ TEST_F(AuthCacheTest, ProcessesShareWhatBothHaveSaved) {
 }
 
 TEST_F(AuthCacheTest, OtherUsersAndForkedProcessesGetNothing) {
+    SKIP_WITHOUT_ROOT();
     constexpr uid_t kNobody = 65534;
     ChildProcess other(
         [this](const auto& parent) {

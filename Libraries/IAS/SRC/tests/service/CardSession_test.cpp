@@ -160,6 +160,7 @@ TEST_F(CardSessionTest, TellsCardsApartAfterTheServiceWasRestarted) {
 }
 
 TEST_F(CardSessionTest, NoticesWhatAnotherUserHasDone) {
+    SKIP_WITHOUT_ROOT();
     constexpr uid_t kNobody = 65534;
     ChildProcess other(
         [](const auto& parent) {
@@ -181,6 +182,7 @@ TEST_F(CardSessionTest, NoticesWhatAnotherUserHasDone) {
 
 // Processes tell each other how many tries are left, until somebody may have used one.
 TEST_F(CardSessionTest, ShowsTheTriesThatAreLeft) {
+    SKIP_WITHOUT_ROOT();
     constexpr uid_t kNobody = 65534;
     ChildProcess other(
         [](const auto& parent) {
@@ -530,6 +532,7 @@ TEST_P(KnownTerminalTest, SpendsOneTryOfTheKeyForAllPrograms) {
 
 // A card keeps its channel when nobody is left who knows it.
 TEST_P(KnownTerminalTest, OpensWithTheChannelOfOthersOnTheCard) {
+    SKIP_WITHOUT_ROOT();
     constexpr uid_t kNobody = 65534;
     m_installation.AddUser(kNobody);
     ChildProcess other(

@@ -4,6 +4,7 @@
 #include "DialogBridge/Biometry/BioDialog.h"
 #include "SmallCards.h"
 #include "SmallToken.h"
+#include "Soon.h"
 #include "TokenPKCS15/TokenGeneric/Classes/P15CardTracker.h"
 #include "TokenPKCS15/TokenGeneric/Classes/TokAdmin.h"
 
@@ -70,7 +71,7 @@ public:
     std::string m_finger = "left ind";
     std::chrono::milliseconds m_delay = 0ms;
     bool m_isThere = true;
-    bool m_isStubborn = false;
+    std::atomic<bool> m_isStubborn{false};
     std::atomic<int> m_ended{0};
     std::atomic<int> m_samples{0};
 
@@ -262,11 +263,12 @@ TEST_F(FingerLogin, EndsWithoutAFinger) {
 }
 
 TEST_F(FingerLogin, LeavesASensorThatDoesNotStop) {
-    m_sensor->m_delay = 4s;
+    m_sensor->m_delay = 1h;
     m_sensor->m_isStubborn = true;
     EXPECT_EQ(LogIn("6=2"), CKR_FUNCTION_CANCELED);
-    EXPECT_LT(m_duration, 3500ms);
+    EXPECT_LT(m_duration, test::kSoon);
     EXPECT_EQ(m_sensor->m_ended, 0);
+    m_sensor->m_isStubborn = false;
     while (m_sensor.use_count() > 2)
         std::this_thread::sleep_for(10ms);
 }
@@ -275,10 +277,8 @@ TEST_F(FingerLogin, TellsThatThereIsNoSensor) {
     m_sensor->m_isThere = false;
     EXPECT_EQ(LogIn(), CKR_GENERAL_ERROR);
     const std::string warning = "BioPrompter\nempty\n8059\n";
-    const auto end = Clock::now() + 5s;
-    while (ReadFile(m_settings / "log") != warning && Clock::now() < end)
-        std::this_thread::sleep_for(10ms);
-    EXPECT_EQ(ReadFile(m_settings / "log"), warning);
+    EXPECT_TRUE(Becomes([&] { return ReadFile(m_settings / "log") == warning; }))
+        << ReadFile(m_settings / "log");
 }
 
 TEST_F(FingerLogin, NamesAtMostSixteenSensors) {
@@ -317,7 +317,7 @@ TEST_F(FingerLogin, EndsWhateverComesFirst) {
         });
         LogIn("0=" + std::to_string(upTo(60)) + " 5=6 5=3 0=" + std::to_string(upTo(60)) + " 6=2");
         hand.join();
-        EXPECT_LT(m_duration, 5s);
+        EXPECT_LT(m_duration, test::kSoon);
         EXPECT_EQ(m_sensor.use_count(), 2);
         EXPECT_EQ(m_sensor->m_samples, 0);
         Insert();
