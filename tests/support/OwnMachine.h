@@ -28,3 +28,8 @@ private:
 bool MoveToAnotherComputer();
 
 } // namespace test
+
+// Stands in a GoogleTest test that the machine's other programs would disturb.
+#define SKIP_UNLESS_OWN(machine)                                                                   \
+    if (!(machine).IsOwn())                                                                        \
+    GTEST_SKIP() << "needs root, or the right to make user namespaces"

@@ -195,6 +195,7 @@ std::set<std::string> ListSharedMemory() {
 
 TEST(Ending, LeavesNothingOnTheMachineAmidAWait) {
     const test::OwnMachine machine;
+    SKIP_UNLESS_OWN(machine);
     const test::TempDir root;
     const test::ScopedEnv environment("VC_PATH", root.Path());
     const test::TestModule module(root.Path());

@@ -391,8 +391,7 @@ class LongCallTest : ShortLocks, public ProgramTest {
 protected:
     void SetUp() override {
         ProgramTest::SetUp();
-        if (!m_machine.IsOwn())
-            GTEST_SKIP() << "may not leave the machine's locks";
+        SKIP_UNLESS_OWN(m_machine);
     }
 };
 

@@ -16,6 +16,7 @@ protected:
     LoggingConsentTest() : LogTest("SCU") {}
 
     void SetUp() override {
+        SKIP_UNLESS_OWN(m_machine);
         LogTest::SetUp();
         if (m_log)
             LogConfigurator::SetUserConsent(false, false, false);
