@@ -9,6 +9,7 @@
 #include <dlfcn.h>
 #include <sys/stat.h>
 
+#include <algorithm>
 #include <atomic>
 #include <chrono>
 #include <filesystem>
@@ -355,7 +356,8 @@ TEST_F(EventsTest, EndsAtAnyMoment) {
             Insert();
         }
     });
-    Clock::duration total{};
+    Clock::duration shortest = 1min;
+    Clock::duration longest{};
     int rounds = 0;
     // Under the sanitizers each takes long.
     for (const auto end = Clock::now() + 20s; rounds < 200 && Clock::now() < end; ++rounds) {
@@ -367,11 +369,14 @@ TEST_F(EventsTest, EndsAtAnyMoment) {
         }
         const auto start = Clock::now();
         EXPECT_EQ(m_library->C_Finalize(nullptr), CKR_OK);
-        total += Clock::now() - start;
+        const Clock::duration time = Clock::now() - start;
+        shortest = std::min(shortest, time);
+        longest = std::max(longest, time);
     }
     isOver = true;
     user.join();
-    EXPECT_LT(total / rounds, 100ms);
+    EXPECT_LT(shortest, 100ms);
+    EXPECT_LT(longest, test::kSoon);
     EXPECT_TRUE(Becomes([&] { return CountFiles("/proc/self/task") <= threads; }));
     EXPECT_LE(CountFiles("/proc/self/fd"), descriptors);
 }

@@ -1,6 +1,7 @@
 // What processes share about cards. Two objects of one process share it like those of two.
 #include "CoreLib/CardFrameworkException.h"
 #include "OwnMachine.h"
+#include "Soon.h"
 #include "TestSupport.h"
 #include "TokenPKCS15/TokenGeneric/Classes/ObjectTable.h"
 #include "TokenPKCS15/TokenGeneric/Classes/PinCache.h"
@@ -181,7 +182,6 @@ TEST_F(SharedTablesTest, KilledProcessesLeaveNoLockNoNameAndNoHalfPin) {
     m_one.pins.StoreTries(kCard, kPin, true, 3);
     m_one.sessions.LockOtherSessions();
     m_one.objects.Publish();
-    const auto start = std::chrono::steady_clock::now();
     for (int round = 0; round < 100; ++round) {
         ChildProcess killed([&](const ChildProcess::Parent& parent) {
             Process own;
@@ -199,12 +199,12 @@ TEST_F(SharedTablesTest, KilledProcessesLeaveNoLockNoNameAndNoHalfPin) {
         ASSERT_EQ(killed.Next(), 's');
         std::this_thread::sleep_for(std::chrono::microseconds(random() % 3000));
         killed.Kill();
+        const auto start = std::chrono::steady_clock::now();
         const ByteVector pin = m_one.pins.GetPin(kCard, kPin);
         ASSERT_TRUE(pin.empty() || pin == Pin(pins[0]) || pin == Pin(pins[1]));
         ASSERT_TRUE(m_one.objects.HasRoom(kCard));
+        ASSERT_LT(std::chrono::steady_clock::now() - start, test::kSoon) << "a lock stayed";
     }
-    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(25))
-        << "a lock stayed";
 
     m_one.objects.Publish();
     m_one.sessions.LockOtherSessions();
