@@ -67,7 +67,7 @@ function(vc_add_test name)
     cmake_parse_arguments(ARG "" "EXCLUSIVE" "SOURCES;LIBRARIES" ${ARGN})
     add_executable(${name} ${ARG_SOURCES})
     target_link_libraries(${name} PRIVATE ${ARG_LIBRARIES} TestSupport GTest::gtest_main)
-    set(properties TIMEOUT 600 SKIP_REGULAR_EXPRESSION "${VC_SKIPPED}")
+    set(properties TIMEOUT 120 SKIP_REGULAR_EXPRESSION "${VC_SKIPPED}")
     if(VC_SANITIZE)
         # Else each process starts by adjusting millions of addresses.
         target_link_options(${name} PRIVATE -no-pie)

@@ -26,7 +26,7 @@ eval "$(grep -o '^    sudo rm .*' "$readme" | sed 's/sudo //; s| /| machine/|g')
 [ -z "$(find machine/usr -type f)" ]
 
 chmod a-w "$build/install_manifest.txt" # as one of root is for others
-own="$work/an own place"
+export own="$work/an own place"
 cmake --install "$build" --prefix "$own"
 [ -x "$(sed -n 's/^usr: //p' "$own/etc/VellumClient/libconf")/bin/PinPrompter" ]
 [ -x "$own/bin/BioPrompter" ]
@@ -35,7 +35,7 @@ cmake --install "$build" --prefix "$own"
 # What the README tells about new cards, also a second time.
 name_card() {
     eval "$(sed -n '/^## Your cards/,/^## /s/^    //p' "$readme" |
-        sed "s/sudo //; s|/etc|'$own'&|; s/=SCUIasVellumV4/=$1/; s/3B \.\.\./$2/; s/A0 \.\.\./$3/")"
+        sed "s/sudo //; s|/etc|\"\$own\"&|; s/=SCUIasVellumV4/=$1/; s/3B \.\.\./$2/; s/A0 \.\.\./$3/")"
 }
 for i in 1 2; do
     name_card SCUIasVellumV4 "3B 8F 80 01 80 4F 0C A0 00 00 03 06 03 00 03 00 00 00 00 68" F04941532D41504C4554

@@ -571,8 +571,9 @@ TEST_P(LookTest, AValueIsNeverThatOfAnotherObject) {
 }
 
 class LookAfterTest : public LookTest {};
+INSTANTIATE_TEST_SUITE_P(, LookAfterTest, testing::Values(65534));
 
-TEST_F(LookAfterTest, NoticesWhatHasHappened) {
+TEST_P(LookAfterTest, NoticesWhatHasHappened) {
     const auto reset = [] {
         const OthersConnection other(SCARD_SHARE_SHARED);
         DWORD protocol = 0;
