@@ -28,6 +28,8 @@ SecretField::SecretField(Characters characters, std::size_t longest)
     : m_characters(characters), m_longest(longest) {
     m_secret.reserve(longest + kLongestCharacter);
     setEchoMode(Password);
+    // Qt brings what input methods make before the keys that still wait.
+    setAttribute(Qt::WA_InputMethodEnabled, false);
     setContextMenuPolicy(Qt::NoContextMenu);
     setAcceptDrops(false);
     connect(this, &QLineEdit::selectionChanged, this, &QLineEdit::deselect);
@@ -43,7 +45,7 @@ crypto::SecretVector SecretField::TakeSecret() {
 }
 
 bool SecretField::TakeKey(const QKeyEvent& event) {
-    const QString text = event.text();
+    const QString text = m_composer.TextOf(event);
     if (event.key() == Qt::Key_Backspace || event.key() == Qt::Key_Delete) {
         const bool isAll = event.modifiers() & Qt::ControlModifier;
         isAll ? Clear() : RemoveLast();
@@ -61,14 +63,6 @@ bool SecretField::TakeKey(const QKeyEvent& event) {
 
 void SecretField::keyPressEvent(QKeyEvent* event) {
     event->setAccepted(TakeKey(*event));
-}
-
-// Characters that take several keys. Some methods replace the last ones by others.
-void SecretField::inputMethodEvent(QInputMethodEvent* event) {
-    for (int i = 0; i < event->replacementLength(); ++i)
-        RemoveLast();
-    Add(event->commitString());
-    ShowDots();
 }
 
 bool SecretField::Accepts(char32_t character) const {

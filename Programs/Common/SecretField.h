@@ -1,12 +1,13 @@
 // A field that shows a dot for each character and keeps the characters to itself.
 //
-// They can be added and taken away at the end only, by keys and input methods: nothing gets them to
-// the clipboard or to the history of changes.
+// They can be added and taken away at the end only, and by keys only: nothing gets them to the
+// clipboard, to the history of changes or to a program for input.
 //
 // What the field can't take is shown, too, until the user removes it. There is a refusal as long:
 // the secret isn't what the user has entered.
 #pragma once
 
+#include "Common/Composer.h"
 #include "CryptoTools/SecretBytes.h"
 
 #include <QCoreApplication>
@@ -35,7 +36,7 @@ public:
 
 protected:
     void keyPressEvent(QKeyEvent* event) override;
-    void inputMethodEvent(QInputMethodEvent* event) override;
+    void inputMethodEvent(QInputMethodEvent*) override {}
     void mousePressEvent(QMouseEvent*) override {}
     void mouseReleaseEvent(QMouseEvent*) override {}
     void mouseDoubleClickEvent(QMouseEvent*) override {}
@@ -51,6 +52,7 @@ private:
 
     Characters m_characters;
     std::size_t m_longest;
+    Composer m_composer;
     crypto::SecretVector m_secret;
     int m_refused = 0; // how many characters: the first one that wasn't taken, and all behind it
     QString m_refusal;

@@ -66,6 +66,11 @@ bool Window::FitsOnScreen() const {
     return size.width() <= room.width() && size.height() <= room.height();
 }
 
+void Window::done(int result) {
+    setEnabled(false);
+    QDialog::done(result);
+}
+
 QPushButton* Window::AddButton(const QString& caption, Result result) {
     auto* button = m_buttons->addButton(AsCaption(caption), result == Cancelled
                                                                 ? QDialogButtonBox::RejectRole

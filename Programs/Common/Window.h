@@ -22,6 +22,9 @@ public:
 
     bool FitsOnScreen() const;
 
+    // The first result stays, and so do the entries: keys that still wait don't count.
+    void done(int result) override;
+
 protected:
     explicit Window(const QString& title);
 

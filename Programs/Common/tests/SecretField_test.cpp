@@ -1,7 +1,6 @@
 #include "Common/SecretField.h"
 
 #include <QApplication>
-#include <QInputMethodEvent>
 #include <QKeyEvent>
 
 #include <gtest/gtest.h>
@@ -31,13 +30,6 @@ void Press(SecretField& field, int key, const QString& text = {},
 void Type(SecretField& field, const QString& text) {
     for (const uint character : text.toUcs4())
         Press(field, 0, QString::fromUcs4(&character, 1));
-}
-
-// In the place of the last characters.
-void Commit(SecretField& field, const QString& text, int replaced = 0) {
-    QInputMethodEvent event;
-    event.setCommitString(text, -replaced, replaced);
-    QCoreApplication::sendEvent(&field, &event);
 }
 
 Actions Typed(const QString& text) {
@@ -71,13 +63,7 @@ TEST_F(SecretFieldTest, HasTheBytesThatProgramsGiveToCards) {
         {"two to four bytes", Typed(u8"Grün1€😀"), u8"Grün1€😀", 7},
         {"decomposed", Typed(u8"u\u0308"), u8"u\u0308", 2},
         {"joiner", Typed(u8"a\u200Cb"), u8"a\u200Cb", 3},
-        {"input method", [](auto& field) { Commit(field, u8"ü-语"); }, u8"ü-语", 3},
-        {"replaced by the input method",
-         [](auto& field) {
-             Type(field, u8"xüs");
-             Commit(field, u8"ế", 2);
-         },
-         u8"xế", 2},
+        {"several by one key", [](auto& field) { Press(field, 0, u8"ü-语"); }, u8"ü-语", 3},
         {"Backspace",
          [](auto& field) {
              Type(field, u8"aü😀");
@@ -116,8 +102,8 @@ TEST_F(SecretFieldTest, RefusesWhatItCantTakeUntilThatIsRemoved) {
         {"digits of another script", SecretField::Digits, Typed(u8"12\u0663"), 3, "12"},
         {"too many bytes", SecretField::AnyCharacters, Typed(u8"12€4"), 4, "12"},
         {"half a character", SecretField::AnyCharacters,
-         [](auto& field) { Commit(field, QString("1") + QChar(0xD83D)); }, 2, "1"},
-        {"several lines", SecretField::AnyCharacters, [](auto& field) { Commit(field, "12\n3"); },
+         [](auto& field) { Press(field, 0, QString("1") + QChar(0xD83D)); }, 2, "1"},
+        {"several lines", SecretField::AnyCharacters, [](auto& field) { Press(field, 0, "12\n3"); },
          4, "12"},
         {"pasted", SecretField::AnyCharacters,
          [](auto& field) {

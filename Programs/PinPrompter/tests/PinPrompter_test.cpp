@@ -168,8 +168,6 @@ TEST_F(PinPrompter, TakesWhatIsWrittenOnCards) {
          },
          {longest}},
         {"PACE_PIN1_0", "ppin", type(umlauts), {umlauts}},
-        // On a busy machine Qt gives composed letters before others that wait.
-        {"PACE_PIN1_0", "ppin", Keys("dead_diaeresis u b e r Return"), {"\u00FCber"}},
         {"PACE_PIN2_1",
          "ppin",
          [](Desktop& desktop) {
@@ -198,6 +196,29 @@ TEST_F(PinPrompter, TakesWhatIsWrittenOnCards) {
     for (const auto& item : cases) {
         SCOPED_TRACE(item.mode);
         EXPECT_EQ(Ask({item.mode}, kEntry, item.request, item.actions), item.secrets);
+    }
+}
+
+// On a busy machine users are faster than the window.
+TEST_F(PinPrompter, TakesKeysThatWaitedInTheirOrderAndNoneAfterTheLast) {
+    const struct {
+        const char* keys;
+        const char* secret;
+    } cases[] = {
+        {"G r dead_diaeresis u n 1 Return", "Gr\u00FCn1"},
+        {"1 2 3 4 Return BackSpace 5 dead_acute e Return Escape", "1234"},
+        {"1 2 3 4 Escape Return", "canceled_user"},
+    };
+    for (const auto& item : cases) {
+        SCOPED_TRACE(item.keys);
+        Prompter prompter({"PACE_PIN1_0"});
+        prompter.SendTexts(kEntry);
+        m_desktop.WaitForWindow(kTitle);
+        prompter.Signal(SIGSTOP);
+        m_desktop.Press(item.keys);
+        prompter.Signal(SIGCONT);
+        EXPECT_EQ(prompter.Fetch("ppin"), Secrets{item.secret});
+        EXPECT_EQ(prompter.Join(), 0);
     }
 }
 
