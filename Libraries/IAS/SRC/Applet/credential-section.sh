@@ -3,6 +3,7 @@
 set -euo pipefail
 
 section=$1 key=$2 certificate=${3-} holder=${4-}
+cat "${@:2}" > /dev/null # ends here when a file is missing
 
 entry() { # name, hexadecimal digits
     local i
