@@ -113,7 +113,8 @@ Desktop::Desktop() {
         if (!std::freopen("/dev/null", "w", stderr))
             _exit(127);
         // It would begin anew whenever the last program leaves, and lose one that comes just then.
-        execlp("Xvfb", "Xvfb", "-noreset", "-displayfd", channel.c_str(), "-screen", "0",
+        // On a busy machine keys are down for so long that they would repeat (-r).
+        execlp("Xvfb", "Xvfb", "-noreset", "-r", "-displayfd", channel.c_str(), "-screen", "0",
                "1024x768x24", "-nolisten", "tcp", "-fbdir", m_directory.Path().c_str(), nullptr);
         _exit(127);
     }
