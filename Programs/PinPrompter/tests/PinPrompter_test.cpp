@@ -205,7 +205,7 @@ TEST_F(PinPrompter, TakesKeysThatWaitedInTheirOrderAndNoneAfterTheLast) {
         const char* keys;
         const char* secret;
     } cases[] = {
-        {"G r dead_diaeresis u n 1 Return", "Gr\u00FCn1"},
+        {"G r dead_diaeresis U n 1 Return", "Gr\u00DCn1"},
         {"1 2 3 4 Return BackSpace 5 dead_acute e Return Escape", "1234"},
         {"1 2 3 4 Escape Return", "canceled_user"},
     };
