@@ -2,6 +2,7 @@
 
 #include "DialogBridge/Dialogs/MessageDialog.h"
 #include "DialogBridge/Dialogs/ResourceTexts.h"
+#include "DialogBridge/Process/UserWait.h"
 #include "DialogBridge/Protocol/PinProtocol.h"
 #include "Platform/LogConfigurator.h"
 #include "Platform/program.h"
@@ -23,8 +24,6 @@ bool AskUser() {
 }
 
 void AskOnce() {
-    if (VC::HasMoreRightsThanCaller())
-        return;
     const bool isEnabled = g_bLogEnabled;
     const bool isPrompted = LogConfigurator::IsUserPrompted();
     // Before the question: a process that got the lock after a long wait must not ask, too.
@@ -49,6 +48,10 @@ int doLogging() {
 }
 
 int askPermissionToLog() {
+    if (VC::HasMoreRightsThanCaller())
+        return 0;
+    if (LogConfigurator::IsUserPrompted())
+        VC::AnnounceUserWait(); // another process may be asking him
     const int semaphore = SYS_SemaphoreInit("VEXLOG_PROMPT_SEM_VEX_");
     if (SYS_SemaphoreLock(semaphore) != 0)
         return -1;

@@ -1,6 +1,7 @@
 #include "DialogBridge/Dialogs/LoggingConsent.h"
 
 #include "DialogBridge/Dialogs/DialogFunctions.h"
+#include "DialogBridge/Process/UserWait.h"
 #include "OwnMachine.h"
 #include "ScriptedPrompter.h"
 #include "TestLog.h"
@@ -73,6 +74,19 @@ TEST_F(LoggingConsentTest, AsksInOneProcessOnly) {
     const std::string record = m_prompter.Record();
     EXPECT_NE(record.find(kQuestion), record.npos);
     EXPECT_EQ(record.find(kQuestion), record.rfind(kQuestion));
+}
+
+// Whoever has called it may keep a lock that programs without logs want.
+TEST_F(LoggingConsentTest, AnnouncesTheWaitForTheAnswerToAnotherProcess) {
+    Answer("ok_pressed");
+    test::ChildProcess first([](const test::ChildProcess::Parent&) { return doLogging(); });
+    m_prompter.WaitForRecord("client_ready");
+    static bool isAnnounced = false;
+    VC::SetUserWaitListener([] { isAnnounced = true; });
+    EXPECT_EQ(doLogging(), 0);
+    VC::SetUserWaitListener(nullptr);
+    EXPECT_TRUE(isAnnounced);
+    EXPECT_EQ(first.Join(), 0);
 }
 
 TEST_F(LoggingConsentTest, ForgetsTheAnswerWhenTheCardHasGone) {
