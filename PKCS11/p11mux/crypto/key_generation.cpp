@@ -188,8 +188,9 @@ CK_RV CCryptoManager::DeriveKey(CK_MECHANISM* mechanism, CK_OBJECT_HANDLE baseKe
         rv = ReadValueLength(*object.table, *type, &length);
     if (rv != CKR_OK)
         return rv;
-    if (!type ||
-        (length && (*length > kLongestDerivedKey || !CP11SecretKey::ValidKeySize(*type, *length))))
+    const bool isLengthValid = !length || (*length != 0 && *length <= kLongestDerivedKey &&
+                                           CP11SecretKey::ValidKeySize(*type, *length));
+    if (!type || !isLengthValid)
         return LOGGED(CKR_ATTRIBUTE_VALUE_INVALID);
 
     const auto derive = TOKEN_FUNCTION(m_slot.module, TOK_DeriveKey);

@@ -771,6 +771,7 @@ TEST_F(CryptoManagerTest, ModuleDerivesTheValueOfAKey) {
     EXPECT_EQ(deriveSecret(5), CKR_OK);
     EXPECT_EQ(deriveSecret(6), CKR_ATTRIBUTE_VALUE_INVALID);
     TakeCalls();
+    EXPECT_EQ(deriveSecret(0), CKR_ATTRIBUTE_VALUE_INVALID);
     EXPECT_EQ(deriveSecret(1UL << 62), CKR_ATTRIBUTE_VALUE_INVALID);
     EXPECT_EQ(TakeCalls(), Calls());
     EXPECT_EQ(m_manager.DeriveKey(&mechanism, OnToken(kEcKey), key),
