@@ -249,7 +249,8 @@ std::shared_ptr<InsertedCard> SlotRegistry::Open(CSlot& slot, unsigned event) {
     constexpr std::chrono::milliseconds kLongestPause(1000);
     const SCU::Patience patience(SCU::Patience::Moment); // the slot is there without a token
     int failuresLeft = 5;
-    for (std::chrono::milliseconds pause(50);; pause = std::min(2 * pause, kLongestPause)) {
+    for (std::chrono::milliseconds pause(50);;
+         pause = isCardExpected() ? pause : std::min(2 * pause, kLongestPause)) {
         Stage reason = Stage::KeptByOthers;
         try {
             std::unique_ptr<IAS::ICard> card = m_factory.OpenIn(reader);

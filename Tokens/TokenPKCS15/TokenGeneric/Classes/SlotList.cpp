@@ -46,8 +46,8 @@ CK_RV CTokFactory::GetSlotList(CK_BBOOL tokenPresent, CK_SLOT_ID* list, CK_ULONG
         UpdateSlots();
         m_listTime = now;
     }
-    if (!isKnown)
-        m_firstListTime = now;
+    if (!isKnown) // the user may have been asked meanwhile
+        m_firstListTime = std::chrono::steady_clock::now();
     if (m_isCardExpected && now - m_firstListTime < kPatience)
         return TOK_RESULT(CKR_CARD_BUSY);
 
