@@ -497,7 +497,7 @@ int SYS_ConfigSearchFirstChild(SYS_ConfigHandle* handle, char* name, int* length
     return SYS_ConfigSearchNextChild(handle, name, length);
 }
 
-int SYS_ConfigSearchNextChild(SYS_ConfigHandle* handle, char* name, int* length) {
+int SYS_ConfigSearchNextChild(SYS_ConfigHandle* handle, char* name, int* length) try {
     if (handle == nullptr || !handle->directory || *length < 1)
         return -1;
     if (!handle->children)
@@ -510,6 +510,8 @@ int SYS_ConfigSearchNextChild(SYS_ConfigHandle* handle, char* name, int* length)
     name[copied] = '\0';
     *length = static_cast<int>(copied) + 1;
     return 0;
+} catch (const std::exception&) {
+    return -1;
 }
 
 int SYS_ConfigUpdateString(SYS_ConfigHandle* handle, const char* key, const char* value, int) {
