@@ -65,9 +65,12 @@ void PrepareQt() {
     umask(umask(0) | S_IWGRP | S_IWOTH);
     // The library leaves nothing in the environment that misleads Qt.
     QCoreApplication::setSetuidAllowed(true);
-    // The user's choice may be a part of Qt that isn't installed, such as that for Wayland.
+    // The choice was made for other programs: it may be a part of Qt whose windows nobody sees, or
+    // one that isn't installed, such as that for Wayland.
     const QByteArray platform = qgetenv("QT_QPA_PLATFORM");
-    if (!platform.isEmpty())
+    if (platform == "offscreen" || platform == "minimal")
+        qunsetenv("QT_QPA_PLATFORM");
+    else if (!platform.isEmpty())
         qputenv("QT_QPA_PLATFORM", platform + ";xcb");
     // The windows don't need OpenGL. It takes longer to load than all else, and opens the devices
     // that the screen names.

@@ -7,7 +7,6 @@
 
 TEST(Process, SaysInOneLineThatThereIsNoScreen) {
     const test::ScopedEnv display("DISPLAY", ":no");
-    const test::ScopedEnv platform("QT_QPA_PLATFORM", "missing");
     const auto start = [] {
         char name[] = "test";
         char* names[] = {name, nullptr};
@@ -15,6 +14,9 @@ TEST(Process, SaysInOneLineThatThereIsNoScreen) {
         prompter::PrepareQt();
         const QApplication application(count, names);
     };
-    EXPECT_EXIT(start(), testing::ExitedWithCode(EXIT_FAILURE),
-                "^Vellum Client can't open its window: [^\n]*\n$");
+    for (const char* choice : {"missing", "offscreen"}) {
+        const test::ScopedEnv platform("QT_QPA_PLATFORM", choice);
+        EXPECT_EXIT(start(), testing::ExitedWithCode(EXIT_FAILURE),
+                    "^Vellum Client can't open its window: [^\n]*\n$");
+    }
 }
