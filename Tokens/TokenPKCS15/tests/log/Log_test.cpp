@@ -123,4 +123,5 @@ TEST_F(LogsOfPrograms, WantConsentForACardThatWasThereBefore) {
     m_library->Slots();
     EXPECT_TRUE(LogConfigurator::IsUserPrompted());
     EXPECT_FALSE(LogConfigurator::GetUserConsent());
+    EXPECT_EQ((*m_library)->C_Finalize(nullptr), CKR_OK);
 }
