@@ -89,6 +89,7 @@ void CryptoCard::AddKeyContainer(std::uint8_t reference, const Key& kind,
     const std::lock_guard<std::mutex> lock(m_mutex);
     m_keys[{m_applications.back(), reference}] = {nullptr, {pinReference}, {pinReference}, kind};
     m_data[NewPlaceOf(NameOfKey(kPublicHalf, reference))] = {};
+    m_madeKeys = 0;
 }
 
 void CryptoCard::ProtectKeyFromChanges(std::uint8_t reference, std::uint8_t pinReference) {

@@ -31,7 +31,7 @@ public:
                 std::optional<std::uint8_t> pinReference = std::nullopt);
     // A place without a key, for one of the same type and size. Terminals write a pair to it with
     // PUT DATA, number by number, or let the card make one. All that needs the PIN, as the key
-    // does.
+    // does. The keys that the card makes from now on are those of a new card.
     void AddKeyContainer(std::uint8_t reference, const Key& kind, std::uint8_t pinReference);
     // Only with the PIN can terminals put another pair in its place.
     void ProtectKeyFromChanges(std::uint8_t reference, std::uint8_t pinReference);

@@ -31,6 +31,13 @@ Actions Keys(const std::string& keys) {
     return [keys](Desktop& desktop) { desktop.Press(keys); };
 }
 
+Actions Type(const std::string& text) {
+    return [text](Desktop& desktop) {
+        desktop.Type(text);
+        desktop.Press("Return");
+    };
+}
+
 // The keys of the PIN pad are numbered in reading order; the last one is in the middle.
 void ClickKey(Desktop& desktop, int key) {
     const int place = key == 9 ? 10 : key;
@@ -144,30 +151,24 @@ TEST_F(PinPrompter, HasItsButtonsOnTheScreenWithLargeLetters) {
 TEST_F(PinPrompter, TakesWhatIsWrittenOnCards) {
     const std::string longest = "-dat- &%$~^'\"\\ " + std::string(58, 'x');
     const std::string umlauts = "Gr\u00FCn1";
-    const auto type = [](const std::string& text) {
-        return [text](Desktop& desktop) {
-            desktop.Type(text);
-            desktop.Press("Return");
-        };
-    };
     const struct {
         const char* mode;
         const char* request;
         Actions actions;
         Secrets secrets;
     } cases[] = {
-        {"CSD_0", "pcsd", type("aB3 x"), {"aB3 x"}},
+        {"CSD_0", "pcsd", Type("aB3 x"), {"aB3 x"}},
         {"PACE_CAN_0", "pcan", Keys("Return 1 2 3 4 5 6 Return"), {"123456"}},
-        {"PACE_PIN1_0", "ppin", type(longest), {longest}},
+        {"PACE_PIN1_0", "ppin", Type(longest), {longest}},
         {"PACE_PIN1_0",
          "ppin",
          [&](Desktop& desktop) {
-             type(longest + "+")(desktop);
-             type("+")(desktop);
+             Type(longest + "+")(desktop);
+             Type("+")(desktop);
              desktop.Press("BackSpace BackSpace Return");
          },
          {longest}},
-        {"PACE_PIN1_0", "ppin", type(umlauts), {umlauts}},
+        {"PACE_PIN1_0", "ppin", Type(umlauts), {umlauts}},
         {"PACE_PIN2_1",
          "ppin",
          [](Desktop& desktop) {
@@ -179,19 +180,8 @@ TEST_F(PinPrompter, TakesWhatIsWrittenOnCards) {
              desktop.Click(kTitle, 0.75, 0.93);  // OK
          },
          {"1Q!"}},
-        {"TRANSPORT_PIN_0", "ptrp", type("1234567890"), {"1234567890"}},
+        {"TRANSPORT_PIN_0", "ptrp", Type("1234567890"), {"1234567890"}},
         {"TRANSPORT_PIN_1", "ptrp", Keys("1 Tab Tab space"), {"canceled_user"}},
-        {"PACE_MRZ_0", "mrzx", type("i<utO 12"), {"I<UTO12"}},
-        {"PACE_MRZ_0",
-         "mrzx",
-         [&](Desktop& desktop) {
-             type(std::string(74, 'x'))(desktop);
-             desktop.Press("BackSpace Return");
-         },
-         {std::string(73, 'X')}},
-        {"PACE_MRZ_0", "mrzx", Keys("a Tab b Left c Return"), {"A", "CB"}},
-        // The second line is asked for, and gets the focus.
-        {"PACE_MRZ_1", "mrzx", Keys("a Tab Tab c Return b Return"), {"A", "B", "C"}},
     };
     for (const auto& item : cases) {
         SCOPED_TRACE(item.mode);
@@ -219,6 +209,29 @@ TEST_F(PinPrompter, TakesKeysThatWaitedInTheirOrderAndNoneAfterTheLast) {
         prompter.Signal(SIGCONT);
         EXPECT_EQ(prompter.Fetch("ppin"), Secrets{item.secret});
         EXPECT_EQ(prompter.Join(), 0);
+    }
+}
+
+TEST_F(PinPrompter, TakesTheLinesOfDocuments) {
+    const struct {
+        const char* mode;
+        Actions actions;
+        Secrets secrets;
+    } cases[] = {
+        {"PACE_MRZ_0", Type("i<utO 12"), {"I<UTO12"}},
+        {"PACE_MRZ_0",
+         [](Desktop& desktop) {
+             Type(std::string(74, 'x'))(desktop);
+             desktop.Press("BackSpace Return");
+         },
+         {std::string(73, 'X')}},
+        {"PACE_MRZ_0", Keys("a Tab b Left c Return"), {"A", "CB"}},
+        // The second line is asked for, and gets the focus.
+        {"PACE_MRZ_1", Keys("a Tab Tab c Return b Return"), {"A", "B", "C"}},
+    };
+    for (const auto& item : cases) {
+        SCOPED_TRACE(item.mode);
+        EXPECT_EQ(Ask({item.mode}, kEntry, "mrzx", item.actions), item.secrets);
     }
 }
 

@@ -68,6 +68,9 @@ std::string ValueOf(const IAS::ICardObject& object) {
 struct Change {
     const char* name;
     std::function<void(VlmCard&)> make;
+    // The longest ones are tried in two tests, each of which leaves out every other command.
+    int firstCut = 0;
+    int cutStep = 1;
 };
 
 void PrintTo(const Change& change, std::ostream* out) {
@@ -151,7 +154,8 @@ const Change kCases[] = {
      }},
     {"LabelGrows", [](VlmCard& card) { card.label(0, "The new name of the test card"); }},
     {"LabelShrinks", [](VlmCard& card) { card.label(0, "New"); }},
-    {"AllGo", [](VlmCard& card) { card.initCard(0); }},
+    {"AllGoEven", [](VlmCard& card) { card.initCard(0); }, 0, 2},
+    {"AllGoOdd", [](VlmCard& card) { card.initCard(0); }, 1, 2},
 };
 
 class CutOffTest : public test::OpenedCardTest, public testing::WithParamInterface<Change> {
@@ -248,7 +252,7 @@ TEST_P(CutOffTest, NothingIsLost) {
     const Objects staying = Common(before, after);
 
     bool isCutOff = true;
-    for (int n = 0; isCutOff; n += test::kCutStep) {
+    for (int n = GetParam().firstCut; isCutOff; n += GetParam().cutStep * test::kCutStep) {
         SCOPED_TRACE(testing::Message() << "after " << n << " commands");
         InsertNewCard();
         {

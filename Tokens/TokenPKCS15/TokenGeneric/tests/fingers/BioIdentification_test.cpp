@@ -45,8 +45,8 @@ public:
     }
     int sensorCaptureSample(unsigned, unsigned, unsigned char** sample, unsigned* length,
                             unsigned*) override {
-        const auto end = Clock::now() + m_delay;
-        while (Clock::now() < end && (m_isStubborn || !m_isCancelled))
+        const auto start = Clock::now();
+        while (Clock::now() - start < m_delay.load() && (m_isStubborn || !m_isCancelled))
             std::this_thread::sleep_for(1ms);
         ++m_ended;
         if (m_isCancelled)
@@ -69,7 +69,7 @@ public:
 
     std::string m_name = "sensor";
     std::string m_finger = "left ind";
-    std::chrono::milliseconds m_delay = 0ms;
+    std::atomic<std::chrono::milliseconds> m_delay{0ms}; // until somebody touches it
     bool m_isThere = true;
     std::atomic<bool> m_isStubborn{false};
     std::atomic<int> m_ended{0};
@@ -223,20 +223,28 @@ TEST_F(FingerLogin, AsksInAWindow) {
     const ScopedEnv path("PATH", REAL_BIO_PROMPTER_DIRECTORY ":/usr/sbin:/usr/bin:/bin");
     const ScopedEnv language("LANGUAGE", "en");
     Desktop& desktop = Desktop::Get();
-    const auto logInAndPress = [&](const char* keys) {
+    const auto logInAndPress = [&](const char* keys, const auto& goOn) {
+        m_sensor->m_delay = 1h;
         std::thread user([&] {
             desktop.WaitForWindow(kTitle);
             desktop.Press(keys);
+            goOn();
         });
         const CK_RV rv = LogIn();
         user.join();
         desktop.WaitForNoWindow(kTitle);
         return rv;
     };
-    m_sensor->m_delay = 3s;
-    logInAndPress("Right");
+    logInAndPress("Right", [&] {
+        EXPECT_TRUE(Becomes([] {
+            constexpr int kDialog = 1;
+            int finger = 0;
+            return BioDlgGetSelectedFinger(kDialog, &finger) == 1 && finger == kLeftIndex + 1;
+        }));
+        m_sensor->m_delay = 0ms;
+    });
     EXPECT_EQ(m_token.m_verified, kLeftIndex + 1);
-    EXPECT_EQ(logInAndPress("Escape"), CKR_FUNCTION_CANCELED);
+    EXPECT_EQ(logInAndPress("Escape", [] {}), CKR_FUNCTION_CANCELED);
 }
 
 TEST_F(FingerLogin, EndsWithoutAFinger) {
