@@ -175,10 +175,29 @@ Descriptor Open(const std::string& systemName) {
     return Descriptor(shm_open(systemName.c_str(), O_RDWR | O_NONBLOCK, 0));
 }
 
+// The object gets its name when all users can open it already, so that nobody has to wait for that.
+// Some sandboxes refuse it.
+Descriptor CreateForAll(const std::string& systemName) {
+    const std::string directory = "/dev/shm";
+    const mode_t mode = ModeOf(SYS_SHM_ALL_USERS);
+    Descriptor object(open(directory.c_str(), O_TMPFILE | O_RDWR | O_CLOEXEC, mode));
+    const std::string unnamed = "/proc/self/fd/" + std::to_string(object.Get());
+    if (object.Get() == -1 || fchmod(object.Get(), mode) != 0 ||
+        linkat(AT_FDCWD, unnamed.c_str(), AT_FDCWD, (directory + systemName).c_str(),
+               AT_SYMLINK_FOLLOW) != 0)
+        return Descriptor();
+    Descriptor named = Open(systemName); // the first one doesn't tell the system's tools the name
+    return named.Get() != -1 ? std::move(named) : std::move(object);
+}
+
 // Looks before it creates: the system may refuse to create what another user has already made.
 Descriptor OpenOrCreate(const std::string& systemName, SYS_ShmAccess access) {
     Descriptor object = Open(systemName);
     if (object.Get() != -1 || errno != ENOENT)
+        return object;
+    if (access == SYS_SHM_ALL_USERS)
+        object = CreateForAll(systemName);
+    if (object.Get() != -1)
         return object;
     object = Descriptor(shm_open(systemName.c_str(), O_RDWR | O_CREAT | O_EXCL, ModeOf(access)));
     if (object.Get() != -1)
