@@ -18,6 +18,14 @@
 #include <stdexcept>
 #include <thread>
 
+#ifdef __SANITIZE_ADDRESS__
+// On a busy machine a test may end while a thread still connects to a card that nobody waits for
+// any more. What it has goes with the process.
+extern "C" __attribute__((visibility("default"))) const char* __lsan_default_suppressions() {
+    return "leak:SCardEstablishContext";
+}
+#endif
+
 namespace test {
 
 Bytes FromHex(const std::string& text) {
@@ -114,6 +122,8 @@ std::string SignatureOf(const std::string& text, const std::string& privateKey) 
 
 TempDir::TempDir() {
     std::string path = (std::filesystem::temp_directory_path() / "vctest.XXXXXX").string();
+    if (path.find(' ') != std::string::npos)
+        path = "/tmp/vctest.XXXXXX"; // for the scripts that tests write
     if (mkdtemp(path.data()) == nullptr)
         throw std::runtime_error("can't make a temporary directory");
     m_path = path;

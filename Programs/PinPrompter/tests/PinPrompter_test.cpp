@@ -125,16 +125,30 @@ TEST_F(PinPrompter, TakesPinsOnThePad) {
          {"048"}},
         {"limits without sense", {"", "0", "99", "x", ""}, Keys("1 Return"), {"1"}},
         {"no arguments", {}, Keys("1 2 3 Return 4 Return"), {"1234"}},
-        {"Escape", {" ", "4", "8", "30", "30"}, Keys("1 2 3 4 Escape"), {"canceled_user"}},
-        {"Close", {" ", "4", "8", "30", "30"}, ClickClose, {"canceled_user"}},
-        {"no digit in time", {" ", "4", "8", "1", "30"}, {}, {"canceled_user"}},
-        {"no end in time", {" ", "4", "8", "30", "1"}, Keys("1 2 3 4"), {"canceled_user"}},
     };
     for (const auto& item : cases) {
         SCOPED_TRACE(item.name);
         std::vector<std::string> arguments = {"SOFT_PIN_ENTRY"};
         arguments.insert(arguments.end(), item.arguments.begin(), item.arguments.end());
         EXPECT_EQ(Ask(arguments, kPad, "pcan", item.actions), item.secrets);
+    }
+}
+
+TEST_F(PinPrompter, TakesNoPinFromAPadThatIsClosed) {
+    const struct {
+        const char* name;
+        const char* timeToStart;
+        const char* timeToEnd;
+        Actions actions;
+    } cases[] = {{"Escape", "30", "30", Keys("1 2 3 4 Escape")},
+                 {"Close", "30", "30", ClickClose},
+                 {"no digit in time", "1", "30", {}},
+                 {"no end in time", "30", "1", Keys("1 2 3 4")}};
+    for (const auto& item : cases) {
+        SCOPED_TRACE(item.name);
+        EXPECT_EQ(Ask({"SOFT_PIN_ENTRY", " ", "4", "8", item.timeToStart, item.timeToEnd}, kPad,
+                      "pcan", item.actions),
+                  Secrets{"canceled_user"});
     }
 }
 

@@ -7,6 +7,7 @@
 
 #include <atomic>
 #include <cstring>
+#include <filesystem>
 #include <future>
 #include <thread>
 #include <vector>
@@ -211,7 +212,7 @@ TEST_F(BioDialog, OpensInAProcessForkedWhileItOpens) {
     const test::ScopedEnv answers("BIO_ANSWERS", "late");
     Caller caller;
     auto isOpen = std::async(std::launch::async, [&] { return caller.PopUp(); });
-    std::this_thread::sleep_for(200ms);
+    EXPECT_TRUE(test::Becomes([this] { return std::filesystem::exists(m_directory / "log"); }));
     test::ChildProcess forked([](const test::ChildProcess::Parent&) {
         Caller own;
         return own.PopUp() ? BioDlgClose(own.handle, 4) : 0;

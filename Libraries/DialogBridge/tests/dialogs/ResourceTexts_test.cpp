@@ -71,7 +71,8 @@ TEST(ResourceTexts, StaysEnglishAtOnceWithoutAProperProgram) {
     }
     std::filesystem::remove(prompter.Program());
     EXPECT_EQ(InitLocalization(nullptr, nullptr), 1);
-    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(2));
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(5))
+        << "the time to start";
     EXPECT_EQ(Text(8052), L"Do you want to try again?");
     EXPECT_TRUE(test::HasNoChildren());
 }

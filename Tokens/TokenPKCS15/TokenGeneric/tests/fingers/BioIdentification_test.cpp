@@ -146,6 +146,15 @@ protected:
         m_duration = Clock::now() - start;
         return rv;
     }
+    // The user touches the sensor as soon as he has chosen this finger in the window.
+    void TouchWith(int finger) {
+        constexpr int kDialog = 1;
+        EXPECT_TRUE(Becomes([finger] {
+            int chosen = 0;
+            return BioDlgGetSelectedFinger(kDialog, &chosen) == 1 && chosen == finger;
+        }));
+        m_sensor->m_delay = 0ms;
+    }
     // 0 when the program wasn't told to.
     int ClosedWith() const {
         const std::string log = ReadFile(m_settings / "log");
@@ -205,15 +214,18 @@ TEST_F(FingerLogin, AsksForAFingerThatTheCardKnows) {
     const struct {
         std::vector<int> usable;
         const char* answers;
+        int chosen;
         int finger;
     } cases[] = {
-        {{3, 7}, "", 3},        {{5, 8}, "", 8},      {{}, "", 0},
-        {{3, 7}, "0=0 5=7", 7}, {{3}, "0=0 5=10", 3}, {{3}, "0=0 5=-1", 3},
+        {{3, 7}, "", 3, 3},        {{5, 8}, "", 8, 8},       {{}, "", 0, 0},
+        {{3, 7}, "0=0 5=7", 7, 7}, {{3}, "0=0 5=10", 10, 3}, {{3}, "0=0 5=-1", -1, 3},
     };
-    m_sensor->m_delay = 200ms;
     for (const auto& c : cases) {
         m_token.m_usable = c.usable;
+        m_sensor->m_delay = 1h;
+        std::thread user([&] { TouchWith(c.chosen); });
         LogIn(c.answers);
+        user.join();
         EXPECT_EQ(m_token.m_verified, c.finger) << c.answers;
     }
 }
@@ -235,14 +247,7 @@ TEST_F(FingerLogin, AsksInAWindow) {
         desktop.WaitForNoWindow(kTitle);
         return rv;
     };
-    logInAndPress("Right", [&] {
-        EXPECT_TRUE(Becomes([] {
-            constexpr int kDialog = 1;
-            int finger = 0;
-            return BioDlgGetSelectedFinger(kDialog, &finger) == 1 && finger == kLeftIndex + 1;
-        }));
-        m_sensor->m_delay = 0ms;
-    });
+    logInAndPress("Right", [&] { TouchWith(kLeftIndex + 1); });
     EXPECT_EQ(m_token.m_verified, kLeftIndex + 1);
     EXPECT_EQ(logInAndPress("Escape", [] {}), CKR_FUNCTION_CANCELED);
 }
