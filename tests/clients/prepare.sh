@@ -53,7 +53,8 @@ start_agent() {
     export SSH_ASKPASS=$work/ask SSH_ASKPASS_REQUIRE=force
     printf '#!/bin/sh\ncat "%s/${PIN_FILE-pin}"\n' "$work" >ask
     chmod +x ask
-    eval "$(ssh-agent -P "$(realpath "$library")")"
+    # Its socket's path has no quotes.
+    eval "$(env -u TMPDIR ssh-agent -P "$(realpath "$library")")"
     trap 'kill $SSH_AGENT_PID; rm -rf "$work"' EXIT
 }
 
