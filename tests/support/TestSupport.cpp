@@ -18,14 +18,6 @@
 #include <stdexcept>
 #include <thread>
 
-#ifdef __SANITIZE_ADDRESS__
-// On a busy machine a test may end while a thread still connects to a card that nobody waits for
-// any more. What it has goes with the process.
-extern "C" __attribute__((visibility("default"))) const char* __lsan_default_suppressions() {
-    return "leak:SCardEstablishContext";
-}
-#endif
-
 namespace test {
 
 Bytes FromHex(const std::string& text) {
