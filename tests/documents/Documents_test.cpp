@@ -47,7 +47,8 @@ protected:
     }
 
     void Run(const std::string& commands, const std::string& input = {}) const {
-        test::WriteFile(m_root / "commands", "set -euo pipefail; umask 077\n" + commands);
+        const std::string asRoot = "set -euo pipefail; umask 077; PATH+=:/usr/sbin\n";
+        test::WriteFile(m_root / "commands", asRoot + commands);
         test::WriteFile(m_root / "input", input + "\n");
         const std::string script =
             "cd " + m_root.Path() + " && bash commands < input > output 2>&1";
