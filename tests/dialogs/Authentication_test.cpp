@@ -297,7 +297,7 @@ TEST_F(AuthenticationDialogs, SetANewPinOnThePad) {
     test::WriteFile(m_settings / "p11mux/conf", "Timeout1: 60\nTimeout2: 60\n");
     const auto change = [this] {
         const IAS::CTransaction transaction(*m_opened);
-        m_authentication->changePinSoftSpe(Pin(), ByteVector(0));
+        m_authentication->changePinSoftSpe(Pin(), ByteVector());
     };
 
     Failure failure = Start(change);
@@ -342,7 +342,7 @@ TEST_F(AuthenticationDialogs, TakeAShortTransportPinOnThePad) {
     m_authentication = std::make_unique<User>(*m_opened);
     Failure failure = Start([this] {
         const IAS::CTransaction transaction(*m_opened);
-        m_authentication->changePinSoftSpe(Pin(), ByteVector(0));
+        m_authentication->changePinSoftSpe(Pin(), ByteVector());
     });
     for (const char* const keys :
          {"1 2 3 Return", "5 6 7 Return 8 Return", "5 6 7 Return 8 Return"})
@@ -361,7 +361,7 @@ TEST_F(AuthenticationDialogs, GuideTheUserAtTheReader) {
     IAS::VlmCard card(reader, {ByteVector(IasCard::Applet().c_str())}, false, true,
                       IAS::CardServices{objects, m_user});
     const auto pin = std::dynamic_pointer_cast<IAS::IPin>(card.getAuth(0, kUserPin));
-    CUserAuthentication::changePinSpe(pin, ByteVector(0), "token", reader);
+    CUserAuthentication::changePinSpe(pin, ByteVector(), "token", reader);
     m_desktop.WaitForNoWindow(window);
 
     // Somebody is asked for another card's PIN meanwhile.
@@ -370,7 +370,7 @@ TEST_F(AuthenticationDialogs, GuideTheUserAtTheReader) {
         other = Authenticate();
         m_desktop.WaitForWindow(kWindow);
     };
-    CUserAuthentication::changePinSpe(pin, ByteVector(0), "token", reader);
+    CUserAuthentication::changePinSpe(pin, ByteVector(), "token", reader);
     Answer("1 2 3 4 Return", kWindow);
     EXPECT_EQ(other.get(), "");
 

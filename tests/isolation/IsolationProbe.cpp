@@ -64,7 +64,7 @@ EXPORT int ProbeUse(const char* semaphoreName) {
         throw VC::CardFrameworkException(VC::ExcFail);
     } catch (const VC::CardFrameworkException&) {
     }
-    VC::ByteVector secret(16);
+    VC::ByteVector secret;
     secret.Append(static_cast<unsigned char>(1));
     unsigned char out[32];
     unsigned int length = sizeof out;

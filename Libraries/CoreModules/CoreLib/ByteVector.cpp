@@ -36,7 +36,7 @@ int CheckedLength(long n) {
 
 // Never destroyed: the destructors of other statics may still read it.
 union Lasting {
-    constexpr Lasting() : value(0) {}
+    constexpr Lasting() : value() {}
     ~Lasting() {}
 
     ByteVector value;
@@ -47,34 +47,40 @@ const Lasting kEmpty;
 
 const ByteVector& ByteVector::EmptyByteVector = kEmpty.value;
 
-ByteVector::ByteVector(const unsigned char& value, int count) : ByteVector(0) {
+ByteVector ByteVector::WithRoom(int growth) {
+    ByteVector room(kZero, growth);
+    room.m_length = 0;
+    return room;
+}
+
+ByteVector::ByteVector(const unsigned char& value, int count) : ByteVector() {
     Adopt(Allocate(count), std::max(count, 0));
     m_length = m_growthStep = m_physicalSize;
     Fill(m_data, value, m_length);
 }
 
-ByteVector::ByteVector(const unsigned char* data, long n, int growth) : ByteVector(0) {
+ByteVector::ByteVector(const unsigned char* data, long n, int growth) : ByteVector() {
     m_growthStep = std::max(growth, 0);
     const int length = CheckedLength(n);
     Assign(SizeToHold(length, m_growthStep), data, length);
 }
 
-ByteVector::ByteVector(const char* hex, int growth) : ByteVector(growth) {
+ByteVector::ByteVector(const char* hex, int growth) : ByteVector(WithRoom(growth)) {
     SetByteBufferFromHex(hex);
 }
 
-ByteVector::ByteVector(const ByteVectorBase& view) : ByteVector(0) {
+ByteVector::ByteVector(const ByteVectorBase& view) : ByteVector() {
     Assign(view.size(), view.begin(), view.size());
     m_growthStep = m_physicalSize;
 }
 
-ByteVector::ByteVector(const ByteVector& other) : ByteVector(0) {
+ByteVector::ByteVector(const ByteVector& other) : ByteVector() {
     Assign(other.m_physicalSize, other.m_data, other.m_physicalSize);
     m_length = other.m_length;
     m_growthStep = m_physicalSize;
 }
 
-ByteVector::ByteVector(ByteVector&& other) noexcept : ByteVector(0) {
+ByteVector::ByteVector(ByteVector&& other) noexcept : ByteVector() {
     *this = std::move(other);
     m_growthStep = m_physicalSize;
 }
@@ -115,7 +121,7 @@ void ByteVector::SetByteVector(const ByteVectorBase& bytes) {
 void ByteVector::SetByteBufferFromHex(const char* hex) {
     int count = 0;
     HexStrToByteBuf(hex, nullptr, &count);
-    ByteVector decoded(count);
+    ByteVector decoded(kZero, count);
     HexStrToByteBuf(hex, decoded.m_data, &count);
     SetByteBuffer(decoded.m_data, count);
 }
@@ -227,7 +233,7 @@ ByteVector& ByteVector::operator+=(const ByteVectorBase& bytes) {
 }
 
 ByteVector ByteVector::substr(int pos, int n) const {
-    if (pos < 0 || pos >= m_length)
+    if (pos < 0 || pos >= m_length || n <= 0)
         return ByteVector();
     return ByteVector(m_data + pos, std::min(n, m_length - pos));
 }
@@ -243,7 +249,7 @@ ByteVector ByteVector::shift(int k) const {
 
 ByteVector ByteVector::cshift(int k) const {
     if (m_physicalSize == 0)
-        return ByteVector(0);
+        return ByteVector();
     k %= m_physicalSize;
     if (k < 0)
         k += m_physicalSize;
@@ -262,11 +268,6 @@ ByteVector ByteVector::apply(unsigned char (*f)(const unsigned char&)) const {
     ByteVector result(kZero, m_physicalSize);
     std::transform(m_data, m_data + m_physicalSize, result.m_data, f);
     return result;
-}
-
-void ByteVector::AllocateZeroed(int size) {
-    Adopt(Allocate(size), size);
-    clear();
 }
 
 // Replaces the buffer, not the length.

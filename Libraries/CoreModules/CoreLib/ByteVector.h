@@ -19,11 +19,11 @@ public:
     // No value, no buffer. Only to be read; usable at any time, even while the process ends.
     static const ByteVector& EmptyByteVector;
 
-    // Empty, with a buffer of growth bytes, which is also the growth step. 0 makes no buffer.
-    constexpr explicit ByteVector(int growth = 1024) : m_growthStep(growth > 0 ? growth : 0) {
-        if (growth > 0)
-            AllocateZeroed(growth);
-    }
+    // Empty without a buffer; grows by just what is asked for.
+    constexpr ByteVector() noexcept {}
+    // Empty, with a buffer of growth bytes, which is also the growth step.
+    static ByteVector WithRoom(int growth);
+    explicit ByteVector(int) = delete; // neither a count of bytes nor a null pointer
     // Equal bytes; their count is the physical size and the growth step.
     ByteVector(const unsigned char& value, int count);
     ByteVector(const unsigned char* data, long n, int growth = 1024);
@@ -89,7 +89,7 @@ public:
     void AppendAtByteVector(const ByteVectorBase& bytes);
     ByteVector& operator+=(const ByteVectorBase& bytes);
 
-    // At most n bytes from pos on, in a vector with the usual growth step.
+    // At most n bytes from pos on.
     ByteVector substr(int pos, int n) const;
 
     // These work on the whole buffer, not only the value, and give a vector whose length is this
@@ -100,7 +100,6 @@ public:
     ByteVector apply(unsigned char (*f)(const unsigned char&)) const;
 
 private:
-    void AllocateZeroed(int size);
     void Adopt(unsigned char* buffer, int size) noexcept;
     void Assign(int physicalSize, const unsigned char* data, int n);
     int GrownSize(int physicalSize, long request) const;
@@ -109,7 +108,7 @@ private:
     void ExtendTo(int i);
 
     int m_physicalSize = 0;
-    int m_growthStep;
+    int m_growthStep = 0;
 };
 
 } // namespace VC

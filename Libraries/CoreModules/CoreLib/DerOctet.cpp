@@ -235,7 +235,7 @@ ByteVector CDerOctet::LengthOctets(unsigned long length) {
 }
 
 int CDerOctet::Compare(const CDerOctet& other) const {
-    ByteVector made[2] = {ByteVector(0), ByteVector(0)};
+    ByteVector made[2] = {ByteVector(), ByteVector()};
     const auto encoding = [](const CDerOctet& o, ByteVector& memory) {
         return o.m_modified ? memory = o.Octet() : o.Encoding();
     };

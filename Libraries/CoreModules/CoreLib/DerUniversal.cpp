@@ -208,7 +208,7 @@ CObjectIdentifier& CObjectIdentifier::operator=(const std::string& text) {
     if (number > UINT32_MAX - 40 * root)
         throw CardFrameworkException(ExcBERDataOverflow);
 
-    ByteVector contents(32);
+    ByteVector contents = ByteVector::WithRoom(32);
     AppendSubIdentifier(contents, 40 * root + number);
     while (TakeNumber(rest, number))
         AppendSubIdentifier(contents, number);

@@ -172,7 +172,7 @@ P12Content ParseP12(const ByteVector& p12, const std::string& password) {
     const std::unique_ptr<X509, ReleaseWith<X509_free>> certificate(parsedCertificate);
     Require(key && EVP_PKEY_is_a(key.get(), "EC") == 1);
     return {Encode(i2d_PrivateKey, key.get()),
-            certificate ? Encode(i2d_X509, certificate.get()) : ByteVector(0)};
+            certificate ? Encode(i2d_X509, certificate.get()) : ByteVector()};
 }
 
 // KDF1 to KDF3 differ in the first counter and in what is hashed before and after it.
@@ -182,7 +182,7 @@ ByteVector Derive(const ByteVector& before, unsigned long counter, const ByteVec
     const CDigest start(algorithm, before);
     ByteVector derived(kZero, length);
     for (long done = 0; done < length; done += start.length()) {
-        ByteVector encodedCounter(4);
+        ByteVector encodedCounter;
         encodedCounter.Append(counter++);
         CDigest block(start);
         block.update(encodedCounter);

@@ -20,7 +20,7 @@ enum class CaptureResult : int {
 
 struct Capture {
     CaptureResult result = CaptureResult::Cancelled;
-    ByteVector sample{0};      // only when done
+    ByteVector sample{};       // only when done
     bool wasConnected = false; // whether the sensor could be had at all
 };
 

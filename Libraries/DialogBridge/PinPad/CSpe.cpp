@@ -183,7 +183,7 @@ int CSpe::getKeyPressed() {
     Require(m_private->reader.Has(FEATURE_GET_KEY_PRESSED), "Unsupported feature");
     if (m_private->finishFeature == 0)
         return 0;
-    const auto answer = m_private->reader.Send(FEATURE_GET_KEY_PRESSED, ByteVector(0));
+    const auto answer = m_private->reader.Send(FEATURE_GET_KEY_PRESSED, ByteVector());
     Require(answer.code == SCARD_S_SUCCESS, "SCardControl failed");
     Require(!answer.bytes.empty(), "Missing data");
     return answer.bytes[answer.bytes.size() - 1];
@@ -191,10 +191,10 @@ int CSpe::getKeyPressed() {
 
 int CSpe::finish() {
     Require(m_private->finishFeature != 0, "No active operation");
-    return m_private->reader.EnterPin(std::exchange(m_private->finishFeature, 0), ByteVector(0));
+    return m_private->reader.EnterPin(std::exchange(m_private->finishFeature, 0), ByteVector());
 }
 
 int CSpe::abort() {
     Require(m_private->reader.Has(FEATURE_ABORT), "Unsupported feature");
-    return m_private->reader.EnterPin(FEATURE_ABORT, ByteVector(0));
+    return m_private->reader.EnterPin(FEATURE_ABORT, ByteVector());
 }

@@ -184,7 +184,7 @@ CK_RV CardFiles::UpdateEFPart(const CEFInfo& file, int offset, const ByteVectorB
 
 CK_RV CardFiles::ChangeEntries(CEFInfo& file, const std::function<CK_RV(EntryFile&)>& work,
                                const ByteVector& headOfGap) {
-    ByteVector content(0);
+    ByteVector content;
     const CK_RV rv = ReadEntries(file, content);
     if (rv != CKR_OK)
         return rv;

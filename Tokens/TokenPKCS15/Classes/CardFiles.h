@@ -34,7 +34,7 @@ public:
     bool TakeControlInformation(const VC::ByteVectorBase& information);
 
 private:
-    VC::ByteVector m_path{0};
+    VC::ByteVector m_path;
     int m_fileSize = -1;
     bool m_isPrivate = false;        // reading takes a PIN
     bool m_isWriteProtected = false; // who may read it can't change it
@@ -124,7 +124,7 @@ public:
     CK_RV UpdateEFPart(const CEFInfo& file, int offset, const VC::ByteVectorBase& data);
     // Gives `work` the file's elements as the card has them, to change them.
     CK_RV ChangeEntries(CEFInfo& file, const std::function<CK_RV(EntryFile&)>& work,
-                        const VC::ByteVector& headOfGap = VC::ByteVector(0));
+                        const VC::ByteVector& headOfGap = VC::ByteVector());
 
 private:
     bool NeedsLogin() const;

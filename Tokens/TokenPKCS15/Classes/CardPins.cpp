@@ -116,13 +116,13 @@ CK_RV mapCkrvFromPinMgmtCardResponse(const ResponseApdu& response, CK_ULONG& tri
 CK_RV CardPins::Read(const CEFInfo& file) {
     constexpr unsigned char kPin = 0x30;
     m_file = file;
-    ByteVector content(0);
+    ByteVector content;
     const CK_RV rv = m_files.ReadEntries(m_file, content);
     if (rv != CKR_OK)
         return rv;
     SPin user;
     SPin so;
-    ByteVector userAuthId(0);
+    ByteVector userAuthId;
     const EntryFile entries(std::move(content), 0, nullptr);
     for (const EntryFile::Entry& entry : entries.Entries()) {
         if (entry.isGap || entries.At(entry)[0] != kPin) // fingers and keys may be listed, too
@@ -319,7 +319,7 @@ CK_RV CardPins::GetPinTryLeft(unsigned char pinRef, CK_ULONG& triesLeft) try {
     const CK_RV rv = Send(
         known != nullptr ? *known : SPin(),
         [&](ResponseApdu& response) {
-            card.Verify(pinRef, ByteVector(0), response);
+            card.Verify(pinRef, ByteVector(), response);
             isVerified = response.IsSuccess();
         },
         triesLeft);

@@ -96,7 +96,7 @@ private:
     CEFInfo m_file;
     SPin m_user;
     SPin m_so;
-    VC::ByteVector m_userAuthId{0};
+    VC::ByteVector m_userAuthId;
     std::optional<bool> m_canSetFirstPinFlag; // of the card that was read last
     bool m_bPinChangedOnToken = false;
     bool m_bCheckPinPadAnswer = true;

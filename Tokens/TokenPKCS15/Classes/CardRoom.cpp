@@ -99,7 +99,7 @@ CK_RV Rewrite(EntryFile& file, const ByteVector& wanted) {
 
 CK_RV CardRoom::InitUnusedSpace() {
     CEFInfo file = m_directory.FileOf(kUnusedSpace);
-    ByteVector content(0);
+    ByteVector content;
     const CK_RV rv = m_files.ReadEntries(file, content);
     if (rv != CKR_OK)
         return rv;
@@ -294,7 +294,7 @@ CK_RV CardRoom::Wipe(CUnusedSpace& space) {
         return CKR_OK;
     area.length = std::clamp(area.length, 0, std::max(file.getFileSize() - area.offset, 0));
     const int end = std::min(space.end(), kReach);
-    ByteVector value(0);
+    ByteVector value;
     CK_RV rv = CKR_OK;
     if (end > area.offset)
         rv = m_files.ReadEFPart(file, area.offset, end - area.offset, value);
@@ -356,7 +356,7 @@ std::vector<CUnusedSpace> CardRoom::ValueFiles(const std::vector<CUnusedSpace>& 
 
 bool CardRoom::IsEmpty(const SFileReference& area) {
     CEFInfo file(area.path);
-    ByteVector value(0);
+    ByteVector value;
     return m_files.ReadEFPart(file, area.offset, area.length, value) == CKR_OK &&
            std::all_of(value.begin(), value.end(), [](unsigned char byte) { return byte == 0; });
 }
@@ -415,7 +415,7 @@ CK_RV CardRoom::ReleaseAll(unsigned char userPin) {
 
 CK_RV CardRoom::ReadContainers(std::list<CObjKeyContainer>& containers) {
     CEFInfo file = m_directory.FileOf(kKeyContainers);
-    ByteVector content(0);
+    ByteVector content;
     const CK_RV rv = m_files.ReadEntries(file, content);
     const EntryFile entries(std::move(content), 0, nullptr);
     for (const EntryFile::Entry& each : entries.Entries()) {

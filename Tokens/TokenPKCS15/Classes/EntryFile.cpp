@@ -26,7 +26,7 @@ ByteVector DigestOf(const ByteVectorBase& element) {
 // longer than it need be.
 ByteVector HeadOf(unsigned char tag, int size) {
     const auto byte = [](int value) { return static_cast<unsigned char>(value); };
-    ByteVector head(0);
+    ByteVector head;
     head.Append(tag);
     if (size - 2 < 0x80) {
         head.Append(byte(size - 2));
@@ -148,7 +148,7 @@ CK_RV EntryFile::Replace(int offset, const ByteVectorBase& element) {
         return rv;
     const ByteVector mark = MarkFor(*old);
     const bool hasRoom = Used() + mark.size() + element.size() <= m_content.size();
-    rv = Add(element, old->original, hasRoom ? mark : ByteVector(0));
+    rv = Add(element, old->original, hasRoom ? mark : ByteVector());
     return rv == CKR_OK ? Remove(offset) : rv;
 }
 

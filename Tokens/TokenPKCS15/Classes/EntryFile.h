@@ -37,7 +37,7 @@ public:
     // `headOfGap` is what a gap has before its filling: elements that let readers of such a file
     // pass it over. One command takes at least 32 bytes.
     EntryFile(VC::ByteVector content, int longestWrite, Write write,
-              VC::ByteVector headOfGap = VC::ByteVector(0));
+              VC::ByteVector headOfGap = VC::ByteVector());
 
     // As the card has them. Changes may bring them into another order.
     const std::vector<Entry>& Entries() const { return m_entries; }
@@ -77,7 +77,7 @@ private:
     CK_RV Put(int offset, const VC::ByteVectorBase& bytes);
     CK_RV PutLastFirst(int offset, const VC::ByteVectorBase& bytes);
     CK_RV Add(const VC::ByteVectorBase& element, int original,
-              const VC::ByteVectorBase& gapBefore = VC::ByteVector(0));
+              const VC::ByteVectorBase& gapBefore = VC::ByteVector());
     CK_RV RemoveDoubles(const Entry& entry);
     CK_RV MakeGap(Position entry);
     CK_RV MoveBehind(Position gap);

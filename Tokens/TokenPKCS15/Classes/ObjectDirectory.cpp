@@ -52,11 +52,11 @@ ByteVector AskCard(CTokInterface::CardObject& card, Ask ask) try {
         const Protected channel(card, 1);
         ask(response);
     }
-    return response.IsSuccess() ? response.GetData() : ByteVector(0);
+    return response.IsSuccess() ? response.GetData() : ByteVector();
 } catch (const SCU::SCardCommException&) {
     throw;
 } catch (const VC::CardFrameworkException&) {
-    return ByteVector(0);
+    return ByteVector();
 }
 
 ByteVector ReadModulus(CTokInterface::CardObject& card, unsigned char reference) {
@@ -75,7 +75,7 @@ ByteVector ReadExponent(CTokInterface::CardObject& card, unsigned char reference
         if (const SCU::BerTLV* const exponent = object.findTag(kExponent))
             return exponent->ValueAsByteVector();
     }
-    return ByteVector(0);
+    return ByteVector();
 }
 
 } // namespace
@@ -100,7 +100,7 @@ CK_RV ObjectDirectory::GetEFList() {
         return CKR_OK;
     m_token.RequireCard();
     CEFInfo directory = FileOf("5031");
-    ByteVector content(0);
+    ByteVector content;
     const CK_RV rv = m_files.ReadEntries(directory, content);
     if (rv != CKR_OK)
         return rv;
@@ -166,7 +166,7 @@ bool ObjectDirectory::ReadNext(CK_OBJECT_CLASS objectClass, bool withPrivate) {
 // What the card refuses now it may give the next time.
 CK_RV ObjectDirectory::ReadObjects(CK_OBJECT_CLASS objectClass, CEFInfo& file) {
     m_token.RequireCard(); // half a change would take objects their handles
-    ByteVector content(0);
+    ByteVector content;
     const CK_RV rv = ReadList(file, content);
     if (rv != CKR_OK)
         return rv;
@@ -230,7 +230,7 @@ CK_RV ObjectDirectory::ForEachEntry(CK_OBJECT_CLASS objectClass, const Visit& wo
     const bool isForUser = m_token.getIsLoggedElement(CKU_USER);
     CK_RV rv = GetEFList();
     for (CEFInfo& file : Files(objectClass)) {
-        ByteVector content(0);
+        ByteVector content;
         if (rv == CKR_OK)
             rv = ReadList(file, content);
         if (rv == CKR_USER_NOT_LOGGED_IN && !isForUser)
@@ -249,7 +249,7 @@ CK_RV ObjectDirectory::ForEachEntry(CK_OBJECT_CLASS objectClass, const Visit& wo
 
 // Without a class: no entries at all.
 bool ObjectDirectory::HasOnly(CEFInfo file, const CK_OBJECT_CLASS* objectClass) {
-    ByteVector content(0);
+    ByteVector content;
     const CK_RV rv = ReadList(file, content);
     if (rv != CKR_OK)
         return rv == CKR_USER_NOT_LOGGED_IN; // as ForEachEntry has it
@@ -438,7 +438,7 @@ std::optional<ByteVector> ObjectDirectory::ReadValue(const SFileReference& place
     if (place.path.empty())
         return std::nullopt;
     CEFInfo file(place.path);
-    ByteVector value(0);
+    ByteVector value;
     if (m_files.ReadEFPart(file, place.offset, place.length, value) != CKR_OK)
         return std::nullopt;
     CTokFactory::getInstance().getTokObjectManager().CheckLook(m_token);
@@ -449,7 +449,7 @@ std::optional<ByteVector> ObjectDirectory::ReadElement(const SFileReference& pla
     if (place.offset != 0 || place.length >= 0)
         return ReadValue(place);
     CEFInfo file(place.path);
-    ByteVector value(0);
+    ByteVector value;
     if (m_files.ReadEntries(file, value) != CKR_OK)
         return std::nullopt;
     CTokFactory::getInstance().getTokObjectManager().CheckLook(m_token);
@@ -466,7 +466,7 @@ CObjCertificates_PKCS15* ObjectDirectory::FindCertificate(const ByteVectorBase& 
 
 std::optional<ByteVector> ObjectDirectory::FindSubject(const ByteVectorBase& id) {
     CK_RV rv = ReadAll(CKO_CERTIFICATE);
-    ByteVector subject(0);
+    ByteVector subject;
     if (CObjCertificates_PKCS15* const certificate = FindCertificate(id))
         rv = certificate->GetAttributeValue(CKA_SUBJECT, subject);
     return rv == CKR_OK ? std::optional(subject) : std::nullopt;

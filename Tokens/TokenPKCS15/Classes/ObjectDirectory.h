@@ -99,7 +99,7 @@ private:
 
     CTokInterface& m_token;
     CardFiles& m_files;
-    VC::ByteVector m_application{0};
+    VC::ByteVector m_application;
     bool m_isListed = false;
     CEFInfo m_authentication;
     std::vector<CEFInfo> m_others; // that we have no use for

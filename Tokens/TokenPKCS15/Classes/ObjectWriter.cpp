@@ -449,7 +449,7 @@ const CObjKeys_PKCS15* ObjectWriter::FindHalf(CK_OBJECT_CLASS half, const ByteVe
     Accept(rv == CKR_OK, rv);
     for (const auto& object : AllOf(half)) {
         const auto& key = static_cast<const CObjKeys_PKCS15&>(*object);
-        ByteVector its(0);
+        ByteVector its;
         if (listed.count(key.getReference()) == 0 &&
             object->GetAttributeValue(CKA_MODULUS, its) == CKR_OK && its == modulus)
             return &key;

@@ -190,7 +190,7 @@ CK_RV CTokenInterface_PKCS15::GetSupportedApplications(const SCU::AID& applet,
 
 CK_RV CTokenInterface_PKCS15::GetDIRInfo(ApplicationList& list) {
     CEFInfo file(ByteVector("2F00"));
-    ByteVector content(0);
+    ByteVector content;
     const CK_RV rv = m_files.ReadEntries(file, content);
     if (rv != CKR_OK)
         return rv;
@@ -264,7 +264,7 @@ CK_RV CTokenInterface_PKCS15::ReadCIAInfo(CEFInfo& file, ByteVector& content,
 CK_RV CTokenInterface_PKCS15::GetTokenInfo() {
     m_room.Forget(); // other programs use it, too
     CEFInfo file = m_directory.FileOf(kTokenInfo);
-    ByteVector content(0);
+    ByteVector content;
     OwnedTokenInfo info;
     const CK_RV rv = ReadCIAInfo(file, content, info);
     if (rv != CKR_OK)
@@ -327,7 +327,7 @@ CK_RV CTokenInterface_PKCS15::GetMechanismList(std::vector<CK_MECHANISM_TYPE>& l
 CK_RV CTokenInterface_PKCS15::UpdateLabel(const unsigned char (&label)[32]) {
     AnnounceChange();
     CEFInfo file = m_directory.FileOf(kTokenInfo);
-    ByteVector content(0);
+    ByteVector content;
     OwnedTokenInfo info;
     CK_RV rv = ReadCIAInfo(file, content, info);
     if (rv != CKR_OK)
@@ -361,7 +361,7 @@ CTokObject* CTokenInterface_PKCS15::GetObjectFromHandle(CK_OBJECT_HANDLE handle)
 CK_RV CTokenInterface_PKCS15::RetrieveObjectAttributes(CTokObject& object,
                                                        AttributeList& attributes) {
     for (const CK_ATTRIBUTE_TYPE type : static_cast<CTokObject_PKCS15&>(object).Types()) {
-        ByteVector value(0);
+        ByteVector value;
         const CK_RV rv = object.GetAttributeValue(type, value);
         if (rv != CKR_ATTRIBUTE_TYPE_INVALID)
             attributes.emplace_back(type, value);

@@ -23,7 +23,7 @@ ByteVector Number(CK_ULONG value) {
     return {reinterpret_cast<const unsigned char*>(&value), sizeof value};
 }
 ByteVector Text(const char* text) {
-    ByteVector bytes(0);
+    ByteVector bytes;
     bytes.SetByteBuffer(text, static_cast<long>(std::strlen(text)));
     return bytes;
 }
@@ -32,7 +32,7 @@ ByteVector Bytes(const ByteBuffer& buffer) {
 }
 ByteVector Date(int year, int month, int day) {
     return year != 0 ? Text(VC::FormatText("%04d%02d%02d", year, month, day).c_str())
-                     : ByteVector(0);
+                     : ByteVector();
 }
 
 // ---- Flags of the entries ----
@@ -90,7 +90,7 @@ ByteVector EncodeIdentifier(ObjectIdRecord id) {
     OwnedOctets encoded;
     if (id.value[0] < 0 ||
         cc_asn1_encode(nullptr, entries, encoded.Out(), encoded.OutLength()) != 0)
-        return ByteVector(0);
+        return ByteVector();
     return {encoded.data(), static_cast<long>(encoded.size())};
 }
 
@@ -282,7 +282,7 @@ std::optional<RsaPublicKey> CObjCertificates_PKCS15::ReadPublicKey() {
 }
 
 bool CObjCertificates_PKCS15::IsSame(CTokObject_PKCS15& other) {
-    ByteVector value(0);
+    ByteVector value;
     return !m_value.empty() && other.GetAttributeValue(CKA_VALUE, value) == CKR_OK &&
            value == m_value;
 }
@@ -365,7 +365,7 @@ bool CObjDatas_PKCS15::IsOnCard(CK_ATTRIBUTE_TYPE type) const {
 bool CObjDatas_PKCS15::IsSame(CTokObject_PKCS15& other) {
     const CK_ATTRIBUTE_TYPE names[] = {CKA_LABEL, CKA_APPLICATION, CKA_OBJECT_ID};
     return std::all_of(std::begin(names), std::end(names), [&](CK_ATTRIBUTE_TYPE type) {
-        ByteVector own(0), its(0);
+        ByteVector own, its;
         return GetAttributeValue(type, own) == other.GetAttributeValue(type, its) && own == its;
     });
 }

@@ -14,8 +14,8 @@
 constexpr CK_ATTRIBUTE_TYPE CKA_VC = 0x80000003; // whether the key wants the PIN each time
 
 struct RsaPublicKey {
-    VC::ByteVector modulus{0};
-    VC::ByteVector exponent{0};
+    VC::ByteVector modulus;
+    VC::ByteVector exponent;
 };
 using PublicNumber = VC::ByteVector RsaPublicKey::*;
 
@@ -108,7 +108,7 @@ protected:
     void AddOwnTypes(std::vector<CK_ATTRIBUTE_TYPE>& types) const override;
 
 private:
-    VC::ByteVector m_modulus{0}; // when the pair was learnt; empty before
+    VC::ByteVector m_modulus; // when the pair was learnt; empty before
 };
 
 class CObjCertificates_PKCS15 : public CTokObject_PKCS15 {
@@ -132,7 +132,7 @@ private:
     const X509Certificate* CacheValue(); // null when it can't be read
     void ForgetValue() override { m_certificate.reset(); }
 
-    VC::ByteVector m_value{0};
+    VC::ByteVector m_value;
     std::unique_ptr<X509Certificate> m_certificate;
 };
 

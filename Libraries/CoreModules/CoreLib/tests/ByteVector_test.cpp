@@ -118,7 +118,7 @@ TEST(ByteVector, GrowsByItsStepOrByStepAndRequest) {
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.name);
-        ByteVector v(c.growth);
+        ByteVector v = ByteVector::WithRoom(c.growth);
         c.change(v);
         EXPECT_EQ(v.size(), c.length);
         EXPECT_EQ(v.GetPhysicalSize(), c.physical);
@@ -130,7 +130,7 @@ TEST(ByteVector, GrowsByItsStepOrByStepAndRequest) {
 TEST(ByteVector, CopiesAndMovesKeepThePhysicalSize) {
     const ByteVector source = Hex("010203");
     ByteVector moved(source);
-    ByteVector copies[] = {source, ByteVector(std::move(moved)), ByteVector(0), ByteVector(0)};
+    ByteVector copies[] = {source, ByteVector(std::move(moved)), ByteVector(), ByteVector()};
     copies[2] = source;
     ByteVector another(source);
     copies[3] = std::move(another);
@@ -181,7 +181,7 @@ TEST(ByteVector, TakesItsOwnBytesAsArgument) {
     for (const auto& c : cases) {
         for (int growth : {0, 4, 1024}) {
             SCOPED_TRACE(std::string(c.name) + ", growth " + std::to_string(growth));
-            ByteVector v(growth);
+            ByteVector v = ByteVector::WithRoom(growth);
             v.AppendAtByteVector(Hex("01020304"));
             c.change(v);
             EXPECT_EQ(v.ToString(), c.expected);
@@ -321,7 +321,7 @@ TEST(ByteVector, Substr) {
     for (const auto& c : cases) {
         const ByteVector part = v.substr(c.pos, c.n);
         EXPECT_EQ(part.ToString(), c.expected);
-        EXPECT_EQ(part.GetPhysicalSize(), 1024);
+        EXPECT_EQ(part.GetPhysicalSize(), part.empty() ? 0 : 1024);
     }
 }
 

@@ -64,7 +64,7 @@ TEST(Digest, PublishedDigestsAndMacs) {
 }
 
 TEST(Digest, ACardCanFinishFromTheExportedState) {
-    ByteVector message(0);
+    ByteVector message;
     for (int i = 0; i < 300; ++i)
         message.Append(static_cast<unsigned char>(i));
 
@@ -116,7 +116,7 @@ TEST(Digest, CopiesAndTakenDigestsLeaveTheMessageOpen) {
 }
 
 TEST(Digest, RefusesWhatItCannotCompute) {
-    const ByteVector none(0);
+    const ByteVector none;
     for (const int unknown : {0, 8}) {
         const auto algorithm = static_cast<CDigest::Algorithm>(unknown);
         EXPECT_EQ(FailureOf([&] { CDigest{algorithm}; }), VC::ExcIllegalParameter);

@@ -200,7 +200,7 @@ TEST(EcCrypto, SignaturesAndFilesOfTheOpenSslCommand) {
         ec.LoadP12(Content(dir, "key.p12"), "secret", certificate);
         EXPECT_EQ(ec.GetName(), file.name);
         EXPECT_EQ(certificate,
-                  file.hasCertificate ? Content(dir, "certificate.der") : ByteVector(0));
+                  file.hasCertificate ? Content(dir, "certificate.der") : ByteVector());
 
         test::WriteFile(dir / "own", VC::AsString(ec.Sign(kHash)));
         EXPECT_TRUE(OpenSsl(dir, "pkeyutl -verify -inkey key.pem -in hash -sigfile own"));
@@ -217,8 +217,8 @@ TEST(EcCrypto, SignaturesAndFilesOfTheOpenSslCommand) {
         EXPECT_TRUE(ec.Verify(kHash, r, s));
         r[r.size() - 1] ^= 1;
         EXPECT_FALSE(ec.Verify(kHash, r, s));
-        EXPECT_FALSE(ec.Verify(kHash, ByteVector(0), ByteVector(0)));
-        EXPECT_FALSE(ec.Verify(kHash, ByteVector(0)));
+        EXPECT_FALSE(ec.Verify(kHash, ByteVector(), ByteVector()));
+        EXPECT_FALSE(ec.Verify(kHash, ByteVector()));
     }
     EXPECT_EQ(OSSL_PROVIDER_available(nullptr, "legacy"), 0);
 
@@ -234,7 +234,7 @@ TEST(EcCrypto, SignaturesAndFilesOfTheOpenSslCommand) {
     EXPECT_EQ(load(p12, "wrong"), VC::ExcFail);
     EXPECT_EQ(load(p12.substr(0, p12.size() - 1), "secret"), VC::ExcFail);
     EXPECT_EQ(load(Content(dir, "rsa.p12"), "secret"), VC::ExcFail);
-    EXPECT_EQ(load(ByteVector(0), "secret"), VC::ExcIllegalParameter);
+    EXPECT_EQ(load(ByteVector(), "secret"), VC::ExcIllegalParameter);
     EXPECT_EQ(ec.GetPrivateKey(), scalar);
     EXPECT_EQ(ERR_peek_error(), 0U);
 }
@@ -292,7 +292,7 @@ TEST(EcCrypto, RefusesPointsAndScalarsOutsideTheCurve) {
     EXPECT_EQ(FailureOf([&] { ec.Multiply(curve.order, own); }), VC::ExcFail); // infinity
     EXPECT_EQ(FailureOf([&] { ec.ComputeKey(ec, 0); }), VC::ExcFail);
     EXPECT_EQ(FailureOf([&] { ec.ComputeKey(ec, -1); }), VC::ExcFail);
-    for (const ByteVector& scalar : {ByteVector(0), ByteVector("00"), curve.order})
+    for (const ByteVector& scalar : {ByteVector(), ByteVector("00"), curve.order})
         EXPECT_EQ(FailureOf([&] { ec.SetPrivateKey(scalar, true); }), VC::ExcFail);
     EXPECT_EQ(PublicKey(ec), own);
 }

@@ -172,14 +172,14 @@ void AccessPasswords::SetPacePassword(CSmPaceAuth::PasswordType type, const Byte
 
 ByteVector AccessPasswords::PacePassword() const {
     CSmPaceAuth::PasswordType type{};
-    ByteVector password(0);
+    ByteVector password;
     m_pace.getPacePassword(type, password);
     return password;
 }
 
 bool AccessPasswords::hasPacePin() const {
     CSmPaceAuth::PasswordType type{};
-    ByteVector password(0);
+    ByteVector password;
     m_pace.getPacePassword(type, password);
     return hasPace() && type == CSmPaceAuth::Pin;
 }
@@ -214,7 +214,7 @@ bool AccessPasswords::OpensWithKnownPassword() {
 }
 
 bool AccessPasswords::VerifyPace(Type type, const ByteVector& password) {
-    const ByteVector can = type == PinAfterCan ? PacePassword() : ByteVector(0);
+    const ByteVector can = type == PinAfterCan ? PacePassword() : ByteVector();
     try {
         RunPace(type, password, can);
         return true;
@@ -309,7 +309,7 @@ void AccessPasswords::Give() {
         return;
     WithCache([&](CCardCache& cache) {
         CSmPaceAuth::PasswordType type{};
-        ByteVector secret(0);
+        ByteVector secret;
         if (hasPace())
             m_pace.getPacePassword(type, secret);
         else
@@ -324,7 +324,7 @@ void AccessPasswords::Give() {
 }
 
 ByteVector AccessPasswords::Take() {
-    ByteVector aid(0);
+    ByteVector aid;
     WithCache([&](CCardCache& cache) {
         const int type = cache.paceType();
         const ByteVector secret = cache.pace();

@@ -51,12 +51,12 @@ public:
         : m_file(file), m_name(std::string(kind) + name) {}
 
     ByteVector Value(const std::string& key) const {
-        ByteVector value(0);
+        ByteVector value;
         for (int piece = 1;; ++piece) {
             const std::string_view digits = m_file.value(m_name, key + "." + std::to_string(piece));
             if (digits.empty())
                 return value;
-            ByteVector bytes(0);
+            ByteVector bytes;
             bytes.resize(static_cast<int>(digits.size() / 2), 0);
             Require(digits.size() % 2 == 0 && VC::DecodeHex(digits, bytes.begin()),
                     VC::ExcFormatDecodingError);
@@ -100,7 +100,7 @@ public:
     }
 
 private:
-    ByteVector m_bytes{0};
+    ByteVector m_bytes;
 };
 
 RsaPrivateKeyBlob RsaKey(const Section& section) {
@@ -150,7 +150,7 @@ ByteVector Find(const std::vector<ByteVector>& elements, unsigned char tag) {
         if (element[0] == tag)
             return element;
     }
-    return ByteVector(0);
+    return ByteVector();
 }
 
 // Empty unless the file is whole.
@@ -164,7 +164,7 @@ ByteVector InstalledSignatures() {
     } catch (const VC::CardFrameworkException&) {
         // Certificates keep their own signatures.
     }
-    return ByteVector(0);
+    return ByteVector();
 }
 
 } // namespace
@@ -225,7 +225,7 @@ EcIfdCredentials getEcIfdCredentials(const ByteVector& authority) {
 ByteVector getSignature(const std::string& key, const std::string& kind) {
     const ByteVector signatures = InstalledSignatures();
     if (signatures.empty())
-        return ByteVector(0);
+        return ByteVector();
     VC::CSequence kinds{CDerOctet(signatures)};
     kinds.Define("ecSignature", VC::Asn1::Context(0), VC::Asn1::Implicit);
     kinds.Define("rsaSignature", VC::Asn1::Context(1), VC::Asn1::Implicit);

@@ -50,7 +50,7 @@ public:
     void setActive(bool active) override { m_isActive = active; }
 
     ByteVector save() const override {
-        return m_isActive ? CIasSecureMessaging::save() : ByteVector(0);
+        return m_isActive ? CIasSecureMessaging::save() : ByteVector();
     }
     void restore(const ByteVector& record) override {
         if (record.empty())
@@ -93,8 +93,8 @@ DeviceAuth deviceAuthSymmetric(const DeviceAuthCard& card, const ini& keys,
     const ByteVector master = getSecureMessageKeys(keys, algorithm.name, keyRef);
     if (master.empty())
         return {};
-    ByteVector macKey(0);
-    ByteVector encryptionKey(0);
+    ByteVector macKey;
+    ByteVector encryptionKey;
     CSmSymmetricAuth::diverifyKeys(algorithm.isAes ? CSmSymmetricAuth::DiversifyAes
                                                    : CSmSymmetricAuth::DiversifyTripleDes,
                                    master, card.serialNumber, macKey, encryptionKey);

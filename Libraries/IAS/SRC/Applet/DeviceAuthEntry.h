@@ -19,7 +19,7 @@ public:
         unsigned char refPrivateKey = 0; // the card's, for the key agreement
         unsigned char refIccKey = 0;     // the card's, which it proves
         unsigned char refIfdCaKey = 0;   // with which the card verifies the terminal's certificate
-        VC::ByteVector certAuth{0};      // who has to have issued that certificate
+        VC::ByteVector certAuth;         // who has to have issued that certificate
     };
 
     VlmDeviceAuth() = default;

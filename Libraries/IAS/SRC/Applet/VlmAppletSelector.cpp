@@ -123,7 +123,7 @@ public:
     CCiaCard& card;
     const bool isContactless;
     AccessPasswords passwords;
-    ByteVector aid{0};
+    ByteVector aid;
     bool isSelecting = false;
 
 private:
@@ -205,7 +205,7 @@ ByteVector VlmAppletSelector::Private::CurrentAid(const ByteVector& expected) {
     } catch (const SCU::IsoException& e) {
         const bool isWrongLength = e.sw12() == 0x6700;
         if (e.sw12() >> 8 != 0x6C && (!isWrongLength || aid.empty()))
-            return ByteVector(0);
+            return ByteVector();
         length = isWrongLength ? aid.size() + kBeforeAid : e.sw12() & 0xFF;
     }
     try {
@@ -213,7 +213,7 @@ ByteVector VlmAppletSelector::Private::CurrentAid(const ByteVector& expected) {
         g_aidAnswerLength = static_cast<unsigned char>(length);
         return current;
     } catch (const SCU::IsoException&) {
-        return ByteVector(0);
+        return ByteVector();
     }
 }
 
@@ -319,7 +319,7 @@ void VlmAppletSelector::selectAid(const std::vector<ByteVector>& aids) {
 }
 
 bool VlmAppletSelector::findSelectedAid(const std::vector<ByteVector>& aids) {
-    const ByteVector current = m_private->CurrentAid(aids.empty() ? ByteVector(0) : aids.front());
+    const ByteVector current = m_private->CurrentAid(aids.empty() ? ByteVector() : aids.front());
     if (current.empty() || std::find(aids.begin(), aids.end(), current) == aids.end())
         return false;
     m_private->aid = current;
@@ -373,7 +373,7 @@ ByteVector VlmAppletSelector::firmware() const {
     try {
         return CBerTlv(m_private->card.getData(0xDF, 0x30, kLength, false)).data();
     } catch (const VC::CardFrameworkException&) {
-        return ByteVector(0);
+        return ByteVector();
     }
 }
 

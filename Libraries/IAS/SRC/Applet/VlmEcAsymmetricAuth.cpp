@@ -30,7 +30,7 @@ void VlmEcAsymmetricAuth::setIccParameters(unsigned char keyRef,
     CSmEcAsymmetricAuth::setIccParameters(keyRef);
     m_cardKeyRef = keyRef;
     m_trustedKeys = trustedKeys;
-    m_cardKey = {std::string(), ByteVector(0)};
+    m_cardKey = {std::string(), ByteVector()};
 }
 
 void VlmEcAsymmetricAuth::getIccEcPublicKey(CCard& card, std::string& curve, ByteVector& x,

@@ -33,7 +33,7 @@ private:
 
     unsigned char m_cardKeyRef = 0;
     std::vector<PublicKey> m_trustedKeys;
-    PublicKey m_cardKey{std::string(), VC::ByteVector(0)};
+    PublicKey m_cardKey{std::string(), VC::ByteVector()};
     std::unique_ptr<VC::CEcCrypto> m_key;
 };
 

@@ -89,7 +89,7 @@ bool VlmTerminal::IsStillInserted() const {
 // The service counts cards that are put into a reader, but not those that a reader brings along:
 // one token looks like the next.
 VC::ByteVector VlmTerminal::insertion() const {
-    VC::ByteVector insertion(0);
+    VC::ByteVector insertion;
     Append(insertion, SCard::StartOfService());
     Append(insertion, static_cast<std::uint64_t>(m_eventCount));
     Append(insertion, DeviceNumber(pcsc().GetCardHandle()));

@@ -27,7 +27,7 @@ ByteVector AskSessionPins(CCard& card) {
         return card.getData(0xDF, 0xA5, s_length, false);
     } catch (const SCU::IsoException& refusal) {
         if (refusal.sw12() >> 8 != kWrongLength)
-            return ByteVector(0);
+            return ByteVector();
         const auto length = static_cast<unsigned char>(refusal.sw12());
         s_length = length;
         return card.getData(0xDF, 0xA5, length, false);

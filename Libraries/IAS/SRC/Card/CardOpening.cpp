@@ -86,7 +86,7 @@ void CardSession::Open(const std::vector<ByteVector>& aids) {
         isKnown && JoinSelection(aids) ? nullptr : SelectApplication(aids);
     AskOnce(NoTransportPin, [&] {
         m_selector->checkTransportPIN();
-        return ByteVector(0);
+        return ByteVector();
     });
     m_firmwareVersion = AskFirmwareVersion();
     m_serialNumber = CCiaFile(m_card, CCiaPath::ofFile(kSerialNumber), m_fileCache.get()).read();
@@ -122,9 +122,9 @@ bool CardSession::JoinOthers(const Use& use) {
         // It may hold the passwords of another card. From now on they are this one's, also when it
         // has to be opened once more.
         m_cache->clear();
-        Remember({ByteVector(0), use.insertion});
+        Remember({ByteVector(), use.insertion});
     } else if (!isKnown) {
-        m_cache->setSmState(ByteVector(0));
+        m_cache->setSmState(ByteVector());
         // Those who have the card open won't notice any more.
         m_cache->updateMarker(TriesMarker);
     }
@@ -148,7 +148,7 @@ std::optional<ByteVector> CardSession::ReadDeviceAuthEntries() {
     try {
         return getSharedFile(CCiaPath::ofFile(kDeviceAuthEntries), true)->read();
     } catch (const SCU::IsoException& refusal) {
-        return IsLasting(refusal) ? std::optional(ByteVector(0)) : std::nullopt;
+        return IsLasting(refusal) ? std::optional(ByteVector()) : std::nullopt;
     }
 }
 
@@ -194,7 +194,7 @@ std::unique_ptr<ResumedChannel> CardSession::ResumeChannel(const std::vector<Byt
     } catch (const VC::CardFrameworkException&) {
     }
     m_card.setSecureMessageHandler(nullptr);
-    m_cache->setSmState(ByteVector(0));
+    m_cache->setSmState(ByteVector());
     return nullptr;
 }
 
@@ -214,7 +214,7 @@ void CardSession::PrepareChannel(bool isResumed) {
 // A card that still has somebody's channel would let its application be selected without a
 // password, and then refuse to be read. It ends the channel when a command isn't right.
 void CardSession::EndForgottenChannel() {
-    ByteVector answer(0);
+    ByteVector answer;
     unsigned short sw = 0;
     m_terminal->sendAPDU(0x0C, 0xA6, 0, 0, ByteVector("8E080000000000000000"), 0, answer, sw);
 }
@@ -236,7 +236,7 @@ bool CardSession::SetUpLengths() {
         isRead = true;
     };
     const ByteVector lengths =
-        SetUpExtendedLength(m_card, read, known.isNull() ? ByteVector(0) : known.data());
+        SetUpExtendedLength(m_card, read, known.isNull() ? ByteVector() : known.data());
     if (known.isNull() && !lengths.empty())
         m_cache->setDataObject(CCardCache::LengthData, key, CBerTlv(0x04, lengths));
     return isRead;

@@ -80,7 +80,7 @@ CardSession::Changes CardSession::Begin() {
     const Use last = RememberedUse();
     const bool wasOthers = last != use;
     if (wasReset || wasOthers)
-        m_cache->setSmState(ByteVector(0));
+        m_cache->setSmState(ByteVector());
     TakeOverChannel(SharedChannel());
     if (wasReset || wasOthers || Shared(m_lastUpdate) != m_cache->lastUpdate())
         RefreshLastUpdate();
@@ -298,7 +298,7 @@ ByteVector CardSession::SharedChannel() const {
     try {
         return m_cache->smState();
     } catch (const VC::CardFrameworkException&) {
-        return ByteVector(0);
+        return ByteVector();
     }
 }
 
@@ -324,7 +324,7 @@ void CardSession::PublishChannel() {
     const ByteVector insertion = RememberedUse().insertion;
     if (!insertion.empty() && insertion != m_insertion)
         return;
-    const ByteVector state = channel.active() ? channel.save() : ByteVector(0);
+    const ByteVector state = channel.active() ? channel.save() : ByteVector();
     if (state != SharedChannel())
         m_cache->setSmState(state);
     m_isChannelShared = !state.empty();
@@ -369,7 +369,7 @@ ByteVector CardSession::AskOnce(Fact fact, const Question& ask) {
     const std::optional<ByteVector> answer = ask();
     if (answer && isShared())
         m_cache->setDataObject(CCardCache::FactData, key, CBerTlv(0x04, *answer));
-    return answer.value_or(ByteVector(0));
+    return answer.value_or(ByteVector());
 }
 
 unsigned char CardSession::ConditionOf(const CFileControlParameters& fcp, int access) const {

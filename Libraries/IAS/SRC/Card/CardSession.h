@@ -120,8 +120,8 @@ private:
     // What tells whether others have had the card: who used it last, and which of all cards it is
     // that were put into the reader.
     struct Use {
-        VC::ByteVector user{0};
-        VC::ByteVector insertion{0};
+        VC::ByteVector user;
+        VC::ByteVector insertion;
 
         bool operator!=(const Use& other) const {
             return user != other.user || insertion != other.insertion;
@@ -173,16 +173,16 @@ private:
     PasswordsWhileOpening m_passwords;
     std::shared_ptr<VlmAppletSelector> m_selector;
     std::vector<CApplicationTemplate> m_applications;
-    VC::ByteVector m_serialNumber{0};
-    VC::ByteVector m_iccSerialNumber{0};
+    VC::ByteVector m_serialNumber;
+    VC::ByteVector m_iccSerialNumber;
     std::pair<int, int> m_firmwareVersion{-1, -1};
-    VC::ByteVector m_lastUpdate{0};
+    VC::ByteVector m_lastUpdate;
     DeviceAuth m_deviceAuth;
     bool m_isDeviceRefused = false;
     bool m_needsChannel = false; // for all commands
 
     SCU::CardUse m_use;
-    VC::ByteVector m_insertion{0};
+    VC::ByteVector m_insertion;
     unsigned m_resetCount = 0; // of the terminal, when the card was known to be this one
     unsigned m_objectsMarker = 0;
     unsigned m_authenticationsMarker = 0;

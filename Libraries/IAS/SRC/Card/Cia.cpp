@@ -47,14 +47,14 @@ void Release(std::shared_ptr<File>& file) {
 Cia::Cia(VlmCard& card, CardSession& session, ICardObjects& objects, int index,
          const CApplicationTemplate& application)
     : m_card(card), m_session(session), m_objects(objects), m_index(index),
-      m_appPath(application.path().empty() ? CCiaPath(application.aid(), ByteVector(0))
-                                           : CCiaPath(ByteVector(0), application.path())),
+      m_appPath(application.path().empty() ? CCiaPath(application.aid(), ByteVector())
+                                           : CCiaPath(ByteVector(), application.path())),
       m_dfPath(m_appPath), m_environments(session, index, m_appPath) {
     const ByteVector places = application.discretionaryDOBerTlv();
     const CCioDiscretionaryDO known =
         places.empty() ? CCioDiscretionaryDO() : CCioDiscretionaryDO(places);
     if (!known.aid().empty())
-        m_dfPath = CCiaPath(known.aid(), ByteVector(0));
+        m_dfPath = CCiaPath(known.aid(), ByteVector());
     m_infoPath = OrFile(known.ciaInfoPath(), kInfoFile);
     m_directoryPath = OrFile(known.odfPath(), kDirectoryFile);
 }

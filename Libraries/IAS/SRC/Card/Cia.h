@@ -47,7 +47,7 @@ public:
     struct SecurityEnvironment {
         unsigned char number = 0;
         CCioSecurityCondition condition;
-        VC::ByteVector encoding{0}; // of the condition
+        VC::ByteVector encoding; // of the condition
         std::vector<std::shared_ptr<IAuth>> authentications;
     };
 

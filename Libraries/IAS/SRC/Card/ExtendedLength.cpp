@@ -75,7 +75,7 @@ ByteVector SetUpExtendedLength(CCard& card, const std::function<void()>& firstUs
             firstUse();
     } catch (const VC::CardFrameworkException&) {
         terminal.setExtendedLengthSupport(false);
-        return ByteVector(0);
+        return ByteVector();
     }
     KeepChallengesShort(terminal);
     return lengths;

@@ -16,6 +16,6 @@ class CCard;
 // Gives what the card has told if it is true. Other processes that have the card in the same reader
 // pass that as `known`, and need to ask and try nothing.
 VC::ByteVector SetUpExtendedLength(CCard& card, const std::function<void()>& firstUse,
-                                   const VC::ByteVector& known = VC::ByteVector(0));
+                                   const VC::ByteVector& known = VC::ByteVector());
 
 } // namespace IAS

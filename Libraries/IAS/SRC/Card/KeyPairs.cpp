@@ -60,7 +60,7 @@ EcHalves HalvesOf(const EcPrivateKeyBlob& key) {
     const std::string curve = VC::AsString(key.curve);
     VC::CEcCrypto pair;
     pair.SetParameters(curve);
-    ByteVector p(0), a(0), b(0), generatorX(0), generatorY(0), order(0);
+    ByteVector p, a, b, generatorX, generatorY, order;
     unsigned long cofactor = 0;
     pair.GetParameters(p, a, b, generatorX, generatorY, order, cofactor);
     const Parts common = {
@@ -76,7 +76,7 @@ EcHalves HalvesOf(const EcPrivateKeyBlob& key) {
         pair.SetPublicKey(key.x, key.y);
     else if (!key.privateKeySet())
         pair.GenerateKey();
-    ByteVector x(0), y(0);
+    ByteVector x, y;
     pair.GetPublicKey(x, y);
 
     const Part last = {0x87, ByteVector(numeric_cast<unsigned char>(cofactor), 1)};
@@ -117,7 +117,7 @@ void Decode(const CBerTlv& content, EcPublicKeyBlob& key) {
 
 // What is remembered of a key that isn't there.
 CBerTlv Absent() {
-    return CBerTlv(kPublicKey, ByteVector(0));
+    return CBerTlv(kPublicKey, ByteVector());
 }
 
 } // namespace
@@ -249,7 +249,7 @@ CBerTlv KeyPairs::Find(Cia& cia, const Place& place, const CCioSecurityCondition
 }
 
 CBerTlv KeyPairs::Ask(unsigned char reference, const Form& form) {
-    ByteVector answers(0);
+    ByteVector answers;
     for (const char* const request : form.requests) {
         ByteVector data = NameOf(kPublicHalf, reference);
         data += ByteVector(request);

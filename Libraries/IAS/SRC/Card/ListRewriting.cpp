@@ -78,7 +78,7 @@ ByteVector MarkerOf(const ByteVector& copies, int start, const ByteVector& befor
 
 template <typename Iterator>
 ByteVector Joined(Iterator first, Iterator last) {
-    ByteVector bytes(0);
+    ByteVector bytes;
     for (; first != last; ++first)
         bytes += *first;
     return bytes;
@@ -89,7 +89,7 @@ int SizeOf(const Elements& elements) {
 }
 
 ByteVector RecordsIn(const ByteVector& list) {
-    ByteVector records(0);
+    ByteVector records;
     for (const ByteVector& element : ElementsOf(list)) {
         if (IsRecord(element))
             records += element;

@@ -144,7 +144,7 @@ public:
 struct CryptoParameters {
     VC::CDigest::Algorithm maskHash = VC::CDigest::SHA1; // of the mask generation
     int saltLength = 0;
-    VC::ByteVector label{0};
+    VC::ByteVector label{};
 };
 
 class IPrivateKey : public ICardKey {

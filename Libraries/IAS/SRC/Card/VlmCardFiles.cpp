@@ -107,7 +107,7 @@ public:
     bool DeleteUnnamed(const ByteVector& identifier);
 
     CCiaPath PathOf(const ByteVector& identifier) const {
-        return m_cia.dfPath() + CCiaPath(ByteVector(0), identifier);
+        return m_cia.dfPath() + CCiaPath(ByteVector(), identifier);
     }
 
 private:
@@ -117,8 +117,8 @@ private:
     Cia& m_cia;
     bool m_isRead = false;
     bool m_areAllRead = false;
-    ByteVector m_own{0};    // lists whose paths begin in this folder
-    ByteVector m_others{0}; // and those in others
+    ByteVector m_own;    // lists whose paths begin in this folder
+    ByteVector m_others; // and those in others
 };
 
 bool VlmCard::Private::FileNames::Have(const ByteVector& identifier) const {
@@ -320,7 +320,7 @@ ByteVector VlmCard::getObjectValue(int cia, const CCiaPath& base, const CCioObje
         return value.value();
     Require(value.type() == CCioObjectValue::Indirect, VC::ExcNotImplemented);
     if (!HasFile(value))
-        return ByteVector(0);
+        return ByteVector();
     const bool isForAll = IsAlways(read);
     const auto readFile = [&] {
         const auto file =

@@ -80,7 +80,7 @@ std::string VlmCard::lastUpdate() const {
 
 ByteVector VlmCard::cardCf() const {
     const auto flags = CBerTlv::getSubTlvs(kCardFlags, m_private->session.lastUpdate());
-    return flags.size() == 1 ? flags.front().data() : ByteVector(0);
+    return flags.size() == 1 ? flags.front().data() : ByteVector();
 }
 
 void VlmCard::setCardCf(const ByteVector& flags) {

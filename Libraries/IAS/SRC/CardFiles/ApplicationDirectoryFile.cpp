@@ -26,7 +26,7 @@ bool IsKnown(unsigned long tag) {
 
 ByteVector ValueOf(const CBerTlv& parent, Tag tag) {
     const CBerTlv child = parent.getSubTlv(tag);
-    return child.isNull() ? ByteVector(0) : child.data();
+    return child.isNull() ? ByteVector() : child.data();
 }
 
 void Write(CBerTlv& parent, Tag tag, const ByteVector& value) {

@@ -31,11 +31,11 @@ public:
     void setDiscretionaryDONonBerTlv(const VC::ByteVector& data) { m_discretionaryData = data; }
 
 private:
-    VC::ByteVector m_aid{0};
-    VC::ByteVector m_label{0};
-    VC::ByteVector m_path{0};
-    VC::ByteVector m_discretionaryObjects{0};
-    VC::ByteVector m_discretionaryData{0};
+    VC::ByteVector m_aid;
+    VC::ByteVector m_label;
+    VC::ByteVector m_path;
+    VC::ByteVector m_discretionaryObjects;
+    VC::ByteVector m_discretionaryData;
     VC::ByteVector m_others;
 };
 

@@ -80,9 +80,9 @@ public:
 private:
     bool Has(const ByteVector& key) const { return !key.empty() && key == m_key; }
 
-    ByteVector m_key{0};
+    ByteVector m_key;
     CFileControlParameters m_fcp;
-    ByteVector m_data{0};
+    ByteVector m_data;
 };
 
 // The card with the file selected. Meanwhile logs show nothing of a private file's content.
@@ -181,7 +181,7 @@ CCiaFile::ICache& CCiaFile::Cache() {
 
 // What the cache has of the file's start. It has an entry for the file then.
 ByteVector CCiaFile::CachedImage() {
-    ByteVector image(0);
+    ByteVector image;
     if (!Cache().getData(m_file.key, image)) {
         Cache().create(m_file.key, m_file.fcp);
         image.clear();
@@ -193,7 +193,7 @@ ByteVector CCiaFile::read() {
     Require(m_file.card != nullptr);
     const Window window = CurrentWindow();
     if (window.length == 0)
-        return ByteVector(0);
+        return ByteVector();
     if (!m_file.isCaching)
         return SelectedCard(m_file)->readBinary(window.index, window.length);
     ByteVector image = CachedImage();
@@ -224,7 +224,7 @@ ByteVector CCiaFile::readDirectory() {
     const Window window = m_file.opened;
     if (window.index != 0)
         return read();
-    ByteVector image = m_file.isCaching ? CachedImage() : ByteVector(0);
+    ByteVector image = m_file.isCaching ? CachedImage() : ByteVector();
     if (image.size() < window.length && !EndsInGap(image)) {
         image = SelectedCard(m_file)->readBinary(0, window.length, EndsInGap);
         if (m_file.isCaching)
@@ -276,7 +276,7 @@ void CCiaFile::write(const ByteVector& data) {
     if (m_file.isCaching) {
         ByteVector image = CachedImage();
         // Until all is written nobody knows what the file holds.
-        Cache().putData(m_file.key, ByteVector(0));
+        Cache().putData(m_file.key, ByteVector());
         Complete(image, end);
         if (image.size() >= end) {
             WriteDifferences(data, image.substr(index, data.size()));
@@ -287,7 +287,7 @@ void CCiaFile::write(const ByteVector& data) {
     }
     // Other objects still read what the provider has.
     if (!m_file.isCaching && m_file.provider != nullptr)
-        m_file.provider->putData(m_file.key, ByteVector(0));
+        m_file.provider->putData(m_file.key, ByteVector());
     SelectedCard(m_file)->updateBinary(index, data);
     if (m_file.isCaching && index == 0)
         Cache().putData(m_file.key, data);

@@ -82,7 +82,7 @@ private:
         CCiaPath path;
         Window opened;
         CFileControlParameters fcp;
-        VC::ByteVector key{0};
+        VC::ByteVector key;
         bool isCaching = false;
         ICache* provider = nullptr;
         int usualLength = 0; // unknown

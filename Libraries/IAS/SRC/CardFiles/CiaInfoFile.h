@@ -39,7 +39,7 @@ public:
 
 private:
     int m_type = None;
-    VC::ByteVector m_der{0};
+    VC::ByteVector m_der;
 };
 
 // What isn't set is written as it was read, and so is what this program doesn't know. Load the file

@@ -143,8 +143,8 @@ bool IsWellFormed(const ByteVector& window) {
     if (size <= 0 || size > window.size() || !IsFillFrom(window, size))
         return false;
     try {
-        ByteVector headers(0);
-        ByteVector values(0);
+        ByteVector headers;
+        ByteVector values;
         CBerTlv(window.substr(0, size)).split(headers, values);
         return true;
     } catch (const VC::CardFrameworkException&) {
@@ -174,12 +174,12 @@ ByteVector WithoutRepetition(const ByteVector& window, int start) {
         if (IsWhole(info))
             return info;
     }
-    return ByteVector(0);
+    return ByteVector();
 }
 
 ByteVector Joined(const ByteVector& window, const std::vector<Part>& parts) {
-    ByteVector content(0);
-    ByteVector algorithms(0);
+    ByteVector content;
+    ByteVector algorithms;
     const auto end = [&] {
         if (!algorithms.empty())
             content += WithHeader(kAlgorithms, algorithms);
@@ -218,7 +218,7 @@ ByteVector WithoutDamage(const ByteVector& window) {
             return info;
         (others.empty() ? parts : others).pop_back();
     }
-    return ByteVector(0);
+    return ByteVector();
 }
 
 ByteVector Repaired(const ByteVector& window) {
@@ -238,7 +238,7 @@ ByteVector Repaired(const ByteVector& window) {
     std::set<ByteVector> found;
     for (int start = 0; start < window.size(); ++start)
         found.insert(WithoutRepetition(window, start));
-    found.erase(ByteVector(0));
+    found.erase(ByteVector());
     if (found.size() == 1)
         return *found.begin();
     // Something else may stand behind it.

@@ -59,7 +59,7 @@ public:
     const Kind* object(int number) const { return At(number).object.get(); }
 
     // Take a copy of the object.
-    void append(const Kind& object) { m_records.push_back({VC::ByteVector(0), object.clone()}); }
+    void append(const Kind& object) { m_records.push_back({VC::ByteVector(), object.clone()}); }
     void replace(int number, const Kind& object) { At(number).object = object.clone(); }
     void remove(int number);
 

@@ -13,7 +13,7 @@ class CElementList {
 public:
     // The next element as it was read, and the bytes that its entry in the list is written as; no
     // bytes when it has none.
-    void Add(const VC::ByteVector& source, const VC::ByteVector& entry = VC::ByteVector(0)) {
+    void Add(const VC::ByteVector& source, const VC::ByteVector& entry = VC::ByteVector()) {
         m_elements.push_back({source, entry});
     }
     // The file's content for the list as it is now, given as the bytes of its entries.

@@ -90,7 +90,7 @@ CCioSecurityCondition::CCioSecurityCondition(const CDerOctet& element, int depth
 ByteVector CCioSecurityCondition::encode() const {
     switch (m_kind) {
     case None:
-        return ByteVector(0);
+        return ByteVector();
     case Always:
         return CDerOctet(TagClass::Universal, false, VC::Asn1::Null.number).Octet();
     case AuthId:

@@ -38,7 +38,7 @@ public:
 
 private:
     bool m_isSet = false;
-    VC::ByteVector m_value{0};
+    VC::ByteVector m_value;
 };
 
 // Ways to authenticate, as bits, and the security environment for them.
@@ -108,7 +108,7 @@ private:
     void Combine(Kind kind, std::vector<CCioSecurityCondition> conditions);
 
     Kind m_kind = None;
-    VC::ByteVector m_authId{0};
+    VC::ByteVector m_authId;
     CCioAuthReference m_authReference;
     std::vector<CCioSecurityCondition> m_operands;
 };

@@ -34,7 +34,7 @@ public:
     explicit CCiaPath(const VC::ByteVector& der);
     VC::ByteVector encode() const;
     // From the identifiers in hexadecimal digits: "3F002F00".
-    static CCiaPath ofFile(const char* path) { return {VC::ByteVector(0), VC::ByteVector(path)}; }
+    static CCiaPath ofFile(const char* path) { return {VC::ByteVector(), VC::ByteVector(path)}; }
 
     bool isNull() const; // whatever the window is
     int type() const;
@@ -73,9 +73,9 @@ private:
     CCiaPath Regularized() const;
 
     int m_type = ByContents;
-    VC::ByteVector m_aid{0};
-    VC::ByteVector m_efidOrPath{0};
-    VC::ByteVector m_tag{0};
+    VC::ByteVector m_aid;
+    VC::ByteVector m_efidOrPath;
+    VC::ByteVector m_tag;
     int m_index = -1;
     int m_length = -1;
 };

@@ -42,7 +42,7 @@ public:
     void setSeIdentifier(int number) { m_class.seIdentifier = CCioReference(number); }
 
     VC::ByteVector classAttributes() const override;
-    VC::ByteVector subClassAttributes() const override { return VC::ByteVector(0); }
+    VC::ByteVector subClassAttributes() const override { return VC::ByteVector(); }
 
 protected:
     CCioAuthentication() = default;
@@ -75,7 +75,7 @@ public:
     VC::ByteVector typeAttributes() const override { return m_typeAttributes; }
 
 private:
-    VC::ByteVector m_typeAttributes{0};
+    VC::ByteVector m_typeAttributes;
 };
 
 // A PIN. encode() throws for one without a type, minLength and storedLength, and for lengths that

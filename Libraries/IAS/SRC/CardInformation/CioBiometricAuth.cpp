@@ -97,7 +97,7 @@ ByteVector CCioBiometricType::encode() const {
         return element.Octet();
     }
     default:
-        return ByteVector(0);
+        return ByteVector();
     }
 }
 

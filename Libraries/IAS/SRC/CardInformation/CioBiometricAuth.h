@@ -91,7 +91,7 @@ public:
 private:
     struct TemplateId {
         using Value = std::variant<std::string, VC::ByteVector>; // as IdentifierForm numbers them
-        static Value absent() { return VC::ByteVector(0); }
+        static Value absent() { return VC::ByteVector(); }
         static Value Read(const VC::CDerOctet& element);
         static VC::CDerOctet Write(const Value& value);
     };

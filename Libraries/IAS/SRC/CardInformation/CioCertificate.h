@@ -29,7 +29,7 @@ public:
     void setValidity(const Validity& validity);
 
     VC::ByteVector classAttributes() const override;
-    VC::ByteVector subClassAttributes() const override { return VC::ByteVector(0); }
+    VC::ByteVector subClassAttributes() const override { return VC::ByteVector(); }
 
 protected:
     CCioCertificate() = default;

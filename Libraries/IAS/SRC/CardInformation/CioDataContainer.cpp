@@ -28,7 +28,7 @@ CCioOpaqueDO::CCioOpaqueDO(const ByteVector& record) : CCioType(record) {
 
 ByteVector CCioOpaqueDO::typeAttributes() const {
     const CDerOctet value = m_value.Write();
-    return value == CDerOctet::null ? ByteVector(0) : value.Octet();
+    return value == CDerOctet::null ? ByteVector() : value.Octet();
 }
 
 } // namespace IAS

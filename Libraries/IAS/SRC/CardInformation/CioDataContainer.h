@@ -21,7 +21,7 @@ public:
     void setID(const VC::ByteVector& iD) { m_container.iD = iD; }
 
     VC::ByteVector classAttributes() const override;
-    VC::ByteVector subClassAttributes() const override { return VC::ByteVector(0); }
+    VC::ByteVector subClassAttributes() const override { return VC::ByteVector(); }
 
 protected:
     CCioDataContainer() = default;

@@ -19,7 +19,7 @@ Envelope Open(const ByteVector& record) {
 ByteVector Group(const ByteVector& record, const char* name) {
     const Envelope envelope = Open(record);
     const CDerOctet& group = envelope.Member(name);
-    return group == CDerOctet::null ? ByteVector(0) : group.Octet();
+    return group == CDerOctet::null ? ByteVector() : group.Octet();
 }
 
 } // namespace

@@ -91,7 +91,7 @@ public:
 private:
     struct Magnitude {
         using Value = VC::ByteVector;
-        static Value absent() { return VC::ByteVector(0); }
+        static Value absent() { return VC::ByteVector(); }
         static Value Read(const VC::CDerOctet& element) {
             return VC::CInteger(element).UnsignedValue();
         }

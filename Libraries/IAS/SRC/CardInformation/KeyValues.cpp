@@ -89,7 +89,7 @@ ByteVector CCioObjectValue::encode() const {
         return element.Octet();
     }
     default:
-        return ByteVector(0);
+        return ByteVector();
     }
 }
 
@@ -103,7 +103,7 @@ CCioCredentialIdentifier::CCioCredentialIdentifier(const ByteVector& der) {
 
 ByteVector CCioCredentialIdentifier::encode() const {
     if (m_idType == 0)
-        return ByteVector(0);
+        return ByteVector();
     Require(!m_idValue.empty(), VC::ExcBEREmptyOctet);
     Credential credential;
     credential.idType = m_idType;

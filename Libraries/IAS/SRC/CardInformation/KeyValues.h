@@ -98,7 +98,7 @@ public:
 
 private:
     ObjectValueType m_type = None;
-    VC::ByteVector m_value{0};
+    VC::ByteVector m_value;
 };
 
 // An identifier of a key or a certificate, such as a hash of its public key.
@@ -120,7 +120,7 @@ public:
 
 private:
     IdType m_idType = 0;
-    VC::ByteVector m_idValue{0};
+    VC::ByteVector m_idValue;
 };
 
 } // namespace IAS

@@ -34,7 +34,7 @@ namespace As {
 template <unsigned long Number>
 struct Text {
     using Value = VC::ByteVector;
-    static Value absent() { return VC::ByteVector(0); }
+    static Value absent() { return VC::ByteVector(); }
     static Value Read(const VC::CDerOctet& element) {
         return VC::CUniversalOctet<false, Number>(element).Data();
     }
@@ -59,7 +59,7 @@ struct RequiredOctets : Octets {
 // An element of any type, with its tag and length; no bytes when it is absent.
 struct Element {
     using Value = VC::ByteVector;
-    static Value absent() { return VC::ByteVector(0); }
+    static Value absent() { return VC::ByteVector(); }
     static Value Read(const VC::CDerOctet& element) { return element.Octet(); }
     static VC::CDerOctet Write(const Value& value) {
         return value.empty() ? VC::CDerOctet::null : VC::CDerOctet(value);

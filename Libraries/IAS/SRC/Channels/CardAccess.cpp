@@ -205,7 +205,7 @@ ByteVector ReadCardAccess(const CCard& card) {
     // Through a channel this much fits one command. With more of them a refusal of the last one
     // would cost what the others brought.
     const int partSize = card.sm() ? std::min(card.readBufferSize(), 128) : kMostInPart;
-    ByteVector file(0);
+    ByteVector file;
     try {
         while (file.size() < kMostBytes) {
             const ByteVector part = card.readBinary(file.size(), partSize);

@@ -26,12 +26,12 @@ struct PACEInfo {
     std::string protocol;
 
     std::string curveOid; // empty with ExplicitParameters
-    VC::ByteVector p{0};
-    VC::ByteVector a{0};
-    VC::ByteVector b{0};
-    VC::ByteVector gx{0};
-    VC::ByteVector gy{0};
-    VC::ByteVector order{0};
+    VC::ByteVector p;
+    VC::ByteVector a;
+    VC::ByteVector b;
+    VC::ByteVector gx;
+    VC::ByteVector gy;
+    VC::ByteVector order;
     std::uint64_t cofactor = 0;
 };
 

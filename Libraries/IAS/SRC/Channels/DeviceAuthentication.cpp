@@ -15,7 +15,7 @@ VC::ByteVector ByteObject(unsigned long tag, unsigned char value) {
 
 VC::ByteVector ChildValue(const CBerTlv& object, unsigned long tag) {
     const CBerTlv child = object.isNull() ? CBerTlv() : object.getSubTlv(tag);
-    return child.isNull() ? VC::ByteVector(0) : child.data();
+    return child.isNull() ? VC::ByteVector() : child.data();
 }
 
 VC::ByteVector GetChallenge(CCard& card, int size) {

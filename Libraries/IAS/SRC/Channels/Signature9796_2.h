@@ -50,8 +50,8 @@ private:
 
     VC::CDigest::Algorithm m_algorithm{};
     int m_keySize;
-    VC::ByteVector m_toBeSigned{0};
-    VC::ByteVector m_nonRecoverable{0};
+    VC::ByteVector m_toBeSigned;
+    VC::ByteVector m_nonRecoverable;
 };
 
 } // namespace IAS

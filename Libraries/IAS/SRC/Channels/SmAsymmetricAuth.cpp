@@ -99,12 +99,12 @@ const CSmAsymmetricAuth::Dialect CSmAsymmetricAuth::kOtherVersions = {
 struct CSmAsymmetricAuth::Handshake {
     CCard& card;
     const Dialect& dialect;
-    VC::ByteVector terminalKey{0}; // public Diffie-Hellman values
-    VC::ByteVector cardKey{0};
-    VC::ByteVector holderReference{0}; // of the terminal's certificate
+    VC::ByteVector terminalKey{}; // public Diffie-Hellman values
+    VC::ByteVector cardKey{};
+    VC::ByteVector holderReference{}; // of the terminal's certificate
     CDigest::Algorithm digest = CDigest::SHA1;
-    VC::ByteVector cardChallenge{0};
-    VC::ByteVector terminalChallenge{0};
+    VC::ByteVector cardChallenge{};
+    VC::ByteVector terminalChallenge{};
 };
 
 CSmAsymmetricAuth::CSmAsymmetricAuth() {
@@ -275,8 +275,8 @@ void CSmAsymmetricAuth::ProveTerminal(Handshake& handshake) const {
 void CSmAsymmetricAuth::CheckCard(Handshake& handshake, int flags) {
     CCard& card = handshake.card;
     const Dialect& dialect = handshake.dialect;
-    VC::ByteVector modulus(0);
-    VC::ByteVector exponent(0);
+    VC::ByteVector modulus;
+    VC::ByteVector exponent;
     getIccRsaPublicKey(card, modulus, exponent);
     IASSCU::CRsaCrypto key;
     key.SetPublKey(modulus, exponent);

@@ -67,9 +67,9 @@ private:
     bool m_isActive = false;
 
     unsigned char m_dhKeyRef = 0;
-    VC::ByteVector m_p{0};
-    VC::ByteVector m_g{0};
-    VC::ByteVector m_q{0};
+    VC::ByteVector m_p;
+    VC::ByteVector m_g;
+    VC::ByteVector m_q;
 
     unsigned char m_ifdKeyRef = 0;
     unsigned char m_ifdAlgorithmRef = 0;
@@ -77,8 +77,8 @@ private:
     CSignature9796_2* m_signer = nullptr;
 
     unsigned char m_iccKeyRef = 0;
-    VC::ByteVector m_iccModulus{0};
-    VC::ByteVector m_iccExponent{0};
+    VC::ByteVector m_iccModulus;
+    VC::ByteVector m_iccExponent;
 };
 
 } // namespace IAS

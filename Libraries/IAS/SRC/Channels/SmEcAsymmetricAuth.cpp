@@ -56,12 +56,12 @@ VC::CEcCrypto::Point Halves(const VC::ByteVector& bytes, int start) {
 }
 
 VC::ByteVector CurveNumbers(const VC::CEcCrypto& key) {
-    VC::ByteVector p(0);
-    VC::ByteVector a(0);
-    VC::ByteVector b(0);
-    VC::ByteVector x(0);
-    VC::ByteVector y(0);
-    VC::ByteVector order(0);
+    VC::ByteVector p;
+    VC::ByteVector a;
+    VC::ByteVector b;
+    VC::ByteVector x;
+    VC::ByteVector y;
+    VC::ByteVector order;
     unsigned long cofactor = 0;
     key.GetParameters(p, a, b, x, y, order, cofactor);
     return Joined(p, a, b, PointBytes(x, y), order);
@@ -72,11 +72,11 @@ VC::ByteVector CurveNumbers(const VC::CEcCrypto& key) {
 // What both sides know as it goes on.
 struct CSmEcAsymmetricAuth::Handshake {
     CCard& card;
-    VC::ByteVector curve{0};     // as it is signed
-    VC::ByteVector terminalX{0}; // of the public keys for the channel
-    VC::ByteVector cardX{0};
-    VC::ByteVector cardChallenge{0};
-    VC::ByteVector terminalChallenge{0};
+    VC::ByteVector curve{};     // as it is signed
+    VC::ByteVector terminalX{}; // of the public keys for the channel
+    VC::ByteVector cardX{};
+    VC::ByteVector cardChallenge{};
+    VC::ByteVector terminalChallenge{};
 };
 
 CSmEcAsymmetricAuth::CSmEcAsymmetricAuth() {
@@ -157,7 +157,7 @@ void CSmEcAsymmetricAuth::DeriveKeys(Handshake& handshake) {
     VC::CEcCrypto ownKey;
     ownKey.SetParameters(m_curve);
     ownKey.GenerateKey();
-    VC::ByteVector ownY(0);
+    VC::ByteVector ownY;
     ownKey.GetPublicKey(handshake.terminalX, ownY);
     const CBerTlv request(0x7C, CBerTlv(0x85, PointBytes(handshake.terminalX, ownY)).octet());
     const VC::ByteVector answer = card.generalAuthenticate(0x00, 0x00, request, 0, false);
@@ -203,8 +203,8 @@ void CSmEcAsymmetricAuth::ProveTerminal(Handshake& handshake,
     const CDigest hash(DigestOfCertificate(algorithm),
                        Joined(handshake.terminalX, snIfd(), handshake.cardChallenge,
                               handshake.cardX, handshake.curve));
-    VC::ByteVector r(0);
-    VC::ByteVector s(0);
+    VC::ByteVector r;
+    VC::ByteVector s;
     m_ifdKey->Sign(hash, r, s);
     card.externalAuthenticate(0x00, 0x00, Joined(snIfd(), r, s));
 }
@@ -212,8 +212,8 @@ void CSmEcAsymmetricAuth::ProveTerminal(Handshake& handshake,
 void CSmEcAsymmetricAuth::CheckCard(Handshake& handshake) {
     CCard& card = handshake.card;
     std::string curve;
-    VC::ByteVector x(0);
-    VC::ByteVector y(0);
+    VC::ByteVector x;
+    VC::ByteVector y;
     getIccEcPublicKey(card, curve, x, y);
     VC::CEcCrypto key;
     key.SetParameters(curve);

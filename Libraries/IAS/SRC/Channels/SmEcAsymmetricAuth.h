@@ -67,8 +67,8 @@ private:
 
     unsigned char m_iccKeyRef = 0;
     std::string m_iccCurve;
-    VC::ByteVector m_iccX{0};
-    VC::ByteVector m_iccY{0};
+    VC::ByteVector m_iccX;
+    VC::ByteVector m_iccY;
 };
 
 } // namespace IAS

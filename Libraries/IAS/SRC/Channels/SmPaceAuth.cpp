@@ -120,7 +120,7 @@ PublicKeys ExchangeKeys(CCard& card, unsigned long tag, CEcCrypto& terminalKey,
     CEcCrypto::Point point;
     terminalKey.GetPublicKey(point.first, point.second);
     const int size = point.first.size();
-    PublicKeys keys{PointBytes(point.first, point.second), ByteVector(0)};
+    PublicKeys keys{PointBytes(point.first, point.second), ByteVector()};
     keys.card = ObjectIn(Authenticate(card, CBerTlv(tag, keys.terminal)), tag + 1);
     Require(keys.card.size() == keys.terminal.size() && keys.card[0] == kUncompressed);
     // Who sends the terminal's own key back could do the same with its token.
@@ -173,7 +173,7 @@ void CSmPaceAuth::setPacePassword(PasswordType type, const ByteVector& password)
 }
 
 void CSmPaceAuth::getPacePassword(PasswordType& type, ByteVector& password) const {
-    password = m_password.empty() ? ByteVector(0) : m_password.get();
+    password = m_password.empty() ? ByteVector() : m_password.get();
     type = m_passwordType;
 }
 

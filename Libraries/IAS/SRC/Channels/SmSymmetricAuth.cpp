@@ -102,8 +102,8 @@ ByteVector Xor(ByteVector a, const ByteVector& b) {
 // ---- One card's keys ----
 
 struct KeyPair {
-    ByteVector mac{0};
-    ByteVector encryption{0};
+    ByteVector mac;
+    ByteVector encryption;
 };
 
 KeyPair DiversifyWithDes(const ByteVector& master, const ByteVector& data,

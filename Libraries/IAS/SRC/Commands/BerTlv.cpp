@@ -19,7 +19,7 @@ VC::ByteVectorBase Part(const VC::ByteVectorBase& bytes, int start, int length) 
 
 // The big-endian bytes of the low 32 bits, at least one.
 VC::ByteVector NumberBytes(unsigned long number) {
-    VC::ByteVector bytes(4);
+    VC::ByteVector bytes;
     for (int shift = 24; shift >= 0; shift -= 8) {
         const auto byte = static_cast<unsigned char>(number >> shift);
         if (byte != 0 || !bytes.empty() || shift == 0)
@@ -149,7 +149,7 @@ void Split(const VC::ByteVectorBase& content, int depth, VC::ByteVector& headers
             values += value;
             continue;
         }
-        VC::ByteVector inner(0);
+        VC::ByteVector inner;
         Split(value, depth + 1, inner, values);
         AppendHeader(headers, tag, inner.size());
         headers += inner;
@@ -158,7 +158,7 @@ void Split(const VC::ByteVectorBase& content, int depth, VC::ByteVector& headers
 
 VC::ByteVector Merge(const VC::ByteVectorBase& headers, int depth, Reader& values) {
     Require(depth < CBerTlv::kMaxDepth, VC::ExcFormatDecodingError);
-    VC::ByteVector content(0);
+    VC::ByteVector content;
     for (Reader reader(headers); !reader.AtEnd();) {
         const int start = reader.Position();
         const unsigned long tag = reader.Tag();
@@ -365,7 +365,7 @@ bool CBerTlv::constructed(unsigned long tag) {
 }
 
 VC::ByteVector CBerTlv::octet() const {
-    VC::ByteVector out(m_isNull ? 0 : m_value.size() + 10);
+    VC::ByteVector out = VC::ByteVector::WithRoom(m_isNull ? 0 : m_value.size() + 10);
     if (m_isNull)
         return out;
     AppendHeader(out, m_tag, m_value.size());
@@ -375,8 +375,8 @@ VC::ByteVector CBerTlv::octet() const {
 
 void CBerTlv::split(VC::ByteVector& headers, VC::ByteVector& values) const {
     RequireForm(true);
-    VC::ByteVector newHeaders(0);
-    VC::ByteVector newValues(0);
+    VC::ByteVector newHeaders;
+    VC::ByteVector newValues;
     Split(m_value, 0, newHeaders, newValues);
     headers = std::move(newHeaders);
     values = std::move(newValues);

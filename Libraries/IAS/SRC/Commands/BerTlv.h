@@ -68,7 +68,8 @@ public:
     // How many bytes the object at that offset says it has, which may be more than there are; -1
     // when its tag or length isn't complete or can't be read. Never throws.
     static int getBerTlvSize(const VC::ByteVectorBase& bytes, unsigned long offset);
-    // Where the whole objects end that follow each other from that offset on; a byte 00 begins none.
+    // Where the whole objects end that follow each other from that offset on; a byte 00 begins
+    // none.
     static int endOfObjects(const VC::ByteVectorBase& bytes, int offset = 0);
     // The encodings of the objects in a file: bytes 00 and FF between them are skipped, and what
     // follows one that isn't whole is left out. Neither of them throws.
@@ -92,7 +93,7 @@ private:
     bool m_isNull = true;
     int m_mode = 0;
     unsigned long m_tag = 0;
-    VC::ByteVector m_value{0};
+    VC::ByteVector m_value;
 };
 
 } // namespace IAS

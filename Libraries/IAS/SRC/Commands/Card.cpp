@@ -414,7 +414,7 @@ VC::ByteVector CCard::ReadFile(int file, int offset, int length, const IsEnough&
     const int most = ReadSize();
     const int longest = isEnough ? most : LongestRead();
     OddAnswers oddAnswers;
-    VC::ByteVector content(std::min(length, kLastOffset + 1));
+    VC::ByteVector content = VC::ByteVector::WithRoom(std::min(length, kLastOffset + 1));
     while (content.size() < length && !(isEnough && isEnough(content))) {
         const int place = offset + content.size();
         const bool isOdd = NeedsOddForm(file, place);
@@ -470,7 +470,7 @@ VC::ByteVector CCard::readTLV(int maxLength, int usualLength) const {
     Require(maxLength > 0, VC::ExcIllegalParameter);
     const int least = ReadSize();
     const int most = LongestRead();
-    VC::ByteVector content(0);
+    VC::ByteVector content;
     int end = 0;
     int wanted = usualLength > 0 ? usualLength : std::max(maxLength / kUsualPart, least);
     while (content.size() < maxLength) {

@@ -15,7 +15,7 @@ constexpr int kHeader = 4;
 VC::ByteVector DataOf(const VC::ByteVector& apdu, const VC::ByteVector& old) {
     const int size = apdu.size();
     if (size == kHeader)
-        return VC::ByteVector(0);
+        return VC::ByteVector();
     if (kHeader + 1 + apdu[4] == size)
         return VC::ByteVector(VC::ByteVectorBase(apdu.begin() + 5, size - 5));
     if (size <= kHeader + 2)
@@ -72,7 +72,7 @@ CCardCommand& CCardCommand::operator=(const VC::ByteVector& apdu) {
 CCardCommand::operator VC::ByteVector() const {
     if (data.size() > 0xFFFF)
         throw VC::CardFrameworkException(VC::ExcIllegalParameter);
-    VC::ByteVector apdu(kHeader + 3 + data.size());
+    VC::ByteVector apdu = VC::ByteVector::WithRoom(kHeader + 3 + data.size());
     for (const unsigned char byte : {cla, ins, p1, p2})
         apdu.Append(byte);
     if (data.empty())
@@ -106,7 +106,7 @@ CCardResponse& CCardResponse::operator=(const VC::ByteVector& bytes) {
 }
 
 CCardResponse::operator VC::ByteVector() const {
-    VC::ByteVector bytes(data.size() + 2);
+    VC::ByteVector bytes = VC::ByteVector::WithRoom(data.size() + 2);
     bytes += data;
     bytes.Append(sw);
     return bytes;

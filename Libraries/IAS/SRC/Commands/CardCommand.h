@@ -33,7 +33,7 @@ struct CCardCommand {
     unsigned char ins = 0;
     unsigned char p1 = 0;
     unsigned char p2 = 0;
-    VC::ByteVector data{0};
+    VC::ByteVector data;
 };
 
 struct CCardResponse {
@@ -50,7 +50,7 @@ struct CCardResponse {
     operator VC::ByteVector() const;
 
     unsigned short sw = 0;
-    VC::ByteVector data{0};
+    VC::ByteVector data;
 };
 
 } // namespace IAS

@@ -111,7 +111,7 @@ void CCiaCard::SelectFile(const Target& target, CFileControlParameters* fcp) {
 }
 
 VC::ByteVector CCiaCard::SelectTop(const Target& target, unsigned char p2) {
-    VC::ByteVector answer(0);
+    VC::ByteVector answer;
     if (!target.aid.empty())
         answer = SelectOrReset(kName, p2, target.aid);
     else if (target.isFromRoot)

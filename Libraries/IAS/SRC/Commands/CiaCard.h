@@ -40,9 +40,9 @@ public:
 private:
     // What the card has selected; paths are below the application or, without one, the master file.
     struct Selection {
-        VC::ByteVector aid{0};
-        VC::ByteVector folder{0};
-        VC::ByteVector file{0}; // empty when a folder is selected
+        VC::ByteVector aid;
+        VC::ByteVector folder{};
+        VC::ByteVector file{}; // empty when a folder is selected
     };
     struct Target;
 

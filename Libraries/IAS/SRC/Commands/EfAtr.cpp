@@ -19,7 +19,7 @@ void CEfAtr::load(const VC::ByteVectorBase& content) {
 }
 
 CEfAtr::operator VC::ByteVector() const {
-    VC::ByteVector content(256);
+    VC::ByteVector content = VC::ByteVector::WithRoom(256);
     for (const CBerTlv& object : m_objects)
         content += object.octet();
     return content;
@@ -34,7 +34,7 @@ void CEfAtr::setBerTlv(unsigned long tag, const VC::ByteVectorBase& value) {
 VC::ByteVector CEfAtr::getBerTlv(unsigned long tag) const {
     const auto found = std::find_if(m_objects.begin(), m_objects.end(), HasTag(tag));
     if (found == m_objects.end())
-        return VC::ByteVector(0);
+        return VC::ByteVector();
     if (std::any_of(found + 1, m_objects.end(), HasTag(tag)))
         throw VC::CardFrameworkException(VC::ExcFormatNotSupported);
     return found->data();

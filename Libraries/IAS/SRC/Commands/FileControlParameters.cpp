@@ -69,7 +69,7 @@ void ReadShortIdentifier(const CBerTlv& parent, VC::ByteVector& value) {
 }
 
 void Read(const CBerTlv& parent, Tag tag, CFileControlParameters::SecurityAttributes& attributes) {
-    VC::ByteVector run(0);
+    VC::ByteVector run;
     Read(parent, tag, run);
     for (int read = 0; read < run.size();) {
         attributes.emplace_back(VC::ByteVectorBase(read, run));
@@ -101,11 +101,11 @@ void WriteShortIdentifier(CBerTlv& parent, const VC::ByteVector& value) {
     if (value.empty())
         return;
     const bool isNone = value[0] == CFileControlParameters::noShortFileID;
-    parent << CBerTlv(kShortFileIdentifier, isNone ? VC::ByteVector(0) : value);
+    parent << CBerTlv(kShortFileIdentifier, isNone ? VC::ByteVector() : value);
 }
 
 void Write(CBerTlv& parent, Tag tag, const CFileControlParameters::SecurityAttributes& attributes) {
-    VC::ByteVector run(256);
+    VC::ByteVector run = VC::ByteVector::WithRoom(256);
     for (const CSecurityAttributeCompact& attribute : attributes)
         run += VC::ByteVector(attribute);
     Write(parent, tag, run);

@@ -87,11 +87,11 @@ private:
     unsigned char m_lifeCycle = 0;
     int m_sizeExclStruct = 0;
     int m_sizeInclStruct = 0;
-    VC::ByteVector m_fileIdentifier{0};
-    VC::ByteVector m_shortFileIdentifier{0};
-    VC::ByteVector m_dfName{0};
-    VC::ByteVector m_proprietaryBerTlvData{0};
-    VC::ByteVector m_proprietaryNonBerTlvData{0};
+    VC::ByteVector m_fileIdentifier;
+    VC::ByteVector m_shortFileIdentifier;
+    VC::ByteVector m_dfName;
+    VC::ByteVector m_proprietaryBerTlvData;
+    VC::ByteVector m_proprietaryNonBerTlvData;
     SecurityAttributes m_contact;
     SecurityAttributes m_contactless;
     bool m_inA1 = false;

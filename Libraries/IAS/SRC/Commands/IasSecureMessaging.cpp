@@ -73,7 +73,7 @@ VC::ByteVector ValueOf(const CBerTlv& object) {
 VC::ByteVector LengthValue(unsigned long length) {
     constexpr unsigned long kLongest = 65536;
     Require(length <= kLongest, VC::ExcIllegalParameter);
-    VC::ByteVector value(2);
+    VC::ByteVector value;
     if (length <= 256)
         value.Append(static_cast<unsigned char>(length));
     else
@@ -175,7 +175,7 @@ void CIasSecureMessaging::setSessionKeys(const VC::ByteVector& kenc, const VC::B
     else
         m_kmac->SetKey(kmac);
     m_kenc->SetKey(kenc);
-    VC::ByteVector keys(2 * m_keySize);
+    VC::ByteVector keys = VC::ByteVector::WithRoom(2 * m_keySize);
     keys += kenc;
     keys += kmac;
     m_sessionKeys.put(keys);
@@ -184,7 +184,7 @@ void CIasSecureMessaging::setSessionKeys(const VC::ByteVector& kenc, const VC::B
 void CIasSecureMessaging::deriveSessionKeys(const VC::ByteVector& secret,
                                             VC::CDigest::Algorithm digest) {
     const auto derive = [&](unsigned long use) {
-        VC::ByteVector input(secret.size() + 4);
+        VC::ByteVector input = VC::ByteVector::WithRoom(secret.size() + 4);
         input += secret;
         input.Append(use);
         return VC::ByteVector(VC::CDigest(digest, input)).substr(0, m_keySize);
@@ -251,11 +251,11 @@ VC::ByteVector CIasSecureMessaging::InitialVector() const {
 }
 
 VC::ByteVector CIasSecureMessaging::Mac(const VC::ByteVector& data) const {
-    VC::ByteVector mac(0);
+    VC::ByteVector mac;
     if (m_retailMac) {
         mac = m_retailMac->mac(m_retailMac->des(m_ssc, true), data);
     } else {
-        VC::ByteVector input(m_ssc.size() + data.size());
+        VC::ByteVector input = VC::ByteVector::WithRoom(m_ssc.size() + data.size());
         input += m_ssc;
         input += data;
         mac = IASSCU::CMac(*m_kmac, IASSCU::AddPadding(input, CSymmetricKey::Iso9797Padding,
@@ -272,7 +272,7 @@ VC::ByteVector CIasSecureMessaging::DataObject(const CCardCommand& command) cons
         command.data, CSymmetricKey::Cbc, CSymmetricKey::Iso9797Padding, InitialVector());
     if (command.ins % 2 != 0 && Has(OddInsPlainCryptogram))
         return CBerTlv(Tag(kCryptogram), cryptogram);
-    VC::ByteVector value(1 + cryptogram.size());
+    VC::ByteVector value = VC::ByteVector::WithRoom(1 + cryptogram.size());
     value.Append(kIso9797Indicator);
     value += cryptogram;
     return CBerTlv(Tag(kPaddedCryptogram), value);
@@ -302,7 +302,7 @@ CCardCommand CIasSecureMessaging::encode(const CCardCommand& command, unsigned l
     if (Has(CommandMac) || (hasData && Has(CounterVector)))
         CountUp();
     CCardCommand result = command;
-    result.data = hasData ? DataObject(command) : VC::ByteVector(0);
+    result.data = hasData ? DataObject(command) : VC::ByteVector();
     result.data += expected.octet();
     if (Has(CommandMac))
         result.data += CBerTlv(kMac, Mac(MacInput(command, result.data))).octet();
@@ -312,14 +312,14 @@ CCardCommand CIasSecureMessaging::encode(const CCardCommand& command, unsigned l
 // What an answer brings. It is deciphered only after its MAC was checked, or else errors of the
 // padding would tell about the plain text.
 struct CIasSecureMessaging::Payload {
-    VC::ByteVector value{0};
-    VC::ByteVector vector{0};
+    VC::ByteVector value;
+    VC::ByteVector vector;
     bool isCiphered = false;
 };
 
 CIasSecureMessaging::Payload CIasSecureMessaging::Verify(const CCardResponse& response) {
     Payload payload;
-    VC::ByteVector covered(response.data.size());
+    VC::ByteVector covered = VC::ByteVector::WithRoom(response.data.size());
     bool isCounted = false;
     bool isVerified = false;
     for (const VC::ByteVector& encoding : ObjectsIn(response.data)) {
@@ -336,7 +336,7 @@ CIasSecureMessaging::Payload CIasSecureMessaging::Verify(const CCardResponse& re
             Require(object.asShort() == response.sw, VC::ExcMessageIntegrityError);
         } else if (IsData(tag)) {
             Require(isCovered || !Has(CommandMac), VC::ExcMessageIntegrityError);
-            payload = {ValueOf(object), VC::ByteVector(0), (tag & ~1UL) != kPlainData};
+            payload = {ValueOf(object), VC::ByteVector(), (tag & ~1UL) != kPlainData};
             if (payload.isCiphered && Has(CounterVector)) {
                 CountUp();
                 isCounted = true;
@@ -364,7 +364,7 @@ CCardResponse CIasSecureMessaging::decode(const CCardResponse& response) {
 VC::ByteVector CIasSecureMessaging::save() const {
     const VC::ByteVector keys = m_sessionKeys.get();
     const bool isWholeMac = m_algorithm == Aes && (m_macLength <= 0 || m_macLength == 16);
-    VC::ByteVector record(kRecordHead + m_ssc.size() + keys.size());
+    VC::ByteVector record = VC::ByteVector::WithRoom(kRecordHead + m_ssc.size() + keys.size());
     record.Append(static_cast<unsigned char>(numeric_cast<unsigned char>(m_version) |
                                              (isWholeMac ? kWholeMac : 0)));
     record.Append(numeric_cast<unsigned char>(m_algorithm));

@@ -102,15 +102,15 @@ private:
     SymmetricAlgorithm m_algorithm = NoAlgorithm;
     int m_keySize = 0;
     int m_macLength = 0;
-    VC::ByteVector m_snIcc{0};
-    VC::ByteVector m_snIfd{0};
+    VC::ByteVector m_snIcc;
+    VC::ByteVector m_snIfd;
     VC::CDigest::Algorithm m_keyDerivationAlg = VC::CDigest::SHA1;
 
     std::unique_ptr<IASSCU::CSymmetricKey> m_kenc; // there with an algorithm
     std::unique_ptr<IASSCU::CSymmetricKey> m_kmac; // with Aes
     std::unique_ptr<IASSCU::CMac9797> m_retailMac; // with TripleDes
     IASSCU::CSecureContainer m_sessionKeys;        // both, for save
-    VC::ByteVector m_ssc{0};
+    VC::ByteVector m_ssc;
 };
 
 } // namespace IAS

@@ -189,7 +189,7 @@ void CScuTerminal::sendAPDU(unsigned char cla, unsigned char ins, unsigned char 
             VC::ExcIllegalParameter);
 
     constexpr int kHeaderAndLengths = 9;
-    VC::ByteVector command(kHeaderAndLengths + data.size());
+    VC::ByteVector command = VC::ByteVector::WithRoom(kHeaderAndLengths + data.size());
     for (const unsigned char byte : {cla, ins, p1, p2})
         command.Append(byte);
     AppendBody(command, data, wantsAll ? kLongestAnswer : le, isExtended,
@@ -204,7 +204,7 @@ void CScuTerminal::sendAPDU(unsigned char cla, unsigned char ins, unsigned char 
 }
 
 VC::ByteVector CScuTerminal::Transmit(const VC::ByteVector& command, bool isRepeatable) {
-    VC::ByteVector answer(0);
+    VC::ByteVector answer;
     // Asked for the longest answer, the card doesn't know of a lower limit.
     const int longest = m_hasExtendedLength ? kLongestAnswer : kLongestShortAnswer;
     const auto transmit = [&] {

@@ -30,7 +30,7 @@ CSecurityAttributeCompact& CSecurityAttributeCompact::operator=(const VC::ByteVe
 
 CSecurityAttributeCompact::operator VC::ByteVector() const {
     int accessMode = m_isProprietary ? kProprietary : 0;
-    VC::ByteVector conditions(8);
+    VC::ByteVector conditions;
     for (const auto& [bit, condition] : m_conditions) {
         accessMode |= bit;
         conditions.Append(condition);

@@ -50,7 +50,7 @@ private:
 
     VlmCard& m_card;
     mutable ObjectHandle m_handle;
-    mutable VC::ByteVector m_authId{0}; // once the record was read
+    mutable VC::ByteVector m_authId; // once the record was read
 };
 
 // Interface is IPin or its like; Record is AuthRecord or derives from it. IAuth tells what the

@@ -51,7 +51,7 @@ int SignatureLength(const KeyInUse& key) {
 struct ToSign {
     CryptoOperation operation;
     ByteVector hash;
-    ByteVector objects{0}; // that bring the hash to the card, or what it takes to finish it there
+    ByteVector objects{}; // that bring the hash to the card, or what it takes to finish it there
 };
 
 // By the key that the card has selected.
@@ -94,7 +94,7 @@ std::optional<ByteVector> SignAgain(const KeyInUse& key, const ToSign& toSign) {
         last.commandCount != CommandCount(key))
         return {};
     const bool wasProtected = key.card.ciaCard().sm();
-    ByteVector signature(0);
+    ByteVector signature;
     const bool isRight = Succeeds([&] {
         signature = Compute(key, toSign);
         Require(last.publicHalf->HasSigned(toSign.operation, toSign.hash, signature));
@@ -218,9 +218,9 @@ ToSign WhatToSign(CryptoOperation operation, const ByteVector& data) {
 
 // For the card to finish.
 ByteVector StateOf(const CDigest& digest) {
-    ByteVector bitCount(0);
-    ByteVector state(0);
-    ByteVector rest(0);
+    ByteVector bitCount;
+    ByteVector state;
+    ByteVector rest;
     digest.getState(bitCount, state, rest);
     state += bitCount;
     ByteVector objects = CBerTlv(0x90, state);

@@ -201,14 +201,14 @@ ByteVector PinPadEntry::doVerifySpe(bool wantSessionPin) {
     const Questions& questions = QuestionsFor(m_pin);
     loadPinPadStrings(questions.enter, questions.enterNew, questions.confirm);
     m_pin.Prepare(CCioAccessControlRule::Execute);
-    const ByteVector challenge = wantSessionPin ? BeginSession() : ByteVector(0);
+    const ByteVector challenge = wantSessionPin ? BeginSession() : ByteVector();
     m_pin.SetVerified(false);
     int status = 0;
     const bool isDone = SpeDirectVerifyPin(m_reader, &command, &status) == 1;
     Finish(isDone, status);
     if (!wantSessionPin) {
         m_pin.SetVerified(true);
-        return ByteVector(0);
+        return ByteVector();
     }
     const CCard& card = m_pin.card().ciaCard();
     const auto channel = static_cast<unsigned char>(card.logicalChannel());
@@ -319,9 +319,9 @@ ByteVector PinPadEntry::genPermutations() {
         const CommandClass proprietary(card, true);
         const SCU::SecretExchange exchange; // the order of the keys tells the PIN
         const ByteVector digits = card.getChallenge(0x00, 0x02, kDigits);
-        return digits.size() == kDigits ? digits : ByteVector(0);
+        return digits.size() == kDigits ? digits : ByteVector();
     } catch (const VC::CardFrameworkException&) {
-        return ByteVector(0);
+        return ByteVector();
     }
 }
 

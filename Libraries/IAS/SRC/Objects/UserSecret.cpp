@@ -25,7 +25,7 @@ constexpr unsigned char kByAdministratorsKey = 0x40;
 
 ByteVector StateIn(const ByteVector& dataObject) {
     constexpr unsigned long kState = 0xDF21;
-    ByteVector state(0);
+    ByteVector state;
     Succeeds([&] {
         const CBerTlv found = CBerTlv(dataObject).getSubTlv(kState);
         if (!found.isNull())

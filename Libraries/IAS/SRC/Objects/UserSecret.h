@@ -55,7 +55,7 @@ private:
     MarkedNumber SharedTries() const;
     std::pair<unsigned, unsigned long> Now() const;
 
-    mutable VC::ByteVector m_dataObject{0};
+    mutable VC::ByteVector m_dataObject;
     mutable unsigned m_triesMarker = 0; // when that was read
     bool m_isVerified = false;
     // When the card said so: the transaction, and how many commands had been sent.

@@ -77,7 +77,7 @@ protected:
     ValueFile AnyFile() const {
         return ValueFile(m_record.card(),
                          m_record.card().iasPath(this->cia()) +
-                             CCiaPath(VC::ByteVector(0), VC::ByteVector(FileNumbers, 2)));
+                             CCiaPath(VC::ByteVector(), VC::ByteVector(FileNumbers, 2)));
     }
     // With what that takes established, and the record's list prepared.
     void CreateFile(const ValueFile& file, const VC::ByteVector& content,

@@ -104,7 +104,7 @@ unsigned char VlmBio::GetBioFingerReference() const {
 ByteVector VlmBio::GetBioReferencesFor1ToN() const {
     std::vector<int> indexes;
     GetFingerIndexesFor1ToN(indexes);
-    ByteVector references(0);
+    ByteVector references;
     for (const int index : indexes)
         references.Append(ISO_Finger[index]);
     return references;

@@ -12,9 +12,9 @@ namespace {
 
 // What stands in the certificate itself.
 struct Names {
-    ByteVector serialNumber{0};
-    ByteVector issuer{0};
-    ByteVector subject{0};
+    ByteVector serialNumber;
+    ByteVector issuer;
+    ByteVector subject;
 
     explicit Names(const ByteVector& certificate) {
         const auto parse = [&](unsigned char* serial, unsigned char* issuerName,
@@ -55,12 +55,12 @@ VlmCertificate::VlmCertificate(VlmCard& card, const ObjectHandle& handle)
 void VlmCertificate::endUpdate() {
     const Changes changes = TakeStaged();
     const ByteVector certificate =
-        m_record.IsOnCard() ? value() : changes.value.value_or(ByteVector(0));
+        m_record.IsOnCard() ? value() : changes.value.value_or(ByteVector());
     Require(!certificate.empty(), VC::ExcObjectNotFound);
     // They are in the certificate, and space for records is short.
-    changes.record->setSubject(ByteVector(0));
-    changes.record->setIssuer(ByteVector(0));
-    changes.record->setSerialNumber(ByteVector(0));
+    changes.record->setSubject(ByteVector());
+    changes.record->setIssuer(ByteVector());
+    changes.record->setSerialNumber(ByteVector());
     DropPartOfValidity(*changes.record);
     if (!m_record.IsOnCard())
         return Create(*changes.record, certificate);

@@ -21,13 +21,13 @@ constexpr int kOneCommand = 200;
 ByteVector FixedNumber(const CCioOpaqueDO& record) {
     const CCioObjectValue value = record.value();
     if (value.type() != CCioObjectValue::Indirect)
-        return ByteVector(0);
+        return ByteVector();
     const CCiaPath path(value.value());
     if (path.efidOrPath().size() < 2)
-        return ByteVector(0);
+        return ByteVector();
     const ByteVector number = path.fid();
     const bool isFixed = number[0] == 0xD0 && number[1] >= 0x01 && number[1] <= 0x08;
-    return isFixed ? number : ByteVector(0);
+    return isFixed ? number : ByteVector();
 }
 
 bool IsFixed(const CCioOpaqueDO& record) {
@@ -73,7 +73,7 @@ void VlmDataObject::endUpdate() {
     const Changes changes = TakeStaged();
     CCioOpaqueDO& record = *changes.record;
     if (!m_record.IsOnCard())
-        return Create(record, changes.value.value_or(ByteVector(0)));
+        return Create(record, changes.value.value_or(ByteVector()));
 
     Establish(securityCondition(Rule::Update));
     // Another process may have moved the value since the staging began.
@@ -236,7 +236,7 @@ std::string VlmDataObject::application() const {
 
 ByteVector VlmDataObject::oid() const {
     const std::string text = Record().applicationOID();
-    return text.empty() ? ByteVector(0) : VC::CObjectIdentifier(text).Octet();
+    return text.empty() ? ByteVector() : VC::CObjectIdentifier(text).Octet();
 }
 
 bool VlmDataObject::modifiable() const {

@@ -46,7 +46,7 @@ void TryAfterwards(const Commands& commands) {
 ByteVector RulesIn(const ByteVector& dataObject) {
     constexpr unsigned long kRules = 0xDF3F;
     const CBerTlv rules = CBerTlv(dataObject).getSubTlv(kRules);
-    return rules.isNull() ? ByteVector(0) : rules.data();
+    return rules.isNull() ? ByteVector() : rules.data();
 }
 
 // Places among the rules.
@@ -315,7 +315,7 @@ void VlmPin::Send(int accessMode, Command command, unsigned char p1, const ByteV
 // Cards with rules of their own check it themselves.
 void VlmPin::CheckNewPin(const ByteVector& newPin) const {
     if (getPinPolicyData().source != PinPolicyData::FromCard)
-        Require(checkPin(ByteVector(0), newPin), VC::ExcIllegalParameter);
+        Require(checkPin(ByteVector(), newPin), VC::ExcIllegalParameter);
 }
 
 SCU::PinForm VlmPin::Form() const {

@@ -12,7 +12,7 @@ constexpr unsigned char kZero = 0;
 
 VC::ByteVector Doubled(const VC::ByteVector& block) {
     const unsigned char reduction = block.size() == 8 ? 0x1B : 0x87;
-    VC::ByteVector result(block.size());
+    VC::ByteVector result = VC::ByteVector::WithRoom(block.size());
     for (int i = 0; i < block.size(); ++i) {
         const int carry = i + 1 < block.size() ? block[i + 1] >> 7 : (block[0] >> 7) * reduction;
         result.Append(static_cast<unsigned char>(block[i] << 1 ^ carry));

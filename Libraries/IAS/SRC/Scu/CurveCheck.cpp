@@ -32,9 +32,9 @@ bool IsStrongCurve(const VC::CEcCrypto& curve) {
     constexpr int kLeastBits = 192; // of the standardized curves
     if (curve.GetField() != VC::CEcCrypto::Prime || curve.GetOrderSize() < kLeastBits)
         return false;
-    VC::ByteVector p(0);
-    VC::ByteVector order(0);
-    VC::ByteVector other(0);
+    VC::ByteVector p;
+    VC::ByteVector order;
+    VC::ByteVector other;
     unsigned long cofactor = 0;
     curve.GetParameters(p, other, other, other, other, order, cofactor);
 

@@ -28,7 +28,7 @@ void CMaskedKey::Set(const VC::ByteVector& key) {
 }
 
 VC::ByteVector CMaskedKey::Get() const {
-    VC::ByteVector key(m_size);
+    VC::ByteVector key = VC::ByteVector::WithRoom(m_size);
     for (int i = 0; i < m_size; ++i)
         key.Append(static_cast<unsigned char>(m_buffer[StartIn(m_buffer, 0) + i] ^
                                               m_buffer[StartIn(m_buffer, kHalf) + i]));

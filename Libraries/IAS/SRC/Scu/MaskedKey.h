@@ -16,7 +16,7 @@ public:
 
 private:
     int m_size = 0;
-    VC::ByteVector m_buffer{0};
+    VC::ByteVector m_buffer;
 };
 
 } // namespace IASSCU

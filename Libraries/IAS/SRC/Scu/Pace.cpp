@@ -98,7 +98,7 @@ ByteVector Expand(CPace::SymCipher cipher, const ByteVector& nonce, const ByteVe
     const ByteVector output(expansion.output);
     const int roundBits = 8 * output.size();
     ByteVector key = Encipher(cipher, terminalNonce, nonce);
-    ByteVector bytes(0);
+    ByteVector bytes;
     for (int bits = 0; bits < fieldBits + 64; bits += roundBits) {
         key = key.substr(0, expansion.keySize);
         bytes += Encipher(cipher, key, output);
@@ -134,7 +134,7 @@ public:
         return Result(BN_mod_add, a.get(), b.get(), m_p.get(), m_context.get());
     }
     Number Negative(const Number& a) const {
-        const Number zero = ToNumber(ByteVector(0));
+        const Number zero = ToNumber(ByteVector());
         return Result(BN_mod_sub, zero.get(), a.get(), m_p.get(), m_context.get());
     }
     Number Product(const Number& a, const Number& b) const {
@@ -145,7 +145,7 @@ public:
     }
     // Throws for zero.
     Number Inverse(const Number& a) const {
-        Number result = ToNumber(ByteVector(0));
+        Number result = ToNumber(ByteVector());
         Require(BN_mod_inverse(result.get(), a.get(), m_p.get(), m_context.get()) != nullptr);
         return result;
     }
@@ -158,7 +158,7 @@ private:
     }
     template <typename Operation, typename... Operands>
     static Number Result(Operation operation, Operands... operands) {
-        Number result = ToNumber(ByteVector(0));
+        Number result = ToNumber(ByteVector());
         Require(operation(result.get(), operands...) == 1);
         return result;
     }
@@ -181,11 +181,11 @@ struct Curve {
     }
 
     CEcCrypto::Field field;
-    ByteVector p{0};
-    ByteVector a{0};
-    ByteVector b{0};
-    CEcCrypto::Point generator{0, 0};
-    ByteVector order{0};
+    ByteVector p;
+    ByteVector a;
+    ByteVector b;
+    CEcCrypto::Point generator;
+    ByteVector order;
     unsigned long cofactor = 0;
 };
 
@@ -245,7 +245,7 @@ int CPace::keySize(SymCipher cipher) {
 
 ByteVector CPace::kdf(SymCipher cipher, const ByteVector& secret, int use) {
     const int size = keySize(cipher);
-    ByteVector input(secret.size() + 4);
+    ByteVector input = ByteVector::WithRoom(secret.size() + 4);
     input += secret;
     input.Append(static_cast<unsigned long>(use));
     const VC::CDigest digest(size == 16 ? VC::CDigest::SHA1 : VC::CDigest::SHA256, input);
@@ -268,7 +268,7 @@ void CPace::doEcdhIntegratedMapping(CEcCrypto& curve, SymCipher cipher, const By
     Require(mapped.p[mapped.p.size() - 1] % 4 == 3, VC::ExcIllegalParameter);
     mapped.generator = EncodePoint(field, mapped, element);
     if (mapped.cofactor > 1) {
-        ByteVector cofactor(8);
+        ByteVector cofactor;
         cofactor.Append(mapped.cofactor >> 32);
         cofactor.Append(mapped.cofactor);
         mapped.generator = curve.Multiply(cofactor, mapped.generator);

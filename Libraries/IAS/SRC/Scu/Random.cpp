@@ -9,7 +9,7 @@ namespace {
 
 template <typename Accept>
 void GenerateAccepted(int n, VC::ByteVector& buffer, Accept accept) {
-    VC::ByteVector accepted(n);
+    VC::ByteVector accepted = VC::ByteVector::WithRoom(n);
     while (accepted.size() < n) {
         for (const unsigned char byte : GenerateRandom(n))
             if (accepted.size() < n && accept(byte))
@@ -30,7 +30,7 @@ void GenerateRandom(int n, VC::ByteVector& buffer) {
 }
 
 VC::ByteVector GenerateRandom(int n) {
-    VC::ByteVector bytes(n);
+    VC::ByteVector bytes = VC::ByteVector::WithRoom(n);
     GenerateRandom(n, bytes);
     return bytes;
 }
@@ -44,7 +44,7 @@ void GenerateNonZeroRandom(int n, VC::ByteVector& buffer) {
 }
 
 VC::ByteVector GenerateNonZeroRandom(int n) {
-    VC::ByteVector bytes(0);
+    VC::ByteVector bytes;
     GenerateNonZeroRandom(n, bytes);
     return bytes;
 }
@@ -54,7 +54,7 @@ void GenerateAsciiNumericRandom(int n, VC::ByteVector& buffer) {
 }
 
 VC::ByteVector GenerateAsciiNumericRandom(int n) {
-    VC::ByteVector bytes(0);
+    VC::ByteVector bytes;
     GenerateAsciiNumericRandom(n, bytes);
     return bytes;
 }

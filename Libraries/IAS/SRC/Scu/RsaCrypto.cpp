@@ -57,7 +57,7 @@ std::uint64_t ToExponent(const VC::ByteVector& bytes) {
 }
 
 Number ToNumber(std::uint64_t value) {
-    VC::ByteVector bytes(8);
+    VC::ByteVector bytes;
     bytes.Append(static_cast<unsigned long>(value >> 32));
     bytes.Append(static_cast<unsigned long>(value));
     return ByteVector2BN(bytes);

@@ -25,11 +25,11 @@ VC::ByteVector Converted(const VC::ByteVector& bytes, Mode mode) {
 } // namespace
 
 void CSecureContainer::put(const VC::ByteVector& bytes) {
-    m_protected = bytes.empty() ? VC::ByteVector(0) : Converted(bytes, kProtect);
+    m_protected = bytes.empty() ? VC::ByteVector() : Converted(bytes, kProtect);
 }
 
 VC::ByteVector CSecureContainer::get() const {
-    return empty() ? VC::ByteVector(0) : Converted(m_protected, kRecover);
+    return empty() ? VC::ByteVector() : Converted(m_protected, kRecover);
 }
 
 } // namespace IASSCU

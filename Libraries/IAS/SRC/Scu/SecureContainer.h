@@ -15,7 +15,7 @@ public:
     void clear() { m_protected.free(); }
 
 private:
-    VC::ByteVector m_protected{0};
+    VC::ByteVector m_protected;
 };
 
 } // namespace IASSCU

@@ -64,7 +64,7 @@ int Iso9797PaddingLength(const VC::ByteVector& data, int blockLength) {
 VC::ByteVector AddPadding(const VC::ByteVector& data, CSymmetricKey::Padding padding,
                           int blockLength) {
     const int length = PaddedLength(data.size(), blockLength);
-    VC::ByteVector padded(length);
+    VC::ByteVector padded = VC::ByteVector::WithRoom(length);
     padded += data;
     switch (padding) {
     case CSymmetricKey::NoPadding:
@@ -138,7 +138,7 @@ void CSymmetricKey::Run(VC::ByteVector& blocks, CipherMode mode, const VC::ByteV
 
 VC::ByteVector CDESKey::GenerateKey(unsigned long n) {
     Require(IsKeySize(n, 8), VC::ExcIllegalParameter);
-    VC::ByteVector key(0);
+    VC::ByteVector key;
     do {
         GenerateRandom(static_cast<int>(n), key);
         for (unsigned char& byte : key)

@@ -146,7 +146,7 @@ Place Find(const View& data, int type, const View& key) {
 
 // The bytes with a part of them replaced.
 ByteVector Replaced(const View& bytes, const View& part, const View& by) {
-    ByteVector result(bytes.size() - part.size() + by.size());
+    ByteVector result = ByteVector::WithRoom(bytes.size() - part.size() + by.size());
     result += Between(bytes.begin(), part.begin());
     result += by;
     result += Between(End(part), End(bytes));
@@ -307,7 +307,7 @@ ByteVector CCardCache::Private::Get(SharedNumber Block::*length,
     if (size <= Size)
         return View((*block).*field, static_cast<int>(size));
     Clear();
-    return ByteVector(0);
+    return ByteVector();
 }
 
 template <std::size_t Size>
@@ -346,10 +346,11 @@ void CCardCache::Private::UseData(Use use) {
 }
 
 void CCardCache::Private::Encrypt(ByteVector& value) const {
-    ByteVector result((value.size() / kCipherBlock + 1) * kCipherBlock);
+    const int size = (value.size() / kCipherBlock + 1) * kCipherBlock;
+    ByteVector result = ByteVector::WithRoom(size);
     result += value;
     result.Append(kPadding);
-    result.resize(result.GetPhysicalSize(), 0);
+    result.resize(size, 0);
     Require(SYS_shm_encrypt(block.Handle(), result.begin(), result.size()) == 0);
     value = std::move(result);
 }
@@ -506,7 +507,7 @@ void CCardCache::setOffCardSessionPin(bool on) {
 
 // That of the first application is the number alone.
 ByteVector CCardCache::keyOf(int cia, unsigned char number) {
-    ByteVector key(0);
+    ByteVector key;
     if (cia != 0)
         key.Append(static_cast<unsigned char>(cia));
     key.Append(number);
@@ -520,7 +521,7 @@ CBerTlv CCardCache::dataObject(DataTypeTag type, const ByteVector& key) const {
 
 void CCardCache::setDataObject(DataTypeTag type, const ByteVector& key, const CBerTlv& value) {
     Require(!key.empty() && !value.isNull());
-    CBerTlv record(kRecord, ByteVector(0));
+    CBerTlv record(kRecord, ByteVector());
     record << CBerTlv(kKey, key) << value;
     const ByteVector encoding = record.octet();
     const Private::Access cache = m_private->Open();

@@ -57,9 +57,9 @@ public:
     void check();
     // The same, and then what tells whether others have had the card, all in one step.
     struct Traces {
-        VC::ByteVector lastUpdate{0};
-        VC::ByteVector smState{0}; // empty also when it can't be deciphered
-        CBerTlv cardUse;           // the value of CardUseData under that key
+        VC::ByteVector lastUpdate;
+        VC::ByteVector smState; // empty also when it can't be deciphered
+        CBerTlv cardUse;        // the value of CardUseData under that key
         unsigned objectsMarker = 0;
         unsigned authenticationsMarker = 0;
     };

@@ -14,7 +14,7 @@ constexpr unsigned long kFcp = 0x80;
 constexpr unsigned long kContent = 0x81;
 
 CBerTlv RecordOf(const ByteVector& fcp) {
-    CBerTlv record(kRecord, ByteVector(0));
+    CBerTlv record(kRecord, ByteVector());
     record << CBerTlv(kFcp, fcp);
     return record;
 }

@@ -89,7 +89,7 @@ bool Remove(Table& table, std::uint32_t number) {
 }
 
 ByteVector IdOf(const Table& table, std::uint32_t number) {
-    ByteVector id(kIdSize);
+    ByteVector id = ByteVector::WithRoom(kIdSize);
     id.AppendAtByteBuffer(table.identity, sizeof table.identity);
     id.Append(0UL);
     id.Append(static_cast<unsigned long>(number));

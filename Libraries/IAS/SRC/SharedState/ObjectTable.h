@@ -53,9 +53,9 @@ private:
 
 // Names one object of a card. Handles are equal when their identifiers are.
 struct ObjectHandle {
-    int cia = -1;         // -1 in an empty handle
-    int file = 0;         // the directory file that lists the object
-    VC::ByteVector id{0}; // from CObjectTable
+    int cia = -1;      // -1 in an empty handle
+    int file = 0;      // the directory file that lists the object
+    VC::ByteVector id; // from CObjectTable
 
     // The empty handle, of objects that aren't on the card yet. Usable even while the process ends.
     static const ObjectHandle& none;

@@ -25,7 +25,7 @@ enum Tag : unsigned char { Record = 0x30, Text = 0x80, Pin = 0x81, SessionPin = 
 
 ByteVector MakeKey(int cia, const ByteVector& authId) {
     Require(cia >= 0 && cia <= 0xFF, VC::ExcIllegalParameter);
-    ByteVector key(0);
+    ByteVector key;
     key.Append(static_cast<unsigned char>(cia));
     key += authId;
     return key;
@@ -40,7 +40,7 @@ bool AreEqual(const CAuthCache::AuthData& one, const CAuthCache::AuthData& other
 // been lost.
 ByteVector InsertionIn(const CCardCache& cache) {
     const CBerTlv use = cache.dataObject(CCardCache::CardUseData, ByteVector("00"));
-    return use.isNull() ? ByteVector(0) : use.data().substr(0, VlmTerminal::kInsertionSize);
+    return use.isNull() ? ByteVector() : use.data().substr(0, VlmTerminal::kInsertionSize);
 }
 
 } // namespace
@@ -126,7 +126,7 @@ CAuthCache::AuthData CAuthCache::Private::ReadShared(const ByteVector& key) cons
         return {};
     const auto valueOf = [&](Tag tag) {
         const CBerTlv element = record.getSubTlv(tag);
-        return element.isNull() ? ByteVector(0) : element.data();
+        return element.isNull() ? ByteVector() : element.data();
     };
     AuthData data{Shared, VC::AsString(valueOf(Tag::Text)), valueOf(Tag::Pin),
                   valueOf(Tag::SessionPin)};
@@ -136,7 +136,7 @@ CAuthCache::AuthData CAuthCache::Private::ReadShared(const ByteVector& key) cons
 }
 
 void CAuthCache::Private::Share(const ByteVector& key, const AuthData& data) {
-    CBerTlv record(Tag::Record, ByteVector(0));
+    CBerTlv record(Tag::Record, ByteVector());
     if (!data.text.empty())
         record << CBerTlv(Tag::Text, VC::AsByteVector(data.text));
     const auto addSecret = [&](Tag tag, ByteVector secret) {

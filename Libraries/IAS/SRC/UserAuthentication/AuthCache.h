@@ -26,8 +26,8 @@ public:
     struct AuthData {
         ShareOption shareOption = NotCached;
         std::string text; // the caller's own
-        VC::ByteVector pin{0};
-        VC::ByteVector sessionPin{0};
+        VC::ByteVector pin;
+        VC::ByteVector sessionPin{};
     };
     enum Parts : int { PinPart = 1, SessionPinPart = 2 };
 

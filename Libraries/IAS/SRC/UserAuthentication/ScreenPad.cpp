@@ -57,7 +57,7 @@ void SetNewPin(Cancellation& cancellation, PinText title, const PinSteps& steps,
 
 void VerifyOnScreen(UserContext& context, IPin& pin, bool report) {
     const bool wantsSessionPin = report && pin.sessionPinSupported();
-    const VC::ByteVector layout = wantsSessionPin ? VC::ByteVector(0) : pin.genPermutations();
+    const VC::ByteVector layout = wantsSessionPin ? VC::ByteVector() : pin.genPermutations();
     const VC::ByteVector value = Ask(context.cancellation, PinText::PadEntry, ScreenPadMessage(pin),
                                      pin, ShortestOld(pin), layout);
     if (wantsSessionPin)

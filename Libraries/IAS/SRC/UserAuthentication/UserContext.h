@@ -14,7 +14,7 @@ struct UserContext {
     Cancellation cancellation;
     bool showsDialogs = true; // beside those in which something is entered
     bool usesSignPin = false; // in the texts
-    VC::ByteVector sessionPin{0};
+    VC::ByteVector sessionPin;
     std::pair<int, VC::ByteVector> sessionPinOwner; // its PIN's application and identifier
 
     // Tells the owner what was verified. Throws nothing.

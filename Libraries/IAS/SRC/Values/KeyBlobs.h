@@ -8,19 +8,19 @@ namespace IAS {
 // Unsigned big-endian numbers, empty when unknown. The bytes are wiped when a blob ends, so secrets
 // may lie in it; don't copy them to what isn't.
 struct RsaPublicKeyBlob {
-    VC::ByteVector modulus{0};
-    VC::ByteVector publicExponent{0};
+    VC::ByteVector modulus;
+    VC::ByteVector publicExponent;
 
     bool publicKeySet() const { return !modulus.empty() && !publicExponent.empty(); }
 };
 
 struct RsaPrivateKeyBlob : RsaPublicKeyBlob {
-    VC::ByteVector privateExponent{0}; // mostly unknown: keys travel as the five numbers below
-    VC::ByteVector p{0};
-    VC::ByteVector q{0};
-    VC::ByteVector dP{0};   // d mod (p - 1)
-    VC::ByteVector dQ{0};   // d mod (q - 1)
-    VC::ByteVector qInv{0}; // 1/q mod p
+    VC::ByteVector privateExponent; // mostly unknown: keys travel as the five numbers below
+    VC::ByteVector p;
+    VC::ByteVector q;
+    VC::ByteVector dP;   // d mod (p - 1)
+    VC::ByteVector dQ;   // d mod (q - 1)
+    VC::ByteVector qInv; // 1/q mod p
 
     // Whether the five numbers are there; the others don't matter.
     bool privateKeySet() const {
@@ -29,16 +29,16 @@ struct RsaPrivateKeyBlob : RsaPublicKeyBlob {
 };
 
 struct EcPublicKeyBlob {
-    VC::ByteVector curve{0}; // the text of its object identifier: "1 2 840 10045 3 1 7"
-    VC::ByteVector x{0};
-    VC::ByteVector y{0};
+    VC::ByteVector curve; // the text of its object identifier: "1 2 840 10045 3 1 7"
+    VC::ByteVector x;
+    VC::ByteVector y;
 
     // Whatever the curve is.
     bool publicKeySet() const { return !x.empty() && !y.empty(); }
 };
 
 struct EcPrivateKeyBlob : EcPublicKeyBlob {
-    VC::ByteVector d{0};
+    VC::ByteVector d;
 
     bool privateKeySet() const { return !d.empty(); }
 };

@@ -21,7 +21,7 @@ ByteVector getDataFromId1MRZ(const ByteVector& line1, const ByteVector& line2,
                              const ByteVector& line3) {
     constexpr int kLength = 30;
     if (line1.size() != kLength || line2.size() != kLength || line3.size() != kLength)
-        return ByteVector(0);
+        return ByteVector();
     return Password(line1.substr(5, kDocumentNumber), line2.substr(0, kDate),
                     line2.substr(8, kDate));
 }
@@ -29,7 +29,7 @@ ByteVector getDataFromId1MRZ(const ByteVector& line1, const ByteVector& line2,
 ByteVector getDataFromId3MRZ(const ByteVector& line1, const ByteVector& line2) {
     constexpr int kLength = 44;
     if (line1.size() != kLength || line2.size() != kLength)
-        return ByteVector(0);
+        return ByteVector();
     return Password(line2.substr(0, kDocumentNumber), line2.substr(13, kDate),
                     line2.substr(21, kDate));
 }

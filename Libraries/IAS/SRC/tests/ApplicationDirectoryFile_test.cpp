@@ -51,7 +51,7 @@ TEST(ApplicationDirectoryFileTest, KeepsWhatIsNotChanged) {
     card->AddFile("2f00", test::FromHex(first + other + "6103 4f0144" + std::string(46, 'f')));
     test::CardTerminal terminal(card);
     IAS::CCiaCard commands(terminal);
-    CApplicationDirectoryFile file(commands, {VC::ByteVector(0), VC::ByteVector("2f00")});
+    CApplicationDirectoryFile file(commands, {VC::ByteVector(), VC::ByteVector("2f00")});
     file.load();
     auto& templates = file.applicationTemplates();
     ASSERT_EQ(templates.size(), 2U);

@@ -104,7 +104,7 @@ TEST(BerTlvTest, SplitsAndMerges) {
     EXPECT_EQ(FailureOf([&] { object.merge(headers, ByteVector("AA")); }),
               VC::ExcFormatDecodingError);
 
-    ByteVector nested(0);
+    ByteVector nested;
     for (int i = 0; i < 100; ++i)
         nested = CBerTlv(0x30, nested);
     EXPECT_EQ(FailureOf([&] { CBerTlv(0x30, nested).split(headers, values); }),

@@ -20,14 +20,14 @@ using VC::ByteVector;
 constexpr int kNone = -1;
 
 ByteVector Joined(const std::vector<ByteVector>& parts) {
-    ByteVector bytes(0);
+    ByteVector bytes;
     for (const ByteVector& part : parts)
         bytes += part;
     return bytes;
 }
 
 ByteVector Number(int n) {
-    return n == kNone ? ByteVector(0) : VC::CInteger(n).Octet();
+    return n == kNone ? ByteVector() : VC::CInteger(n).Octet();
 }
 
 // The last arcs of a PACE protocol: "4 2".

@@ -13,7 +13,7 @@ public:
     int Below(int limit) { return static_cast<int>(m_random() % static_cast<unsigned>(limit)); }
 
     VC::ByteVector Random() {
-        VC::ByteVector bytes(64);
+        VC::ByteVector bytes = VC::ByteVector::WithRoom(64);
         for (int i = Below(64); i > 0; --i)
             bytes.Append(AnyByte());
         return bytes;

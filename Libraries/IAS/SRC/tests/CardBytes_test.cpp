@@ -24,7 +24,7 @@ using VC::ByteVector;
 // What a parser has read and written again must be read as the same. Gives false for refused bytes.
 template <typename Value>
 bool Survives(const ByteVector& bytes, Value read(const ByteVector&)) {
-    ByteVector written(0);
+    ByteVector written;
     try {
         written = ByteVector(read(bytes));
     } catch (const VC::CardFrameworkException&) {
@@ -42,8 +42,8 @@ IAS::CEfAtr ReadEfAtr(const ByteVector& bytes) {
 
 IAS::CBerTlv SplitAndMerge(const ByteVector& bytes) {
     IAS::CBerTlv object(bytes);
-    ByteVector headers(0);
-    ByteVector values(0);
+    ByteVector headers;
+    ByteVector values;
     object.split(headers, values);
     object.merge(headers, values);
     return object;

@@ -116,7 +116,7 @@ TEST_F(CardCacheTest, OtherProcessFindsEverything) {
             cache.smState() == Filled('s', 16) && cache.pace() == Filled('p', 95) &&
             cache.paceType() == 3 && cache.paceActive() && cache.getOffCardSessionPin() &&
             cache.dataObject(CCardCache::FileData, ByteVector("01")).data() == ByteVector("AA");
-        m_cache.setSmState(ByteVector(0)); // through what came with the fork
+        m_cache.setSmState(ByteVector()); // through what came with the fork
         return same ? 0 : 1;
     });
     EXPECT_EQ(other.Join(), 0);
@@ -127,7 +127,7 @@ TEST_F(CardCacheTest, OtherProcessFindsEverything) {
 TEST_F(CardCacheTest, RefusedArgumentsChangeNothing) {
     Fill();
     const ByteVector before = Bytes(0, kSize);
-    const ByteVector none(0), key("01");
+    const ByteVector none, key("01");
     const CCardCache::DataTypeTag type = CCardCache::FileData;
     const std::function<void()> refused[] = {
         [&] { m_cache.setAid(none); },
@@ -241,7 +241,7 @@ TEST_F(CardCacheTest, FullStoreClearsEverything) {
     } while (Number(16) == 0);
     EXPECT_EQ(Number(16), static_cast<std::uint32_t>(kDataSize));
     EXPECT_EQ(m_cache.dataObject(CCardCache::FileData, key).data(), Filled('a', size));
-    m_cache.setDataObject(CCardCache::PublicKeyData, key, Value(ByteVector(0)));
+    m_cache.setDataObject(CCardCache::PublicKeyData, key, Value(ByteVector()));
     ExpectCleared();
 }
 
@@ -360,7 +360,7 @@ TEST_F(CardCacheTest, Files) {
     const ByteVector key("3F002F00");
     IAS::CFileControlParameters fcp(IAS::CFileControlParameters::TransparentEF), found;
     fcp.setSize(300);
-    ByteVector data(0);
+    ByteVector data;
 
     files.purge(key);
     EXPECT_FALSE(files.putData(key, key));

@@ -374,7 +374,7 @@ TEST_F(CardTest, RefusesPlacesThatNoFileHas) {
         {[&] { card.readBinary(Fid{31}, 0, 1); }, VC::ExcIllegalParameter},
         {[&] { card.readBinary(Byte{31}, 0, 1); }, VC::ExcIllegalParameter},
         {[&] { card.readBinary(Byte{0}, 0, 1); }, VC::ExcIllegalParameter},
-        {[&] { card.updateBinary(0, ByteVector(0)); }, VC::ExcIllegalParameter},
+        {[&] { card.updateBinary(0, ByteVector()); }, VC::ExcIllegalParameter},
         {[&] { card.updateBinary(0x10000, data); }, VC::ExcFail},
         {[&] { card.eraseBinary(0, -2); }, VC::ExcIllegalParameter},
         {[&] { card.eraseBinary(0, 0x10000); }, VC::ExcFail},

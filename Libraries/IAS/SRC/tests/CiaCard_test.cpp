@@ -16,7 +16,7 @@ using test::ScriptedTerminal;
 using VC::ByteVector;
 using Texts = ScriptedTerminal::Texts;
 
-const ByteVector kNone(0);
+const ByteVector kNone;
 const ByteVector kAid("A000000001");
 const char kSelectAid[] = "00A4040C A000000001 256";
 

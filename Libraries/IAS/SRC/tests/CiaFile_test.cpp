@@ -30,7 +30,7 @@ using Texts = std::vector<std::string>;
 const char kFile[] = "2f10";
 
 CCiaPath Path(const char* path = kFile, int index = -1, int length = -1) {
-    CCiaPath result(ByteVector(0), ByteVector(path));
+    CCiaPath result{{}, ByteVector(path)};
     result.setIndex(index);
     result.setLength(length);
     return result;
@@ -42,7 +42,7 @@ public:
     std::function<bool()> forgets = [] { return false; };
 
     void create(const ByteVector& key, const CFileControlParameters& fcp) override {
-        m_entries[test::Hex(key)] = {fcp, ByteVector(0)};
+        m_entries[test::Hex(key)] = {fcp, ByteVector()};
     }
     bool putData(const ByteVector& key, const ByteVector& data) override {
         Entry* const entry = Find(key);
@@ -71,7 +71,7 @@ public:
 private:
     struct Entry {
         CFileControlParameters fcp;
-        ByteVector data{0};
+        ByteVector data;
     };
 
     Entry* Find(const ByteVector& key) const {
@@ -252,7 +252,7 @@ public:
     // Mostly short objects and what stands between them.
     ByteVector Content(int length) {
         constexpr unsigned char kBytes[] = {0x30, 0x01, 0x02, 0x00, 0x00, 0xFF};
-        ByteVector content(0);
+        ByteVector content;
         while (length-- > 0)
             content.Append(kBytes[Below(6)]);
         return content;
@@ -345,7 +345,7 @@ TEST_F(CiaFileTest, OpensTransparentFilesOnly) {
     CCiaFile file;
     for (const auto& call : std::initializer_list<std::function<void()>>{
              [&] { file.read(); }, [&] { file.readTLV(); }, [&] { file.write(ByteVector("AA")); },
-             [&] { file.write(ByteVector(0), 0); }})
+             [&] { file.write(ByteVector(), 0); }})
         EXPECT_EQ(FailureOf(call), VC::ExcFail);
 
     SharedCache shared;
@@ -367,7 +367,7 @@ TEST_F(CiaFileTest, OpensTransparentFilesOnly) {
 
     file.open(card, Path("2f13"));
     EXPECT_TRUE(file.read().empty() && file.readTLV().empty());
-    file.write(ByteVector(0), 0xFF);
+    file.write(ByteVector(), 0xFF);
     EXPECT_EQ(FailureOf([&] { file.write(ByteVector("AA")); }), VC::ExcFileFull);
 }
 

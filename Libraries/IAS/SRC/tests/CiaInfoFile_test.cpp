@@ -95,7 +95,7 @@ TEST(CiaInfoFileTest, ChangesNothingButTheLabel) {
     card->AddFile("2f10", content(Info("800142", unknown)));
     test::CardTerminal terminal(card);
     IAS::CCiaCard commands(terminal);
-    CCiaInfoFile file(commands, {ByteVector(0), ByteVector("2f10")}, nullptr);
+    CCiaInfoFile file(commands, {ByteVector(), ByteVector("2f10")}, nullptr);
     file.load();
     file.setLabel(Hex("4344"));
     file.update();
@@ -104,7 +104,7 @@ TEST(CiaInfoFileTest, ChangesNothingButTheLabel) {
     std::vector<CCiaInfoFile::SecurityEnvironmentInfo> environments = file.seInfo();
     environments[0].se = 1;
     file.setSeInfo(environments);
-    file.setLabel(ByteVector(0));
+    file.setLabel(ByteVector());
     file.update();
     EXPECT_EQ(card->File("2f10"), content(Info("", unknown)));
 }
@@ -148,7 +148,7 @@ TEST(CiaInfoFileTest, TellsWhenItWasUpdated) {
                   c.type == 2 ? "4401" : VC::ExcFail);
     }
     CCiaLastUpdate update;
-    update.setPath({ByteVector(0), ByteVector("4401")});
+    update.setPath({ByteVector(), ByteVector("4401")});
     EXPECT_EQ(Outcome([&] { update.setGeneralizedTime("20261225"); }), VC::ExcIllegalParameter);
     EXPECT_EQ(Text(update.encode()), "300404024401");
     update.setGeneralizedTime("20261225120000Z");

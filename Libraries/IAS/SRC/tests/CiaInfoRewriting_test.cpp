@@ -41,7 +41,7 @@ protected:
         terminal->refused = refused;
         terminal->isLast = refused >= 0;
         commands = std::make_unique<IAS::CCiaCard>(*terminal);
-        return {*commands, IAS::CCiaPath(ByteVector(0), ByteVector(kFile)), nullptr};
+        return {*commands, IAS::CCiaPath(ByteVector(), ByteVector(kFile)), nullptr};
     }
     ByteVector Loaded() {
         CCiaInfoFile info = Open();

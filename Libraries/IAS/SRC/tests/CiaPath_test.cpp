@@ -14,7 +14,7 @@ using test::Hex;
 using test::Outcome;
 using test::Text;
 
-const VC::ByteVector kNone(0);
+const VC::ByteVector kNone;
 
 CCiaPath In(const char* aid, const char* path) {
     return CCiaPath(Hex(aid), Hex(path));

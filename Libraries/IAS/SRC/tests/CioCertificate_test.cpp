@@ -127,8 +127,8 @@ TEST(CioCertificateTest, CertificatesFromCards) {
     EXPECT_EQ(Text(CCioX509Certificate(Hex(explicitIssuer.Labelled("4b"))).issuer()), kSubject);
 
     certificate.setIssuer(certificate.issuer());
-    certificate.setSubject(VC::ByteVector(0));
-    certificate.setSerialNumber(VC::ByteVector(0));
+    certificate.setSubject(VC::ByteVector());
+    certificate.setSerialNumber(VC::ByteVector());
     EXPECT_EQ(Text(certificate.typeAttributes()),
               Wrapped("30", kPath + "a00431023000" + "a9020500"));
 }

@@ -95,7 +95,7 @@ TEST_F(Credentials, GiveRsaKeysByTheirIssuer) {
     }
     EXPECT_EQ(FailureOf([] { IAS::getRsaIfdCredentials(VC::AsByteVector("p256")); }),
               VC::ExcIllegalParameter);
-    EXPECT_EQ(FailureOf([] { IAS::getRsaIfdCredentials(ByteVector(0)); }), VC::ExcIllegalParameter);
+    EXPECT_EQ(FailureOf([] { IAS::getRsaIfdCredentials(ByteVector()); }), VC::ExcIllegalParameter);
 }
 
 TEST_F(Credentials, GiveEcKeysByTheirIssuer) {
@@ -210,7 +210,7 @@ TEST_F(Credentials, TakeNewSignaturesFromTheirFile) {
                                       rsa)),
          VC::ExcFormatDecodingError},
     };
-    EXPECT_EQ(IAS::getSignature("p256", "ec"), ByteVector(0)) << "no file";
+    EXPECT_EQ(IAS::getSignature("p256", "ec"), ByteVector()) << "no file";
     for (const auto& [file, p256] : cases) {
         setFile(file);
         std::string result;

@@ -124,7 +124,7 @@ struct Opened {
 
     void Select() {
         selector->selectAid({ByteVector(IasCard::Applet().c_str())});
-        card.selectDF(ByteVector(IasCard::kApplication), ByteVector(0), nullptr);
+        card.selectDF(ByteVector(IasCard::kApplication), ByteVector(), nullptr);
     }
 
     IAS::DeviceAuth Make(const ByteVector& entries, int first = 0) {
@@ -182,7 +182,7 @@ TEST_F(DeviceAuthTest, TakesTheFirstEntryWithKeys) {
         {"the preferred one", IAS::Joined(Ec(), Rsa(), Aes256()), 2, kAesKey},
         {"no keys for the preferred one", IAS::Joined(Ec(), Aes256(), TripleDes(9)), 2, kEcRole},
         {"a preferred one that isn't there", IAS::Joined(Rsa(), Ec()), 2, kRsaRole},
-        {"no list", ByteVector(0), 0, kTripleDesKey},
+        {"no list", ByteVector(), 0, kTripleDesKey},
         {"an empty list", ByteVector("0000FFFF"), 0, kTripleDesKey},
     };
     for (const auto& c : cases) {
@@ -328,8 +328,8 @@ TEST(DeviceAuthWithoutKeysTest, GoesOnWithTheChannelOfAPassword) {
     test::PaceHandshake::Guard(*opened.chip, {{test::PaceHandshake::kCan, "123456"}});
     opened.chip->Reset();
     opened.Select();
-    const IAS::DeviceAuth made = opened.Make(ByteVector(0));
-    const IAS::DeviceAuth other = opened.Make(ByteVector(0));
+    const IAS::DeviceAuth made = opened.Make(ByteVector());
+    const IAS::DeviceAuth other = opened.Make(ByteVector());
     made.channel->restore(
         dynamic_cast<IAS::CIasSecureMessaging&>(*opened.card.secureMessageHandler()).save());
     opened.card.setSecureMessageHandler(made.channel.get());

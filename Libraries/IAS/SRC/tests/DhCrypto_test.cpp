@@ -109,9 +109,9 @@ TEST(DhCryptoTest, RefusesWhatGivesNoSecret) {
     ByteVector minusOne(group.p);
     --minusOne[minusOne.size() - 1];
     for (const ByteVector& peer :
-         {ByteVector(0), ByteVector("00"), ByteVector("01"), minusOne, group.p})
+         {ByteVector(), ByteVector("00"), ByteVector("01"), minusOne, group.p})
         EXPECT_EQ(FailureOf([&] { agreement.ComputeKey(peer); }), VC::ExcFail);
-    EXPECT_EQ(FailureOf([&] { agreement.SetParameters(group.p, ByteVector(0)); }), VC::ExcFail);
+    EXPECT_EQ(FailureOf([&] { agreement.SetParameters(group.p, ByteVector()); }), VC::ExcFail);
 }
 
 } // namespace

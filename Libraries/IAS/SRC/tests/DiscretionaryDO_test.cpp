@@ -47,7 +47,7 @@ TEST(DiscretionaryDOTest, AreReadAndWritten) {
 TEST(DiscretionaryDOTest, ArePutTogether) {
     CCioDiscretionaryDO application;
     EXPECT_EQ(Text(application.encode()), "3000");
-    application.setOdfPath(CCiaPath(VC::ByteVector(0), Hex("3f005031")));
+    application.setOdfPath(CCiaPath(VC::ByteVector(), Hex("3f005031")));
     application.setAid(Hex("a000000001"));
     EXPECT_EQ(Text(application.encode()), "300f300604043f0050314f05a000000001");
     const CCioDiscretionaryDO read(application.encode());

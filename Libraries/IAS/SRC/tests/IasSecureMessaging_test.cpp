@@ -98,11 +98,11 @@ public:
     // The data of a protected command and what it says about the answer's length.
     CCardCommand Unwrap(const CCardCommand& command, unsigned long& le) {
         CCardCommand plain = command;
-        plain.data = ByteVector(0);
+        plain.data = ByteVector();
         le = 0;
         const int odd = m_hasMac ? 1 : 0;
-        ByteVector covered(0);
-        ByteVector mac(0);
+        ByteVector covered;
+        ByteVector mac;
         bool isCounted = m_hasMac;
         if (m_hasMac)
             Count();
@@ -137,7 +137,7 @@ public:
     }
 
     CCardResponse Wrap(unsigned short sw, const ByteVector& data) {
-        ByteVector objects(0);
+        ByteVector objects;
         bool isCounted = false;
         const int odd = m_hasMac ? 1 : 0;
         if (!data.empty()) {
@@ -151,7 +151,7 @@ public:
             return CCardResponse(sw, objects);
         if (!isCounted)
             Count();
-        ByteVector status(2);
+        ByteVector status;
         status.Append(sw);
         objects += CBerTlv(0x99, status).octet();
         return CCardResponse(sw, objects + CBerTlv(0x8E, Mac(objects)).octet());
@@ -195,7 +195,7 @@ private:
     }
 
     ByteVector Mac(const ByteVector& data) const {
-        ByteVector mac(0);
+        ByteVector mac;
         const ByteVector input = Padded(m_ssc + data, Block());
         if (m_dialect.algorithm == kAes) {
             mac = Zeros();
@@ -226,7 +226,7 @@ private:
 };
 
 ByteVector Numbers(int first, int n) {
-    ByteVector bytes(n);
+    ByteVector bytes = ByteVector::WithRoom(n);
     for (int i = 0; i < n; ++i)
         bytes.Append(static_cast<unsigned char>(first + i));
     return bytes;
@@ -388,7 +388,7 @@ TEST(IasSecureMessagingTest, ReplacesWhatItCannotRestore) {
     const ByteVector good = Pair(kDialects[4]).channel.save();
     ByteVector wholeMac = good; // which triple DES doesn't have
     wholeMac[0] |= 0x80;
-    for (const ByteVector& record : {ByteVector(0), Part(good, 0, 42), wholeMac}) {
+    for (const ByteVector& record : {ByteVector(), Part(good, 0, 42), wholeMac}) {
         Channel fresh;
         EXPECT_EQ(FailureOf([&] { fresh.restore(record); }), VC::ExcFail);
         EXPECT_FALSE(fresh.active());
@@ -542,7 +542,7 @@ TEST(IasSecureMessagingTest, SurvivesAnyInput) {
         return bytes;
     };
     const auto noise = [&] {
-        ByteVector bytes(40);
+        ByteVector bytes = ByteVector::WithRoom(40);
         for (int n = random() % 40; n > 0; --n)
             bytes.Append(static_cast<unsigned char>(random()));
         return bytes;
@@ -555,7 +555,7 @@ TEST(IasSecureMessagingTest, SurvivesAnyInput) {
             for (int i = 0; i < 1000; ++i) {
                 pair.channel.restore(record);
                 const ByteVector forged = i % 4 == 0 ? noise() : mutate(answer);
-                ByteVector data(0);
+                ByteVector data;
                 const std::string failure = FailureOf(
                     [&] { data = pair.channel.decode(CCardResponse(0x9000, forged)).data; });
                 EXPECT_TRUE(flags != 0x0F || failure != "" || data == plain) << forged;

@@ -49,8 +49,8 @@ inline std::shared_ptr<SymmetricAuthentication> CardKey(std::uint8_t reference, 
                                                         const Bytes& chipNumber) {
     using Auth = IAS::CSmSymmetricAuth;
     const bool isAes = key.size() != 16;
-    VC::ByteVector mac(0);
-    VC::ByteVector encryption(0);
+    VC::ByteVector mac;
+    VC::ByteVector encryption;
     Auth::diverifyKeys(isAes ? Auth::DiversifyAes : Auth::DiversifyTripleDes, VectorOf(key),
                        VectorOf(serialNumber), mac, encryption);
     SymmetricAuthentication::Profile profile;

@@ -119,7 +119,7 @@ protected:
 
     IAS::CCiaFile File() {
         commands = std::make_unique<IAS::CCiaCard>(*terminal);
-        const IAS::CCiaPath path(ByteVector(0), ByteVector(kFile));
+        const IAS::CCiaPath path{{}, ByteVector(kFile)};
         return GetParam() ? IAS::CCiaFile(*commands, path, nullptr)
                           : IAS::CCiaFile(*commands, path);
     }

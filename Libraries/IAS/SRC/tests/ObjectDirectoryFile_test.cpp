@@ -56,7 +56,7 @@ const char kCertificates[] = "a48106300404024402";
 TEST(ObjectDirectoryFileTest, KeepsWhatIsNotChanged) {
     const std::string keys = Text(Hex(kKeys));
     const std::string rest = std::string(kOwnObjects) + kCertificates;
-    const CCiaPath path(ByteVector(0), ByteVector("4403"));
+    const CCiaPath path(ByteVector(), ByteVector("4403"));
     const std::string added = "a806300404024403";
     using Files = std::vector<std::pair<int, CCiaPath>>;
     const struct {
@@ -80,7 +80,7 @@ TEST(ObjectDirectoryFileTest, KeepsWhatIsNotChanged) {
         card->AddFile("2f10", FromHex("aaaa" + keys + "ff" + rest + "ffffffffffffffffff bbbb"));
         test::CardTerminal terminal(card);
         IAS::CCiaCard commands(terminal);
-        CCiaPath window(ByteVector(0), ByteVector("2f10"));
+        CCiaPath window(ByteVector(), ByteVector("2f10"));
         window.setIndex(2);
         window.setLength(36);
         CObjectDirectoryFile file(commands, window, nullptr);

@@ -132,10 +132,10 @@ TEST_F(ObjectTableTest, RefusedCallsChangeNothing) {
     const ByteVector before(m_block[0], kSize);
     const std::function<void()> refused[] = {
         [&] { m_table.sharedId(0, 0, 256); }, // the table is full
-        [&] { m_table.sharedId(-1, 0, 0); },          [&] { m_table.sharedId(255, 0, 0); },
-        [&] { m_table.sharedId(0, 256, 0); },         [&] { m_table.addObject(id, 0, 0, 65536); },
-        [&] { m_table.addObject(forged, 0, 0, 0); },  [&] { m_table.removeObject(foreign); },
-        [&] { m_table.removeObject(ByteVector(0)); },
+        [&] { m_table.sharedId(-1, 0, 0); },         [&] { m_table.sharedId(255, 0, 0); },
+        [&] { m_table.sharedId(0, 256, 0); },        [&] { m_table.addObject(id, 0, 0, 65536); },
+        [&] { m_table.addObject(forged, 0, 0, 0); }, [&] { m_table.removeObject(foreign); },
+        [&] { m_table.removeObject(ByteVector()); },
     };
     for (std::size_t i = 0; i < std::size(refused); ++i)
         EXPECT_EQ(FailureOf(refused[i]), VC::ExcFail) << i;
@@ -175,7 +175,7 @@ TEST_F(ObjectTableTest, ForeignContentWithRightChecksum) {
                         &values[random() % std::size(values)], 4);
         Seal();
         const int entry = static_cast<int>(random() % 300);
-        ByteVector id(0);
+        ByteVector id;
         if (!FailureOf([&] { id = m_table.sharedId(0, 0, entry); }).empty())
             m_table.init(ByteVector(1, 1 + round % 20)); // it was full
         else

@@ -78,8 +78,8 @@ TEST(Protection, OfObjectsCombinesConditions) {
         EXPECT_EQ(protectionMechanism(any, pin), c.any) << &c - cases;
     }
     CCioSecurityCondition nobody;
-    nobody.setAuthId(ByteVector(0));
-    EXPECT_EQ(protectionMechanism(nobody, ByteVector(0)), IAS::OtherCondition);
+    nobody.setAuthId(ByteVector());
+    EXPECT_EQ(protectionMechanism(nobody, ByteVector()), IAS::OtherCondition);
 }
 
 TEST(BigEndian, RefusesWhatDoesNotFit) {
@@ -106,7 +106,7 @@ protected:
 
     test::ScriptedTerminal terminal;
     IAS::CCiaCard card{terminal};
-    IAS::CCiaPath path{ByteVector("A000000001"), ByteVector(0)};
+    IAS::CCiaPath path{ByteVector("A000000001"), ByteVector()};
     std::string failure;
 };
 

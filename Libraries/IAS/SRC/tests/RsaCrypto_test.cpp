@@ -63,7 +63,7 @@ TEST_F(RsaCryptoTest, EnciphersForThePeer) {
 }
 
 TEST_F(RsaCryptoTest, RawOperationsAreThePeers) {
-    for (const ByteVector& data : {ByteVector("05"), Bytes(0x5A, kBytes), ByteVector(0)}) {
+    for (const ByteVector& data : {ByteVector("05"), Bytes(0x5A, kBytes), ByteVector()}) {
         ByteVector block = Bytes(0, kBytes - data.size());
         block += data;
         const ByteVector signature = m_key.PrivateEncryptRaw(data);
@@ -132,7 +132,7 @@ TEST_F(RsaCryptoTest, KeepsOneKey) {
     m_key.SetKeyPair(n, ByteVector("03"), d, p, q, dmp1, dmq1, iqmp);
     EXPECT_EQ(other.PublicDecryptRaw(m_key.PrivateEncryptRaw(ByteVector("07")))[kBytes - 1], 7);
     EXPECT_EQ(FailureOf([&] {
-                  m_key.SetKeyPair(n, ByteVector("03"), d, p, ByteVector(0), dmp1, dmq1, iqmp);
+                  m_key.SetKeyPair(n, ByteVector("03"), d, p, ByteVector(), dmp1, dmq1, iqmp);
               }),
               VC::ExcFail);
 }
@@ -178,7 +178,7 @@ TEST(Pkcs1Test, FindsTheDataOfABlock) {
     for (const auto& c : cases) {
         SCOPED_TRACE(c.block);
         int type = -1;
-        ByteVector data(0);
+        ByteVector data;
         EXPECT_EQ(
             FailureOf([&] { data = IASSCU::CheckTypePkcsPadding(ByteVector(c.block), type); }),
             c.type < 0 ? VC::ExcEncryptedDataInvalid : "");

@@ -27,7 +27,7 @@ public:
 
     // The digest is that of OAEP.
     VC::ByteVector Decrypt(const VC::ByteVector& data, int padding, const EVP_MD* digest = nullptr,
-                           const VC::ByteVector& label = VC::ByteVector(0)) const {
+                           const VC::ByteVector& label = VC::ByteVector()) const {
         const Context context = Start(EVP_PKEY_decrypt_init, padding);
         if (digest != nullptr) {
             EVP_PKEY_CTX_set_rsa_oaep_md(context.get(), digest);

@@ -30,7 +30,7 @@ public:
     // More than 20 bytes of data are only counted: "(255)". A reset is "reset".
     Texts Sent() { return std::exchange(m_sent, {}); }
 
-    VC::ByteVector atr() const override { return VC::ByteVector(0); }
+    VC::ByteVector atr() const override { return VC::ByteVector(); }
     std::string name() const override { return "Reader"; }
     void reset() override { m_sent.emplace_back("reset"); }
 

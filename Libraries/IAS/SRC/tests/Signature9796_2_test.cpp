@@ -19,7 +19,7 @@ constexpr int kKeySize = 128;
 constexpr int kCapacity = 106;
 
 ByteVector Message(int size) {
-    ByteVector message(size);
+    ByteVector message = ByteVector::WithRoom(size);
     for (int i = 0; i < size; ++i)
         message.Append(static_cast<unsigned char>(i));
     return message;
@@ -81,7 +81,7 @@ TEST(Signature9796_2Test, RecoversMessagesOfAnyLength) {
         const ByteVector opened = peer.Open(signer.signature(), RSA_NO_PADDING);
         EXPECT_EQ(opened, expected);
         EXPECT_EQ(Verifier(opened, rest).message(), message);
-        EXPECT_EQ(Refusal(opened, rest.empty() ? ByteVector("00") : ByteVector(0)),
+        EXPECT_EQ(Refusal(opened, rest.empty() ? ByteVector("00") : ByteVector()),
                   VC::ExcMessageIntegrityError);
         for (int i = 0; i < kKeySize; ++i) {
             ByteVector changed(opened);
@@ -94,8 +94,8 @@ TEST(Signature9796_2Test, RecoversMessagesOfAnyLength) {
             EXPECT_EQ(Refusal(changed, rest).empty(), head == opened[0]) << head;
         }
     }
-    signer.setMessage(ByteVector(0));
-    EXPECT_TRUE(Verifier(signer.toBeSigned(), ByteVector(0)).message().empty());
+    signer.setMessage(ByteVector());
+    EXPECT_TRUE(Verifier(signer.toBeSigned(), ByteVector()).message().empty());
 }
 
 // Run under the sanitizers, this shows that nothing is read past the end.
@@ -105,7 +105,7 @@ TEST(Signature9796_2Test, RefusesRepresentativesOfAnyOtherShape) {
         for (const char* head : {"6A", "4A", "4B"}) {
             ByteVector representative(head);
             representative.resize(size, 0xBB);
-            EXPECT_EQ(Refusal(representative, ByteVector(0)), VC::ExcMessageIntegrityError);
+            EXPECT_EQ(Refusal(representative, ByteVector()), VC::ExcMessageIntegrityError);
             EXPECT_EQ(Refusal(representative, message), VC::ExcMessageIntegrityError);
         }
     // Padding that never ends, or goes on into the hash.
@@ -113,7 +113,7 @@ TEST(Signature9796_2Test, RefusesRepresentativesOfAnyOtherShape) {
         ByteVector representative(static_cast<unsigned char>(0xBB), kKeySize);
         representative[end] = 0xBA;
         representative[0] = 0x4B;
-        EXPECT_EQ(Refusal(representative, ByteVector(0)), VC::ExcMessageIntegrityError);
+        EXPECT_EQ(Refusal(representative, ByteVector()), VC::ExcMessageIntegrityError);
     }
 }
 

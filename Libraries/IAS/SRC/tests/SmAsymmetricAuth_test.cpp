@@ -252,7 +252,7 @@ TEST(SmAsymmetricAuthTest, RefusesCertificates) {
     const ByteVector holder("5F200CC1C2C3C4C5C6C7C8C9CACBCC");
     const ByteVector algorithm("06062B2407020102");
     const auto fields = [](const ByteVector& first, const ByteVector& second) {
-        CBerTlv certificate(0x7F21, ByteVector(0));
+        CBerTlv certificate(0x7F21, ByteVector());
         certificate << first << second;
         return certificate.octet();
     };
@@ -261,9 +261,9 @@ TEST(SmAsymmetricAuthTest, RefusesCertificates) {
         ByteVector fields;
     } cases[] = {
         {"short reference", fields(ByteVector("5F200BC1C2C3C4C5C6C7C8C9CACB"), algorithm)},
-        {"no reference", fields(algorithm, ByteVector(0))},
+        {"no reference", fields(algorithm, ByteVector())},
         {"unknown algorithm", fields(holder, ByteVector("06062B2407020103"))},
-        {"no algorithm", fields(holder, ByteVector(0))},
+        {"no algorithm", fields(holder, ByteVector())},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.name);

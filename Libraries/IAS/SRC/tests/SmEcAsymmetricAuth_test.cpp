@@ -85,7 +85,7 @@ public:
     std::shared_ptr<EcAuthentication> handshake;
     test::CardTerminal terminal{chip};
     IAS::CCard card{terminal};
-    ByteVector certificate{0};
+    ByteVector certificate;
     Auth auth;
     Auth other;
 

@@ -106,7 +106,7 @@ TEST(SmPaceAuthTest, NeedsAPassword) {
     IAS::CCard card(terminal);
     CSmPaceAuth pace;
     EXPECT_EQ(FailureOf([&] { pace.establish(card); }), VC::ExcFunctionNotAllowed);
-    EXPECT_EQ(FailureOf([&] { pace.setPacePassword(CSmPaceAuth::Can, ByteVector(0)); }),
+    EXPECT_EQ(FailureOf([&] { pace.setPacePassword(CSmPaceAuth::Can, ByteVector()); }),
               VC::ExcIllegalParameter);
     EXPECT_EQ(FailureOf([&] { pace.setPacePassword(CSmPaceAuth::NoPassword, ByteVector("31")); }),
               VC::ExcIllegalParameter);

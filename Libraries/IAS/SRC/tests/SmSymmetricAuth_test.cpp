@@ -18,7 +18,7 @@ using test::StatusOf;
 using VC::ByteVector;
 
 ByteVector Numbers(int n) {
-    ByteVector bytes(n);
+    ByteVector bytes = ByteVector::WithRoom(n);
     for (int i = 1; i <= n; ++i)
         bytes.Append(static_cast<unsigned char>(i * 0x11));
     return bytes;
@@ -51,8 +51,8 @@ struct Keys {
         Auth::diverifyKeys(method, master, ByteVector(data), mac, encryption);
     }
 
-    ByteVector mac{0};
-    ByteVector encryption{0};
+    ByteVector mac;
+    ByteVector encryption;
 };
 
 TEST(SmSymmetricAuthTest, DiversifiesTripleDesKeys) {

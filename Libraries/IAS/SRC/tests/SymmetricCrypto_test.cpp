@@ -157,7 +157,7 @@ TEST(SymmetricCryptoTest, RefusesWithItsTexts) {
         std::function<void()> call;
     } cases[] = {
         {VC::ExcFail, [&] { des.SetKey(ByteVector(0x11, 32)); }},
-        {VC::ExcFail, [&] { des.SetKey(ByteVector(0)); }},
+        {VC::ExcFail, [&] { des.SetKey(ByteVector()); }},
         {VC::ExcFail, [&] { aes.SetKey(block); }},
         {VC::ExcFail, [&] { aes.SetKey(ByteVector(0x11, 20)); }},
         {VC::ExcFail, [&] { des.Encrypt(block, kCbc, kNoPadding, blocks); }},
@@ -167,7 +167,7 @@ TEST(SymmetricCryptoTest, RefusesWithItsTexts) {
         {VC::ExcFail, [&] { aes.Decrypt(blocks, kEcb, CSymmetricKey::Padding(3)); }},
         {VC::ExcWrongDataLength, [&] { aes.Encrypt(block, kEcb, kNoPadding); }},
         {VC::ExcWrongEncryptedDataLength, [&] { aes.Decrypt(block, kEcb, kNoPadding); }},
-        {VC::ExcIllegalParameter, [&] { IASSCU::CMac(aes, ByteVector(0)); }},
+        {VC::ExcIllegalParameter, [&] { IASSCU::CMac(aes, ByteVector()); }},
         {VC::ExcIllegalParameter, [&] { CMac9797().setKey(block); }},
         {VC::ExcIllegalParameter, [&] { CMac9797().des(blocks, true); }},
         {VC::ExcIllegalParameter, [&] { CDESKey::GenerateKey(32); }},
@@ -204,7 +204,7 @@ TEST(SymmetricCryptoTest, KeepsSecrets) {
     EXPECT_TRUE(container.get().empty());
     container.put(secret);
     const IASSCU::CSecureContainer copy = container;
-    container.put(ByteVector(0));
+    container.put(ByteVector());
     EXPECT_TRUE(container.empty());
     EXPECT_EQ(copy.get(), secret);
 }

@@ -303,8 +303,8 @@ TEST(VlmAppletSelectorTest, GoesOnInTheSameFileWhenTheChannelIsLost) {
         Process process(reader.card, {kCan});
         process.Open();
         const IAS::DeviceAuth device =
-            IAS::MakeDeviceAuth({process.card, process.selector, [] { return ByteVector(0); }, 0,
-                                 ByteVector(0), [] { return ByteVector(0); }});
+            IAS::MakeDeviceAuth({process.card, process.selector, [] { return ByteVector(); }, 0,
+                                 ByteVector(), [] { return ByteVector(); }});
         device.channel->restore(
             dynamic_cast<IAS::CIasSecureMessaging&>(*process.card.secureMessageHandler()).save());
         process.card.setSecureMessageHandler(device.channel.get());
@@ -384,7 +384,7 @@ TEST(VlmCiaCardTest, SendsAgainWhatDoesNoHarm) {
          },
          getData, 0x6D00, "CA", 1},
         {"refused in the applet", [](Process&) {},
-         [](Process& p) { p.card.getData(0x7F, 0x67, ByteVector(0), false); }, 0x6A88, "CA", 1},
+         [](Process& p) { p.card.getData(0x7F, 0x67, ByteVector(), false); }, 0x6A88, "CA", 1},
         {"wrong PIN", SelectOther, verify("0000"), 0x63C2, "20", 1},
         {"reset before the PIN", resetBefore(0x20, 1), verify("1234"), SCARD_W_RESET_CARD, "20", 0},
         {"reset before a file is read", resetBefore(0xB0, 1),
@@ -464,7 +464,7 @@ TEST(VlmCiaCardTest, WrapsEmptyDataOfSignaturesForVersion2) {
         const int flags = channel.flags();
         card.setSecureMessageHandler(&channel);
         card.smon();
-        EXPECT_EQ(StatusOf([&] { card.performSecurityOperation(c.p1, 0x9A, ByteVector(0), 0); }),
+        EXPECT_EQ(StatusOf([&] { card.performSecurityOperation(c.p1, 0x9A, ByteVector(), 0); }),
                   0x6A80);
         EXPECT_EQ(channel.wrapsEmptyData, c.wraps);
         EXPECT_EQ(channel.flags(), flags);

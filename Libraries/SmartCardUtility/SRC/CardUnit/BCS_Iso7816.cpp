@@ -31,7 +31,7 @@ void CheckOffset(int offset) {
 
 // The first byte behind those to erase.
 VC::ByteVector EndOf(int offset, unsigned short length) {
-    VC::ByteVector end(0);
+    VC::ByteVector end;
     if (length != 0)
         end.Append(static_cast<unsigned short>(offset + length));
     return end;
@@ -61,7 +61,7 @@ void BCS_Iso7816::ReadBinary_(unsigned short offset, unsigned short length,
                               ResponseApdu& response) {
     const PCSCTransaction transaction(GetSmartCardComm()); // nobody writes between the pieces
     const int end = offset + length;
-    VC::ByteVector content(0);
+    VC::ByteVector content;
     int next = offset;
     int due = length;
     do {
@@ -213,7 +213,7 @@ void BCS_Iso7816::ResetRetryCounter_(ResetRetryCounterMode mode, unsigned short 
 
 void BCS_Iso7816::ResetRetryCounter_(unsigned short reference, const VC::ByteVector& code,
                                      ResponseApdu& response) {
-    ResetRetryCounter_(OnlyCode, reference, code, VC::ByteVector(0), response);
+    ResetRetryCounter_(OnlyCode, reference, code, VC::ByteVector(), response);
 }
 
 void BCS_Iso7816::InternalAuthenticate_(unsigned short key, const VC::ByteVector& challenge,
@@ -250,7 +250,7 @@ void BCS_Iso7816::ManageSecurityEnvironment_(MSEFunction function, unsigned shor
 }
 
 void BCS_Iso7816::MSE_Restore_(unsigned short environment, ResponseApdu& response) {
-    ManageSecurityEnvironment_(MSERestore, environment, VC::ByteVector(0), response);
+    ManageSecurityEnvironment_(MSERestore, environment, VC::ByteVector(), response);
 }
 
 void BCS_Iso7816::MSE_SetDigitalSignatureTemplate_(unsigned short algorithm, unsigned short key,

@@ -34,7 +34,7 @@ VC::ByteVector Object(unsigned short tag, const VC::ByteVector& value) {
 }
 
 VC::ByteVector OptionalObject(unsigned short tag, const VC::ByteVector& value) {
-    return value.empty() ? VC::ByteVector(0) : Object(tag, value);
+    return value.empty() ? VC::ByteVector() : Object(tag, value);
 }
 
 VC::ByteVector Reference(unsigned short tag, unsigned short reference) {
@@ -149,7 +149,7 @@ void SCUKestrelV2Internal::GeneratePublicKeyPair_(unsigned short keyRef,
     ResponseApdu answer;
     SendWithClass(m_cla | kSecureMessaging, 0x46, 0x02, keyRef,
                   Object(kPublicKey, Object(kExponent, exponentData)), kNoLength, answer);
-    VC::ByteVector modulus(0);
+    VC::ByteVector modulus;
     if (answer.IsSuccess()) {
         const auto found = FindModulus(answer.GetData());
         VC::Require(found.has_value(),
@@ -165,7 +165,7 @@ void SCUKestrelV2Internal::GetModulusPublicKey_(unsigned short keyNumber, Respon
         VC::ByteVector("7F49 02 81 00");
     ResponseApdu answer;
     GetDataBer_(0x00FF, request, answer);
-    VC::ByteVector modulus(0);
+    VC::ByteVector modulus;
     if (answer.IsSuccess()) {
         std::optional<VC::ByteVector> found;
         try {
@@ -235,7 +235,7 @@ void SCUKestrelV2Internal::PutDataDHKeyExchange_(unsigned short, const VC::ByteV
 // ---- Operations with keys ----
 
 void SCUKestrelV2Internal::PSO_ComputeDigitalSignature_(ResponseApdu& response) {
-    PerformSecurityOperation_(DigitalSignature, DigitalSignatureInput, VC::ByteVector(0), 0,
+    PerformSecurityOperation_(DigitalSignature, DigitalSignatureInput, VC::ByteVector(), 0,
                               response);
 }
 

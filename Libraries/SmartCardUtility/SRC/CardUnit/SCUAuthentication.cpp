@@ -28,7 +28,7 @@ constexpr char kFailedBefore[] = "A Previous Mutual Authentication failed: do no
 constexpr char kCipherFailed[] = "Authentication aborted: SYS_DES3_cbc() failed.";
 
 VC::ByteVector Joined(std::initializer_list<VC::ByteVectorBase> parts) {
-    VC::ByteVector joined(0);
+    VC::ByteVector joined;
     for (const VC::ByteVectorBase& part : parts)
         joined += part;
     return joined;
@@ -63,7 +63,7 @@ int SCUBase::GetTerminalRandom(int count, VC::ByteVector& random) {
 }
 
 VC::ByteVector SCUBase::Random(int count) {
-    VC::ByteVector random(0);
+    VC::ByteVector random;
     VC::Require(GetTerminalRandom(count, random) == 0,
                 "Authentication aborted: GetTerminalRandom() failed.");
     return random;

@@ -288,7 +288,7 @@ void SCUBase::GetAppletVersion_(VC::ByteVector&) {
 }
 
 std::string SCUBase::GetAppletVersion_() {
-    VC::ByteVector version(0);
+    VC::ByteVector version;
     GetAppletVersion_(version);
     return VC::AsString(version) + '\0';
 }
@@ -308,7 +308,7 @@ void SCUBase::SendDirectPCSCAPDU_(CommandApdu& command, ResponseApdu& response) 
 void SCUBase::SendReaderCommand_(unsigned long controlCode, const CommandApdu& command,
                                  ResponseApdu& response) {
     constexpr int kMaxLength = 300;
-    VC::ByteVector answer(0);
+    VC::ByteVector answer;
     GetPCSCSmartCardComm().GetPCSCWrapper().Control(controlCode, command.GetBytes(), answer,
                                                     kMaxLength);
     response = ResponseApdu(answer);

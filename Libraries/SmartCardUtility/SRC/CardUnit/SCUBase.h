@@ -222,9 +222,9 @@ protected:
 
 private:
     struct Identity {
-        VC::ByteVector cardSerialNumber{0};
-        VC::ByteVector chipSerialNumber{0};
-        VC::ByteVector cardIdentifier{0};
+        VC::ByteVector cardSerialNumber;
+        VC::ByteVector chipSerialNumber;
+        VC::ByteVector cardIdentifier;
         bool isKnown = false; // also of a card that has no numbers
     };
 
@@ -275,8 +275,8 @@ private:
     void ReadIdentity();
 
     struct InstalledKey {
-        VC::ByteVector encryption{0};
-        VC::ByteVector mac{0};
+        VC::ByteVector encryption;
+        VC::ByteVector mac;
         VC::CardKeyId id;
     };
 
@@ -288,9 +288,9 @@ private:
     std::string m_ContextId;     // empty without a part in a session
     std::uint64_t m_session = 0; // that it has a part in
     std::optional<CardUse> m_personalisation;
-    VC::ByteVector m_openedCard{0}; // its identifier, kept for repairs when the connection ends
-    Identity m_identity;            // of the card that is connected
-    AID m_applet;                   // that this unit has chosen, or knows from the settings
+    VC::ByteVector m_openedCard; // its identifier, kept for repairs when the connection ends
+    Identity m_identity;         // of the card that is connected
+    AID m_applet;                // that this unit has chosen, or knows from the settings
     std::string m_SmartCardName;
     PCSCStatus m_Status;
     bool m_bResetOnGoing = false;

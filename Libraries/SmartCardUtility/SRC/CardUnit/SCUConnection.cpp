@@ -250,7 +250,7 @@ bool SCUBase::HasCardChanged(std::uint16_t insertion) {
     SCU_TRACE(DEBUG, "Check Card changed.\n");
     const SharedContext& context = GetContext();
     const VC::ByteVector known = context.GetCardIdentifier();
-    VC::ByteVector identifier(0);
+    VC::ByteVector identifier;
     InternalReadCardIdentifier(identifier, true);
     if (identifier != known) {
         SCU_TRACE(DEBUG,

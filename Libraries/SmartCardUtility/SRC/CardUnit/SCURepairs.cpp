@@ -162,7 +162,7 @@ bool SCUBase::RestoreSession(bool force) {
 }
 
 VC::ByteVector SCUBase::TryToReadIdentifier() {
-    VC::ByteVector identifier(0);
+    VC::ByteVector identifier;
     try {
         InternalReadCardIdentifier(identifier, false);
     } catch (const VC::CardFrameworkException&) {

@@ -16,7 +16,7 @@ VC::ByteVector Cipher(const VC::ByteVectorBase& text, const VC::ByteVectorBase& 
                       const VC::ByteVectorBase& key2, bool encrypt,
                       const char* failure = SecureMessaging::kCipherFailed) {
     VC::Require(key1.size() >= kBlock && key2.size() >= kBlock);
-    VC::ByteVector result(0);
+    VC::ByteVector result;
     result.resize(text.size(), 0);
     const int error =
         SYS_DES3_cbc(text.begin(), static_cast<std::size_t>(text.size()), result.begin(), kZeros,

@@ -216,7 +216,7 @@ void SecureMessagingSSCFilter::ComputeMACApdu(CommandApdu& command) {
     command.SetCla(command.GetCla() | kSecureMessaging);
     const bool isLeApart = HasUnprotectedLe(command);
     const int isoCase = command.GetIsoCase();
-    VC::ByteVector dataObject(0);
+    VC::ByteVector dataObject;
     if (isLeApart || isoCase >= 3)
         dataObject = BerTLV(kPlainData, command.GetData()).ToByteVector();
     AddMac(command, dataObject, !isLeApart && isoCase % 2 == 0, 0);
@@ -246,7 +246,7 @@ void SecureMessagingSSCFilter::ComputeEncryptedDataField(CommandApdu& command) {
 VC::ByteVector SecureMessagingSSCFilter::ReadAnswer(const CommandApdu& command,
                                                     const ResponseApdu& answer) try {
     const VC::ByteVector objects = answer.GetData();
-    VC::ByteVector data(0);
+    VC::ByteVector data;
     bool isProtected = false;
     for (int pos = 0; pos < objects.size();) {
         VC::Require(!isProtected, kForged); // no MAC covers what comes behind it

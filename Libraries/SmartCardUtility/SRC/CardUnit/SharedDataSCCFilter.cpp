@@ -232,7 +232,7 @@ void SharedDataSCCFilter::ReadFromCard(unsigned char cla, int offset, int length
                                        ResponseApdu& response) {
     const int end = std::min(offset + length, fileLength);
     const int start = offset / s_BlockSize * s_BlockSize;
-    VC::ByteVector content(0);
+    VC::ByteVector content;
     bool isComplete = true;
     response = ResponseApdu({}, kBehindEnd);
     for (int next = start; next < end && isComplete; next += s_BlockSize) {
@@ -307,7 +307,7 @@ void SharedDataSCCFilter::SendWrite(int offset, CommandApdu& command, ResponseAp
         data = VC::ByteVector(static_cast<unsigned char>(0), std::max(end - offset, 0));
     }
     // The process may end before it can tell the cache what it has written.
-    VC::ByteVector blocks(0);
+    VC::ByteVector blocks;
     if (auto file = m_cache->GetCache(m_selected.path, m_identifier))
         blocks = file->TakeBlocks(Short(offset), Short(data.size()));
     GetSmartCardComm().SendCommandAPDU(command, response);

@@ -71,9 +71,9 @@ protected:
     std::shared_ptr<CacheManager> m_cache = std::make_shared<CacheManager>();
     // What the cache knows the card by; empty, and nothing is cached, while that isn't known. Is
     // asked for at the start of each command.
-    VC::ByteVector m_identifier{0};
+    VC::ByteVector m_identifier;
     Selection m_selected; // by the layers above; the card may still have another file
-    VC::ByteVector m_lastUpdatePath{0};
+    VC::ByteVector m_lastUpdatePath;
     std::uint16_t m_lastUpdateOffset = 0;
     std::uint16_t m_lastUpdateLength = 0;
 

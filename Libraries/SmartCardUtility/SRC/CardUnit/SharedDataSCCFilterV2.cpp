@@ -84,7 +84,7 @@ void SharedDataSCCFilterV2::CheckLastUpdate() {
 // Gives the card's marker if it proves anything. For who caches nothing that isn't worth a command.
 VC::ByteVector SharedDataSCCFilterV2::CompareMarkers() {
     const VC::ByteVector cached = CachedMarker();
-    const VC::ByteVector marker = m_identifier.empty() ? VC::ByteVector(0) : ReadMarker();
+    const VC::ByteVector marker = m_identifier.empty() ? VC::ByteVector() : ReadMarker();
     if (!marker.empty() && marker == cached) {
         SCU_TRACE(DEBUG, "\t\t\tSharedDataFilter: last updates are equals.");
         return marker;
@@ -102,7 +102,7 @@ VC::ByteVector SharedDataSCCFilterV2::CompareMarkers() {
 VC::ByteVector SharedDataSCCFilterV2::CachedMarker() {
     const auto file = m_cache->GetCache(m_selected.path, m_identifier);
     if (!file)
-        return VC::ByteVector(0);
+        return VC::ByteVector();
     VC::ByteVector marker = file->GetCache(m_lastUpdateOffset, m_lastUpdateLength);
     if (marker.Max() == 0 && !file->IsCacheInit(m_lastUpdateOffset, m_lastUpdateLength))
         marker.clear();
@@ -113,12 +113,12 @@ VC::ByteVector SharedDataSCCFilterV2::CachedMarker() {
 VC::ByteVector SharedDataSCCFilterV2::ReadMarker() {
     ResponseApdu response;
     if (!CheckFileSelection(0, response) || !TellsOfChanges())
-        return VC::ByteVector(0);
+        return VC::ByteVector();
     CommandApdu read = MarkerCommand(Ins::ReadBinary);
     read.SetLe(m_lastUpdateLength);
     GetSmartCardComm().SendCommandAPDU(read, response);
     const bool isWhole = response.IsSuccess() && response.GetDataLength() == m_lastUpdateLength;
-    return isWhole ? response.GetData() : VC::ByteVector(0);
+    return isWhole ? response.GetData() : VC::ByteVector();
 }
 
 // Not when it has no room, or when it can't be changed by everybody who can change other files.

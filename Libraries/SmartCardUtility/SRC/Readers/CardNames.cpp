@@ -18,7 +18,7 @@ const FreeAtUnload s_free(g_atrCache);
 // People copy an ATR as it is shown to them, with blanks between the bytes.
 std::optional<VC::ByteVector> FromHex(std::string digits) {
     digits.erase(std::remove(digits.begin(), digits.end(), ' '), digits.end());
-    VC::ByteVector bytes(0);
+    VC::ByteVector bytes;
     bytes.resize(static_cast<int>(digits.size() / 2), 0);
     if (digits.size() % 2 != 0 || !VC::DecodeHex(digits, bytes.begin()))
         return std::nullopt;

@@ -22,7 +22,7 @@ public:
         // card, SCARD_ABSENT to SCARD_SPECIFIC.
         unsigned long dwState = 0;
         unsigned long dwActiveProtocol = 0;
-        VC::ByteVector bufAtr{0};
+        VC::ByteVector bufAtr{};
 
         // Several lines for traces, with dwState read as the state of the card or of the reader.
         std::string StatusToString() const;

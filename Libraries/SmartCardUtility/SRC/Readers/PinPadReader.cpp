@@ -151,7 +151,7 @@ PinPadReader::PinPadReader(long card, const PinPadProfile& profile)
 
 void PinPadReader::ReadFeatures() {
     constexpr int kEntry = 6;
-    const ByteVector list = Control(CM_IOCTL_GET_FEATURE_REQUEST, ByteVector(0)).bytes;
+    const ByteVector list = Control(CM_IOCTL_GET_FEATURE_REQUEST, ByteVector()).bytes;
     for (int i = 0; i + kEntry <= list.size(); i += kEntry) {
         const unsigned char* entry = list.begin() + i;
         if (entry[0] >= m_features.size() || entry[1] != 4)
@@ -193,7 +193,7 @@ const PinPadReader::ReaderAttr& PinPadReader::PinLengths() const {
 }
 
 PinPadReader::Answer PinPadReader::Ask(int feature) {
-    return Control(m_features[feature], ByteVector(0));
+    return Control(m_features[feature], ByteVector());
 }
 
 bool PinPadReader::LoadMessage(unsigned index, unsigned short language, std::string_view text) {

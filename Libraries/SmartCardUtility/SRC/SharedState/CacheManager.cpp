@@ -243,7 +243,7 @@ bool CacheManager::AddCache(const VC::ByteVectorBase& path, const VC::ByteVector
     const Key key = ToKey(path, identifier);
     if (key.identifier == 0)
         return false;
-    VC::ByteVector block(0);
+    VC::ByteVector block;
     try {
         block = SharedCache::MakeBlock(fci);
     } catch (const VC::CardFrameworkException&) {

@@ -129,12 +129,12 @@ VC::ByteVector SharedCache::TakeBlocks(std::uint16_t offset, std::uint16_t lengt
     const int first = offset / s_BlockSize;
     const int end = std::min(BlockCount(offset + std::max<int>(length, 1)), BlockCount(m_length));
     if (first >= end)
-        return VC::ByteVector(0);
+        return VC::ByteVector();
     const int start = first * s_BlockSize;
     const auto size = static_cast<std::uint16_t>(std::min(end * s_BlockSize, m_length) - start);
     const bool isKnown = std::find(m_flags + first, m_flags + end, 0) == m_flags + end;
     const VC::ByteVector bytes =
-        isKnown && size > 0 ? GetCache(static_cast<std::uint16_t>(start), size) : VC::ByteVector(0);
+        isKnown && size > 0 ? GetCache(static_cast<std::uint16_t>(start), size) : VC::ByteVector();
     std::fill(m_flags + first, m_flags + end, 0);
     return bytes;
 }

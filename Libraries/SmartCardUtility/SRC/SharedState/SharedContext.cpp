@@ -109,7 +109,7 @@ bool SharedContext::Access(char operation, Use use, int value) const {
 template <std::size_t Size>
 VC::ByteVector SharedContext::Get(char operation,
                                   unsigned char (SharedContextRecord::*field)[Size]) const {
-    VC::ByteVector value(0);
+    VC::ByteVector value;
     Access(operation,
            [&](SharedContextRecord& record) { value.SetByteBuffer(record.*field, Size); });
     return value;
@@ -265,7 +265,7 @@ void SharedContext::FollowMarker(const VC::ByteVector& marker) {
 }
 
 VC::ByteVector SharedContext::GetMarker() const {
-    VC::ByteVector marker(0);
+    VC::ByteVector marker;
     Access('D', [&](const SharedContextRecord& record) {
         marker.SetByteBuffer(record.marker,
                              std::min<long>(record.markerLength, sizeof record.marker));
@@ -299,7 +299,7 @@ void SharedContext::SetAppletID(const AID& aid) {
 }
 
 VC::ByteVector SharedContext::GetSharedPath() const {
-    VC::ByteVector path(0);
+    VC::ByteVector path;
     Access('V', [&](const SharedContextRecord& record) {
         const auto* end = std::find(std::begin(record.path), std::end(record.path), 0xFF);
         path.SetByteBuffer(record.path, end - record.path);

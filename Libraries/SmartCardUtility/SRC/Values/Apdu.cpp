@@ -79,7 +79,7 @@ void CommandApdu::Write(Form form, const VC::ByteVectorBase& data, int le) {
     CheckLengths(form, data.size(), le);
     const bool extended = form == Form::Extended;
     constexpr int kMostForLengths = 6;
-    VC::ByteVector bytes(kHeaderSize + kMostForLengths + data.size());
+    VC::ByteVector bytes = VC::ByteVector::WithRoom(kHeaderSize + kMostForLengths + data.size());
     bytes.AppendAtByteBuffer(m_bytes.begin(), std::min(GetLength(), kHeaderSize));
     bytes.resize(kHeaderSize, 0);
     if (extended && (!data.empty() || le != kNoLe))

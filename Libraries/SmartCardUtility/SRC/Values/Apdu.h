@@ -22,7 +22,7 @@ protected:
     Apdu() = default;
     explicit Apdu(const VC::ByteVectorBase& bytes) : m_bytes(bytes) {}
 
-    VC::ByteVector m_bytes{0};
+    VC::ByteVector m_bytes;
 };
 
 // A header CLA INS P1 P2, then data with their length, then Le, the number of bytes wanted.

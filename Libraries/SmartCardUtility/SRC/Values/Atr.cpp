@@ -8,7 +8,7 @@ VC::ByteVector Atr::GetHistoricalBytes() const {
     int pos = kT0;
     for (bool more = true; more;) {
         if (pos >= m_bytes.size())
-            return VC::ByteVector(0);
+            return VC::ByteVector();
         const unsigned char present = m_bytes[pos];
         for (const int bit : {0x10, 0x20, 0x40, 0x80})
             pos += (present & bit) != 0;

@@ -15,7 +15,7 @@ public:
     VC::ByteVector GetHistoricalBytes() const;
 
 private:
-    VC::ByteVector m_bytes{0};
+    VC::ByteVector m_bytes;
 };
 
 } // namespace SCU

@@ -124,13 +124,13 @@ bool BerTLV::add(const BerTLV& child) {
 }
 
 VC::ByteVector BerTLV::ToByteVector() const {
-    VC::ByteVector out(EncodedSize());
+    VC::ByteVector out = VC::ByteVector::WithRoom(EncodedSize());
     AppendTo(out);
     return out;
 }
 
 VC::ByteVector BerTLV::toBinaryContent() const {
-    VC::ByteVector out(getLength());
+    VC::ByteVector out = VC::ByteVector::WithRoom(getLength());
     AppendContentTo(out);
     return out;
 }

@@ -72,7 +72,7 @@ private:
     void AppendContentTo(VC::ByteVector& out) const;
 
     Tag m_tag;
-    VC::ByteVector m_value{0};
+    VC::ByteVector m_value;
     std::vector<BerTLV> m_children;
 };
 

@@ -30,7 +30,7 @@ public:
     bool operator!=(const Tag& other) const { return !(*this == other); }
 
 private:
-    VC::ByteVector m_bytes{0};
+    VC::ByteVector m_bytes;
 };
 
 } // namespace SCU

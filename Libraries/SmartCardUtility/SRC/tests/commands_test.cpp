@@ -47,7 +47,7 @@ protected:
     ResponseApdu m_response;
 };
 
-const ByteVector kNone(0);
+const ByteVector kNone;
 const ByteVector kData("A1A2");
 
 } // namespace

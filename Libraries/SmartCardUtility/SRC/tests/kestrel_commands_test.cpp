@@ -157,7 +157,7 @@ TEST_F(KestrelCommands, BecomeTheCardsCommands) {
         std::vector<Exchange> exchanges;
         std::string response;
     };
-    const ByteVector none(0);
+    const ByteVector none;
     const ByteVector value("0a0b");
     const std::string block = Times(64, "ab");
     const Case cases[] = {

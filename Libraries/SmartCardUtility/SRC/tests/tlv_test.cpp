@@ -81,7 +81,7 @@ TEST(BerTLV, SurvivesRandomBytes) {
     const ByteVector likely("30 6F 04 84 7F 1F 49 81 82 80 00 01 02 03 05 08 10");
     int read = 0;
     for (int round = 0; round < 50000; ++round) {
-        ByteVector bytes(static_cast<int>(random() % 40));
+        ByteVector bytes = ByteVector::WithRoom(static_cast<int>(random() % 40));
         for (int i = 0; i < bytes.GetPhysicalSize(); ++i) {
             const unsigned value = random();
             bytes.Append(value % 8 == 0 ? static_cast<unsigned char>(value >> 8)

@@ -73,7 +73,7 @@ const CK_ATTRIBUTE& Template::find(CK_ATTRIBUTE_TYPE type, CK_RV missing) const 
 
 VC::ByteVector Input(const void* data, CK_ULONG length, CK_ULONG longest, CK_RV otherwise) {
     if (data == nullptr || length == 0)
-        return VC::ByteVector(0);
+        return VC::ByteVector();
     Check(length <= longest, otherwise);
     return {static_cast<const unsigned char*>(data), static_cast<long>(length), 0};
 }

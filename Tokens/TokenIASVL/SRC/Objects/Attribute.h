@@ -44,7 +44,7 @@ public:
 
 private:
     CK_ATTRIBUTE_TYPE m_type;
-    VC::ByteVector m_value{0};
+    VC::ByteVector m_value;
 };
 
 // The attributes that a program passes in, for a range-based loop. They must outlive it.

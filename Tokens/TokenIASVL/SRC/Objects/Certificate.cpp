@@ -138,7 +138,7 @@ CCertificate::CCertificate(const std::shared_ptr<ObjectSlot>& slot, const CK_ATT
                            CK_ULONG count)
     : CObject(slot) {
     NewObject common;
-    ByteVector value(0), subject(0), issuer(0), serialNumber(0), id(0);
+    ByteVector value, subject, issuer, serialNumber, id;
     IAS::Date start, end;
     for (const CK_ATTRIBUTE& attribute : Template(attributes, count)) {
         if (TakeCommon(attribute, CKO_CERTIFICATE, common))

@@ -57,7 +57,7 @@ CDataObject::CDataObject(const std::shared_ptr<ObjectSlot>& slot, const CK_ATTRI
     : CObject(slot) {
     NewObject common;
     std::string application;
-    VC::ByteVector objectId(0), value(0);
+    VC::ByteVector objectId, value;
     for (const CK_ATTRIBUTE& attribute : Template(attributes, count)) {
         if (TakeCommon(attribute, CKO_DATA, common))
             continue;

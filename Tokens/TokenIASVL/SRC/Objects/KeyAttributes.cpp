@@ -157,7 +157,7 @@ void NewKey::Set(IAS::ICardKey& key, bool isGenerated) const {
 static constexpr unsigned char kUncompressed = 0x04; // what a point with both numbers begins with
 
 ByteVector ListOf(const std::set<CK_MECHANISM_TYPE>& mechanisms) {
-    ByteVector list(0);
+    ByteVector list;
     for (const CK_MECHANISM_TYPE mechanism : mechanisms)
         list.AppendAtByteBuffer(reinterpret_cast<const unsigned char*>(&mechanism),
                                 sizeof mechanism);

@@ -56,8 +56,8 @@ bool StageKeyAttribute(IAS::ICardKey& key, const CK_ATTRIBUTE& attribute);
 // What the template of a new key says. Flags of usage are those of mechanisms.
 struct NewKey {
     std::optional<IAS::AsymKeyType> kind;
-    VC::ByteVector id{0};
-    VC::ByteVector subject{0};
+    VC::ByteVector id;
+    VC::ByteVector subject;
     IAS::Date start, end;
     CK_FLAGS usage = 0;
     CK_FLAGS givenUsage = 0; // which flags the template speaks of

@@ -10,13 +10,13 @@ namespace TokenIAS {
 
 struct KeyGenParameters {
     IAS::AsymKeyType keyType = IAS::RsaKeyType;
-    int modulusBits = 0;              // RSA
-    VC::ByteVector publicExponent{0}; // RSA
-    std::string curve;                // EC: its object identifier, with blanks between the numbers
+    int modulusBits = 0;           // RSA
+    VC::ByteVector publicExponent; // RSA
+    std::string curve;             // EC: its object identifier, with blanks between the numbers
 
     // What the card has made, once it has.
-    VC::ByteVector modulus{0}; // RSA
-    VC::ByteVector point{0};   // EC: 04, x, y
+    VC::ByteVector modulus; // RSA
+    VC::ByteVector point;   // EC: 04, x, y
 };
 
 } // namespace TokenIAS

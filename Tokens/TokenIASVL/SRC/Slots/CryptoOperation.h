@@ -44,11 +44,11 @@ private:
     std::optional<IAS::CryptoParameters> m_parameters;
     std::optional<VC::CDigest::Algorithm> m_hash; // of a message that is hashed here
     // What was deciphered for a caller who had no room for it.
-    VC::ByteVector m_cryptogram{0};
-    VC::ByteVector m_plaintext{0};
+    VC::ByteVector m_cryptogram;
+    VC::ByteVector m_plaintext;
     // Of a key agreement; without a derivation the secret itself is the key.
-    VC::ByteVector m_publicPoint{0};
-    VC::ByteVector m_sharedData{0};
+    VC::ByteVector m_publicPoint;
+    VC::ByteVector m_sharedData;
     std::optional<VC::CDigest::Algorithm> m_derivation;
 };
 

@@ -46,8 +46,8 @@ auto Listed(List list) -> decltype(list()) {
 // Whether it's the public key of the template, with the same names. One that the template lacks is
 // an empty one.
 bool IsSameKey(const CObject& object, const Template& given) {
-    std::map<CK_ATTRIBUTE_TYPE, VC::ByteVector> wanted = {{CKA_ID, VC::ByteVector(0)},
-                                                          {CKA_LABEL, VC::ByteVector(0)}};
+    std::map<CK_ATTRIBUTE_TYPE, VC::ByteVector> wanted = {{CKA_ID, VC::ByteVector()},
+                                                          {CKA_LABEL, VC::ByteVector()}};
     bool hasValue = false;
     for (const CK_ATTRIBUTE& attribute : given) {
         const bool isValue = attribute.type == CKA_MODULUS || attribute.type == CKA_EC_POINT;

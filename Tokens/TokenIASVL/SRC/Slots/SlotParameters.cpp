@@ -155,7 +155,7 @@ std::vector<std::shared_ptr<IAuth>> CSlot::Private::UserAuths() const {
 // at the end; several in one are listed instead of what came before.
 ByteVector CSlot::Private::Fingers(bool areBlocked) const {
     constexpr unsigned char kSeveral = 0x80;
-    ByteVector pairs(0);
+    ByteVector pairs;
     int position = 0, count = 0;
     const auto put = [&](int finger, int reference) {
         pairs[position++] = static_cast<unsigned char>(finger);
@@ -203,7 +203,7 @@ void CSlot::Private::UnblockFingers(const ByteVector& packedDigits) const {
         VerifyProtectionOf(Card(), cia, Card().getRoleSC(cia, IAS::kUserRole));
     if (protection.type() != Condition::Or)
         return;
-    ByteVector code(0);
+    ByteVector code;
     for (const unsigned char byte : packedDigits) {
         code.Append(static_cast<unsigned char>('0' + (byte >> 4)));
         code.Append(static_cast<unsigned char>('0' + (byte & 0x0F)));
@@ -212,7 +212,7 @@ void CSlot::Private::UnblockFingers(const ByteVector& packedDigits) const {
         const auto* const bio = dynamic_cast<const IBio*>(auth.get());
         if (bio != nullptr &&
             (bio->bioType() == IBio::OneFinger || bio->bioType() == IBio::Fingers))
-            auth->unblock(code, ByteVector(0));
+            auth->unblock(code, ByteVector());
     }
 }
 
@@ -240,7 +240,7 @@ ByteVector CSlot::Private::PinPolicy(IAS::AuthRole role) const {
 ByteVector CSlot::Private::PinPolicyError() const {
     const std::shared_ptr<IPin> pin = RolePin(UserRole());
     if (pin == nullptr)
-        return ByteVector(0);
+        return ByteVector();
     try {
         return BytesOf(static_cast<std::int64_t>(pin->lastError()));
     } catch (const VC::CardFrameworkException&) {
@@ -267,7 +267,7 @@ void CSlot::Private::SelectFile(const ByteVector& data) {
     Check(!data.empty(), CKR_ARGUMENTS_BAD);
     filePath = {};
     const ByteVector name = data.substr(1, data.size() - 1);
-    const IAS::CCiaPath path(ByteVector(0), name);
+    const IAS::CCiaPath path(ByteVector(), name);
     ReadFile([&] {
         IAS::CFileControlParameters parameters;
         switch (data[0]) {
@@ -281,7 +281,7 @@ void CSlot::Private::SelectFile(const ByteVector& data) {
             }
             break;
         case Application:
-            Card().selectDF({name, ByteVector(0)}, &parameters);
+            Card().selectDF({name, ByteVector()}, &parameters);
             break;
         default:
             throw CkException(CKR_ARGUMENTS_BAD);
@@ -292,7 +292,7 @@ void CSlot::Private::SelectFile(const ByteVector& data) {
 
 void CSlot::Private::ReadSelectedFile(const ByteVector& path) {
     if (!path.empty())
-        filePath = {ByteVector(0), path};
+        filePath = {ByteVector(), path};
     ReadFile([&] {
         Check(!filePath.isNull(), CKR_OPERATION_NOT_INITIALIZED);
         return Card().readFile(filePath);

@@ -25,7 +25,7 @@ bool AllowsKnownPinAtReader() {
 }
 
 ByteVector KnownAtReader(const ByteVector& pin) {
-    return AllowsKnownPinAtReader() ? pin : ByteVector(0);
+    return AllowsKnownPinAtReader() ? pin : ByteVector();
 }
 
 void CheckNewPin(const IPin& pin, const ByteVector& oldPin, const ByteVector& newPin) {
@@ -45,7 +45,7 @@ void CheckNewPin(const IPin& pin, const ByteVector& oldPin, const ByteVector& ne
 ByteVector CSlot::Private::KnownPin(const IPin* pin) const {
     return pin != nullptr
                ? SecurityHandler().restore(cia, pin->authId(), CSecurityHandler::PresentedData)
-               : ByteVector(0);
+               : ByteVector();
 }
 
 // While the user typed, another program may have logged in with the old one.
@@ -97,7 +97,7 @@ void CSlot::initPIN(const ByteVector& newPin) {
         const ByteVector known = self.KnownPin(administrator.get());
         if (!newPin.empty()) {
             Check(!pin->speRequired(), CKR_PIN_INVALID);
-            CheckNewPin(*pin, ByteVector(0), newPin);
+            CheckNewPin(*pin, ByteVector(), newPin);
             Check(!known.empty(), CKR_FUNCTION_FAILED);
             self.SecurityHandler().purge(*pin);
             return self.Unblock(*pin, *administrator, newPin);

@@ -160,7 +160,7 @@ struct CSlot::Private {
     std::optional<KeyGenParameters> keyGeneration;
     int keyGenerationEnds = 0; // the number of transactions after which no key may be made of it
 
-    VC::ByteVector fileData{0}; // of a card's file, for getParam
+    VC::ByteVector fileData; // of a card's file, for getParam
     IAS::CCiaPath filePath;
 };
 

@@ -162,7 +162,7 @@ CK_RV IdentifyByFinger(CTokInterface& token, ByteVector& finger) {
     Fingers fingers;
     token.GetBioData(fingers);
     int chosen = DefaultFinger(fingers);
-    ByteVector sample(0);
+    ByteVector sample;
     CTokPause pause(token);
     {
         const auto& card = token.getSCU();

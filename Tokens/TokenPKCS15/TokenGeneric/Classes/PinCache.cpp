@@ -100,12 +100,12 @@ std::optional<SPinCacheEntry> ReadEntry(const Hold& table, const CardIdentity& c
 // The mark is the last byte that isn't zero.
 VC::ByteVector Decipher(const Hold& table, PinBlock& block) {
     if (SYS_shm_decrypt(table.Memory(), block.bytes, sizeof block.bytes) != 0)
-        return VC::ByteVector(0);
+        return VC::ByteVector();
     int length = sizeof block.bytes;
     while (length > 0 && block.bytes[length - 1] == 0)
         --length;
     if (length == 0 || block.bytes[length - 1] != 0x80)
-        return VC::ByteVector(0);
+        return VC::ByteVector();
     return VC::ByteVector(block.bytes, length - 1, 0);
 }
 
@@ -161,7 +161,7 @@ VC::ByteVector PinCache::GetPin(const CardIdentity& card, unsigned char pinRef) 
     const auto entry = ReadEntry(table, card, pinRef);
     PinBlock block;
     if (!entry || entry->pinBlockLen != sizeof block.bytes)
-        return VC::ByteVector(0);
+        return VC::ByteVector();
     std::copy_n(entry->pinBlock, sizeof block.bytes, block.bytes);
     return Decipher(table, block);
 }
@@ -246,7 +246,7 @@ VC::ByteVector PinCache::Seal(const VC::ByteVectorBase& secret) {
     const Hold table = m_table.Take();
     PinBlock block;
     if (!table || secret.size() > kLongestSealed || !Encipher(table, secret, block))
-        return VC::ByteVector(0);
+        return VC::ByteVector();
     return VC::ByteVector(block.bytes, sizeof block.bytes, 0);
 }
 
@@ -254,8 +254,8 @@ VC::ByteVector PinCache::Open(const VC::ByteVector& sealed) {
     const Hold table = m_table.Take();
     PinBlock block;
     if (!table || sealed.size() != sizeof block.bytes)
-        return VC::ByteVector(0);
+        return VC::ByteVector();
     std::copy_n(sealed.begin(), sealed.size(), block.bytes);
     VC::ByteVector secret = Decipher(table, block);
-    return secret.size() <= kLongestSealed ? secret : VC::ByteVector(0);
+    return secret.size() <= kLongestSealed ? secret : VC::ByteVector();
 }

@@ -141,7 +141,7 @@ CK_RV CTokAdmin::GetFingers(CTokInterface& token, std::uint32_t status, CK_ULONG
     const int known = token.GetBioData(fingers);
     if (fingers.empty())
         return CKR_FUNCTION_FAILED;
-    VC::ByteVector references(0);
+    VC::ByteVector references;
     for (std::size_t i = 0; i < fingers.size(); ++i) {
         if (fingers[i].status == status)
             references.Append(token.GetBioFingerReference(static_cast<int>(i)));
@@ -211,10 +211,10 @@ CK_RV CTokAdmin::Select(CTokInterface& token, const VC::ByteVectorBase& what) {
     const VC::ByteVector name(VC::ByteVectorBase(1, what));
     const bool isApplication = what[0] == 2;
     CTokInterface::Remembered& remembered = token.remembered();
-    remembered.chosenFile = what[0] == 0 ? name : VC::ByteVector(0);
+    remembered.chosenFile = what[0] == 0 ? name : VC::ByteVector();
     remembered.fileData.free();
-    return isApplication ? token.SelectFile(VC::ByteVector(0), name, remembered.fileData)
-                         : token.SelectFile(name, VC::ByteVector(0), remembered.fileData);
+    return isApplication ? token.SelectFile(VC::ByteVector(), name, remembered.fileData)
+                         : token.SelectFile(name, VC::ByteVector(), remembered.fileData);
 }
 
 CK_RV CTokAdmin::ReadFile(CTokInterface& token, const VC::ByteVectorBase& path) {
@@ -223,7 +223,7 @@ CK_RV CTokAdmin::ReadFile(CTokInterface& token, const VC::ByteVectorBase& path) 
     if (file.empty())
         return CKR_OPERATION_NOT_INITIALIZED;
     remembered.fileData.free();
-    VC::ByteVector content(0);
+    VC::ByteVector content;
     const CK_RV rv = token.ReadFullEF(file, content);
     if (rv != CKR_OK)
         return rv;

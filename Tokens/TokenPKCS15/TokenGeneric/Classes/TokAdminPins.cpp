@@ -73,7 +73,7 @@ VC::ByteVector DefaultPin(CTokInterface& token) {
     const bool areDigits = std::all_of(digits.begin(), digits.end(),
                                        [](char digit) { return digit >= '0' && digit <= '9'; });
     if (!areDigits || digits.size() < min)
-        return VC::ByteVector(0);
+        return VC::ByteVector();
     return VC::ByteVector(reinterpret_cast<const unsigned char*>(digits.data()),
                           static_cast<long>(min), 0);
 }
@@ -185,7 +185,7 @@ void CTokAdmin::Remember(CTokInterface& token, CK_USER_TYPE user, const VC::Byte
         return;
     }
     CTokInterface::Remembered& remembered = token.remembered();
-    remembered.soPin = pin.empty() ? VC::ByteVector(0) : m_pinCache.Seal(pin);
+    remembered.soPin = pin.empty() ? VC::ByteVector() : m_pinCache.Seal(pin);
     remembered.soPinFreshness =
         m_pinCache.Get(token.identity(), pinRef).value_or(PinState()).freshness;
 }
@@ -252,7 +252,7 @@ CK_RV CTokAdmin::relog(CTokInterface& token) {
 }
 
 CK_RV CTokAdmin::BioIdentify(CTokInterface& token, unsigned char pinRef) {
-    VC::ByteVector finger(0);
+    VC::ByteVector finger;
     const CK_RV rv = IdentifyByFinger(token, finger);
     if (rv == CKR_OK || IsRefusal(rv))
         token.remembered().areFingersBlocked = rv == CKR_PIN_LOCKED;

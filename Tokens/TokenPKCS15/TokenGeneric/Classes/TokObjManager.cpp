@@ -35,7 +35,7 @@ CK_RV ReadAttribute(CTokObject& object, const AttributeList& listed, CK_ATTRIBUT
 // `measured` gets the values of which only the length is wanted now.
 CK_RV Fill(CTokObject& object, const AttributeList& listed, CK_ATTRIBUTE& attribute,
            AttributeList& measured) {
-    VC::ByteVector value(0);
+    VC::ByteVector value;
     const CK_RV rv = ReadAttribute(object, listed, attribute.type, value);
     const bool isForLength = attribute.pValue == nullptr && attribute.ulValueLen == 0;
     if (IsMissing(rv) && !isForLength) {
@@ -173,7 +173,7 @@ void CTokObjManager::ReadAnew(CTokInterface& token) {
 CK_RV CTokObjManager::CheckFile(CTokInterface& token, const std::string& path) {
     if (path.empty())
         return CKR_OK; // for objects that aren't described in a file
-    VC::ByteVector file(0);
+    VC::ByteVector file;
     const CK_RV rv =
         token.ReadDescriptions(VC::ByteVector(reinterpret_cast<const unsigned char*>(path.data()),
                                               static_cast<long>(path.size()), 0),

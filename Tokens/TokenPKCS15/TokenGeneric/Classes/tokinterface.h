@@ -47,7 +47,7 @@ public:
     virtual ~CApplicationInfo() = default;
 
     SCU::AID aid;
-    VC::ByteVector path{0}; // below the master file
+    VC::ByteVector path; // below the master file
     SPin userPin;
     SPin soPin;
 };
@@ -164,12 +164,12 @@ public:
 
     // What the administration manager remembers of the card in the slot.
     struct Remembered {
-        VC::ByteVector soPin{0};          // of the last login, sealed by the PIN cache
+        VC::ByteVector soPin;             // of the last login, sealed by the PIN cache
         std::uint64_t soPinFreshness = 0; // as the cache had it then
         bool isFirstPinChecked = true;
         bool areFingersBlocked = false;
-        VC::ByteVector chosenFile{0}; // the path of one that a program has asked for
-        VC::ByteVector fileData{0};   // and what it is to get
+        VC::ByteVector chosenFile; // the path of one that a program has asked for
+        VC::ByteVector fileData;   // and what it is to get
     };
     Remembered& remembered() { return m_remembered; }
 

@@ -30,14 +30,14 @@ public:
 
 private:
     CK_ATTRIBUTE_TYPE m_type;
-    VC::ByteVector m_value{0};
+    VC::ByteVector m_value;
     CK_ULONG m_length = 0;
 };
 using AttributeList = std::list<CObjAttribute>;
 
 // Where bytes lie on the card: in a file that is named by its path from the master file on.
 struct SFileReference {
-    VC::ByteVector path{0};
+    VC::ByteVector path;
     std::int32_t offset = 0;
     std::int32_t length = 0;
 };

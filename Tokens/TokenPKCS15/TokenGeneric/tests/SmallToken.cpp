@@ -103,7 +103,7 @@ CK_RV SmallObject::GetAttributeValue(CK_ATTRIBUTE_TYPE type, ByteVector& value) 
 CK_RV SmallToken::ReadObjects() {
     if (m_areObjectsRead)
         return CKR_OK;
-    ByteVector file(0);
+    ByteVector file;
     const CK_RV rv = ReadFullEF(ByteVector(kObjects), file);
     m_areObjectsRead = rv == CKR_OK;
     for (int offset = 0; offset + SmallObject::kLength <= file.size() && file[offset] == 0x30;
@@ -153,7 +153,7 @@ CTokObject* SmallToken::GetObjectFromHandle(CK_OBJECT_HANDLE handle) {
 CK_RV SmallToken::RetrieveObjectAttributes(CTokObject& object, AttributeList& attributes) {
     for (const CK_ATTRIBUTE_TYPE type : {CKA_CLASS, CKA_TOKEN, CKA_PRIVATE, CKA_LABEL, CKA_KEY_TYPE,
                                          CKA_SIGN, CKA_DECRYPT, CKA_MODULUS}) {
-        ByteVector value(0);
+        ByteVector value;
         if (object.GetAttributeValue(type, value) == CKR_OK)
             attributes.emplace_back(type, value);
     }
@@ -173,7 +173,7 @@ CK_RV SmallToken::Write(int offset, const ByteVectorBase& data) {
 
 CK_RV SmallToken::CreateObject(const AttributeList& attributes, CTokObject*& object,
                                std::list<CTokObject*>&) {
-    ByteVector file(0);
+    ByteVector file;
     CK_RV rv = ReadFullEF(ByteVector(kObjects), file);
     int offset = 0;
     while (offset < file.size() && file[offset] == 0x30)
@@ -209,7 +209,7 @@ CK_RV SmallToken::UpdateObject(CTokObject& object, const AttributeList& attribut
 CK_RV SmallToken::DeleteObjectFromHandle(CK_OBJECT_HANDLE handle, std::list<CTokObject*>& moved) {
     const auto deleted = Find(handle);
     const int offset = (*deleted)->getCurrentFileRef().offset;
-    ByteVector file(0);
+    ByteVector file;
     CK_RV rv = ReadFullEF(ByteVector(kObjects), file);
     if (rv != CKR_OK)
         return rv;
@@ -395,7 +395,7 @@ CK_RV SmallToken::VerifyPin(const ByteVectorBase& pin, unsigned char pinRef, CK_
             return CKR_FUNCTION_CANCELED;
         if (!pause.End())
             return CKR_DEVICE_REMOVED;
-        ByteVector typed(0);
+        ByteVector typed;
         typed.SetByteBuffer(entered, static_cast<long>(std::strlen(entered)));
         return VerifyPin(typed, pinRef, triesLeft);
     }
@@ -425,7 +425,7 @@ CK_RV SmallToken::UnblockPin(const ByteVectorBase& unblockingPin, const ByteVect
 
 CK_RV SmallToken::GetPinTryLeft(unsigned char pinRef, CK_ULONG& triesLeft) {
     ResponseApdu response;
-    getSCU()->Verify(pinRef, ByteVector(0), response);
+    getSCU()->Verify(pinRef, ByteVector(), response);
     Answer(response, triesLeft);
     return CKR_OK;
 }

@@ -26,7 +26,7 @@ public:
     void setRecord(const VC::ByteVectorBase& record);
 
 private:
-    VC::ByteVector m_record{0};
+    VC::ByteVector m_record;
 };
 
 // The file 5015/4405 is 1 while the user must change his PIN. Users who are asked for a PIN cancel

@@ -16,7 +16,7 @@ using VC::ByteVector;
 constexpr unsigned char kUser = KestrelCard::kPin;
 constexpr unsigned char kSo = KestrelCard::kAdministratorPin;
 
-const ByteVector kNothing(0);
+const ByteVector kNothing;
 
 class PinPadTest : public PinPadWithCard {
 protected:
@@ -153,7 +153,7 @@ TEST_F(PinPadTest, AsksAgainAfterAWrongPinOnly) {
         Start();
         m_token->setIsLoggedElement(CKU_USER, true);
         m_entries = each.entries;
-        ByteVector content(0);
+        ByteVector content;
         EXPECT_EQ(m_token->ReadFullEF(ByteVector("50154402"), content), each.rv);
         EXPECT_EQ(m_entries.size(), each.left);
     }

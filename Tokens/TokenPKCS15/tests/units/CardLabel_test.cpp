@@ -20,7 +20,7 @@ ByteVector InfoWith(const std::string& label, int algorithms) {
                           static_cast<long>(label.size()));
     fields += SCU::BerTLV(0x80, text).ToByteVector();
     fields += ByteVector("03020560", 0);
-    ByteVector list(0);
+    ByteVector list;
     for (int i = 0; i < algorithms; i += 7)
         list += ByteVector("30050201000500", 0);
     if (!list.empty())

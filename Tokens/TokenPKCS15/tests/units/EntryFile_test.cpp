@@ -78,7 +78,7 @@ public:
     }
 
 private:
-    ByteVector m_content{0};
+    ByteVector m_content;
     const int m_longestWrite;
     int m_commandsLeft = 1000;
 };

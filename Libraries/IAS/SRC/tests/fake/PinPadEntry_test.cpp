@@ -26,7 +26,7 @@ using VC::ByteVector;
 using Info = test::CardInformation;
 using Record = IAS::CCioPasswordAuth;
 
-const ByteVector kNothing(0);
+const ByteVector kNothing;
 
 std::string Padded(std::string pin, char padding = '\xff') {
     pin.resize(8, padding);

@@ -105,9 +105,9 @@ protected:
     std::string Calls() { return std::exchange(m_calls, ""); }
 
     static void Send(IAS::CTerminal& terminal, unsigned char ins = 0xB0) {
-        ByteVector answer(0);
+        ByteVector answer;
         unsigned short sw = 0;
-        terminal.sendAPDU(0, ins, 0, 0, ByteVector(0), 0, answer, sw);
+        terminal.sendAPDU(0, ins, 0, 0, ByteVector(), 0, answer, sw);
     }
 
     // Takes the named lock as another program would, which waits for as long as it isn't free.
@@ -187,7 +187,7 @@ TEST_F(TerminalTest, WritesCommandsAsTheProtocolWantsThem) {
         terminal.setExtendedLengthSupport(each.isExtended);
         terminal.addCommandFilter(0x80, 0xCB);
         m_command = refused;
-        ByteVector answer(0);
+        ByteVector answer;
         unsigned short sw = 0x6A82;
         const std::string failure = FailureOf([&] {
             terminal.sendAPDU(0x80, each.ins, 4, 0, ByteVector(0x11, each.dataLength), each.le,

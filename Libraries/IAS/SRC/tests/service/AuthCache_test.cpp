@@ -55,7 +55,7 @@ TEST_F(AuthCacheTest, GivesBackWhatWasSaved) {
     EXPECT_EQ(Restored(cache), "none /");
     const Data kCases[] = {
         WithPin("1234"),
-        {CAuthCache::Shared, "text ", ByteVector(0), VC::AsByteVector("session")},
+        {CAuthCache::Shared, "text ", ByteVector(), VC::AsByteVector("session")},
         WithPin(""),
         {CAuthCache::OnlyHere, "text ", VC::AsByteVector("1234"), VC::AsByteVector("session")},
         WithPin("", CAuthCache::OnlyHere),

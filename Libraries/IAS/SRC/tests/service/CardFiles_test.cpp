@@ -66,13 +66,13 @@ protected:
 
     // Where the only application has its directory files, by their kinds.
     std::vector<std::pair<int, CCiaPath>> FindFiles() {
-        IAS::CApplicationDirectoryFile applications(m_ias, {ByteVector(0), ByteVector("2F00")});
+        IAS::CApplicationDirectoryFile applications(m_ias, {ByteVector(), ByteVector("2F00")});
         applications.load();
         EXPECT_EQ(applications.applicationTemplates().size(), 1U);
         const IAS::CApplicationTemplate& application = applications.applicationTemplates().front();
         EXPECT_EQ(VC::AsString(application.label()), "Test");
         const IAS::CCioDiscretionaryDO places(application.discretionaryDOBerTlv());
-        const CCiaPath folder(places.aid(), ByteVector(0));
+        const CCiaPath folder(places.aid(), ByteVector());
 
         IAS::CCiaInfoFile info(m_ias, folder + places.ciaInfoPath());
         info.load();

@@ -218,7 +218,7 @@ TEST_F(CardInfoTest, TellsOfChangesWithoutARecord) {
         EXPECT_EQ(other->label(0), label);
     }
     const CTransaction transaction(*card);
-    EXPECT_EQ(FailureOf([&] { card->setCardCf(ByteVector(0)); }), VC::ExcFail);
+    EXPECT_EQ(FailureOf([&] { card->setCardCf(ByteVector()); }), VC::ExcFail);
 }
 
 TEST_F(CardInfoTest, AsksForFreeMemoryAfterChanges) {

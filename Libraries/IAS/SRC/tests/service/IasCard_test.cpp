@@ -167,7 +167,7 @@ TEST_F(IasCardTest, ServesThroughChannels) {
             terminal.setExtendedLengthSupport(isExtended);
             Channel channel(c.version, c.algorithm);
             UseCard(terminal, [&](CCiaCard& card) {
-                card.selectDF(Application(), ByteVector(0), nullptr);
+                card.selectDF(Application(), ByteVector(), nullptr);
                 EXPECT_EQ(StatusOf([&] {
                               card.selectEF(Application(), ByteVector("4403"), nullptr);
                               card.readBinary(0, 5);
@@ -190,7 +190,7 @@ TEST_F(IasCardTest, ReadsWholeFilesInWhateverPieces) {
     for (const int longestAnswer : {256, 255, 100}) {
         terminal.setMaxReceiveSize(longestAnswer);
         UseCard(terminal, [&](CCiaCard& card) {
-            card.selectDF(Application(), ByteVector(0), nullptr);
+            card.selectDF(Application(), ByteVector(), nullptr);
             for (const int length : {1, 255, 256, 257, 4096}) {
                 SCOPED_TRACE(std::to_string(length) + " in " + std::to_string(longestAnswer));
                 const ByteVector start(VC::ByteVectorBase(content.begin(), length));

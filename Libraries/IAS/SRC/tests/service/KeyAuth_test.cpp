@@ -20,7 +20,7 @@ using test::StatusOf;
 using test::VectorOf;
 using VC::ByteVector;
 
-const ByteVector kNothing(0);
+const ByteVector kNothing;
 
 class KeyAuthTest : public test::OpenedCardTest {
 protected:

@@ -232,7 +232,7 @@ TEST_F(KeyOperationsTest, TakeFewCommandsAfterTheFirst) {
         EXPECT_EQ(handler.timesVerified, 1);
     }
     const CTransaction transaction(*card);
-    card->ciaCard().verify(0xFF, IasCard::kPin, ByteVector(0), false); // as others may do
+    card->ciaCard().verify(0xFF, IasCard::kPin, ByteVector(), false); // as others may do
     sign();
     EXPECT_EQ(handler.timesVerified, 2);
     key.asksEachTime = true;

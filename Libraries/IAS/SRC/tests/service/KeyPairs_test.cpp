@@ -63,7 +63,7 @@ ByteVector Signature(VlmCard& card, unsigned char algorithm, int place) {
                                          0x84, 0x01, static_cast<unsigned char>(place)};
     commands.manageSecurityEnvironment(0x41, 0xB6, ByteVector(environment, sizeof environment));
     commands.performSecurityOperation(0x90, 0xA0, IAS::CBerTlv(0x90, Hash()));
-    return commands.performSecurityOperation(0x9E, 0x9A, ByteVector(0), 0);
+    return commands.performSecurityOperation(0x9E, 0x9A, ByteVector(), 0);
 }
 
 bool CanSign(VlmCard& card, const RsaPublicKeyBlob& key) {

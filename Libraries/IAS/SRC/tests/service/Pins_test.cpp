@@ -27,7 +27,7 @@ using test::StatusOf;
 using VC::ByteVector;
 using Info = test::CardInformation;
 
-const ByteVector kNothing(0);
+const ByteVector kNothing;
 
 ByteVector Text(const std::string& text) {
     return VC::AsByteVector(text);

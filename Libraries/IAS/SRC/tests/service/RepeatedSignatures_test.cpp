@@ -165,7 +165,7 @@ TEST_F(SharedCardTest, SignsRightWhateverOthersHaveDone) {
          [&] { other.select(0x04, 0x0C, ByteVector(IasCard::OtherApplet().c_str())); }},
         {"other application", [&] { other.select(0x08, 0x0C, ByteVector("5016")); }},
         {"other key", takeOtherKey},
-        {"PIN forgotten", [&] { other.verify(0xFF, IasCard::kPin, ByteVector(0), false); }},
+        {"PIN forgotten", [&] { other.verify(0xFF, IasCard::kPin, ByteVector(), false); }},
         {"reset", [&] { terminal.reset(); }},
         {"other key of this program", [&] { Sign(*card, "EC key"); }},
         {"logout",

@@ -68,7 +68,7 @@ public:
           m_transaction(m_terminal), card(m_terminal) {
         handshake->Misbehave(kind.fault);
         card.useScheme2_32Bytes();
-        card.selectDF(ByteVector(test::IasCard::kApplication), ByteVector(0), nullptr);
+        card.selectDF(ByteVector(test::IasCard::kApplication), ByteVector(), nullptr);
         inserted.ClearLog();
         Prepare(auth);
     }

@@ -47,7 +47,7 @@ protected:
 
     static ByteVector Send(CIasTerminal& terminal, unsigned char ins, const ByteVector& data,
                            unsigned long le) {
-        ByteVector answer(0);
+        ByteVector answer;
         unsigned short sw = 0;
         terminal.sendAPDU(0, ins, 0, ins == 0xA4 ? 0x0C : 0, data, le, answer, sw);
         EXPECT_EQ(sw, 0x9000);
@@ -62,7 +62,7 @@ protected:
         for (int i = 0; i < 100; ++i) {
             const CTransaction transaction(terminal);
             Select(terminal, file);
-            if (Send(terminal, 0xB0, ByteVector(0), 1) != ByteVector(file, 1))
+            if (Send(terminal, 0xB0, ByteVector(), 1) != ByteVector(file, 1))
                 return false;
         }
         return true;

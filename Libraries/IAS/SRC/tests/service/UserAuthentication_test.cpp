@@ -26,7 +26,7 @@ const ByteVector kAdministrator("AD03");
 struct Keys {
     bool areThere = true;
     bool areRequired = false;
-    ByteVector sessionPin{0}; // none: the card has no session PINs
+    ByteVector sessionPin; // none: the card has no session PINs
     std::function<void()> onEntry = [] {};
     std::vector<ByteVector> entered{}; // the PINs, by their identifiers
 };
@@ -186,8 +186,8 @@ TEST_F(UserAuthenticationTest, KeepsTheSessionPinOfTheReader) {
     } cases[] = {
         {"given", kUserPin, kSessionPin, kSessionPin, 1},
         {"not given this time", kUserPin, kNone, kSessionPin, 1},
-        {"not given for another PIN", kUnblockingPin, kNone, ByteVector(0), 1},
-        {"unknown to the card", kUserPin, ByteVector(0), ByteVector(0), 0},
+        {"not given for another PIN", kUnblockingPin, kNone, ByteVector(), 1},
+        {"unknown to the card", kUserPin, ByteVector(), ByteVector(), 0},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.name);

@@ -103,7 +103,7 @@ protected:
         IAS::CCryptoInfoObjectFile<IAS::CCioDataContainer> list;
         list.load(test::VectorOf(m_card->File(Info::kDataContainers)));
         for (const Container& container : containers) {
-            IAS::CCiaPath path(ByteVector(0), ByteVector("D003"));
+            IAS::CCiaPath path(ByteVector(), ByteVector("D003"));
             path.setIndex(container.index);
             path.setLength(container.length);
             IAS::CCioObjectValue value;
@@ -197,7 +197,7 @@ TEST_P(FailingCardTest, EveryObjectStaysWhole) {
         {"enlarging", SettingValue(kData, Bytes(300), "changed")},
         {"replacing", SettingValue(kData, Bytes(4), "changed")},
         {"replacing in place", SettingValue(kData, Bytes(4))},
-        {"emptying", SettingValue(kData, ByteVector(0))},
+        {"emptying", SettingValue(kData, ByteVector())},
         {"moving out of the record", SettingValue(kDataInRecord, Bytes(5))},
         {"creating data", [](VlmCard& card) { CreateData(card, Bytes(300)); }},
         {"creating a certificate",
@@ -268,7 +268,7 @@ TEST_F(ValueObjectsTest, ValuesThatDontFitChangeNothing) {
 TEST_F(ValueObjectsTest, OthersSeeNewValues) {
     InsertNewCard();
     const char* const kLabels[] = {kData, kFixed, "Private data"};
-    const ByteVector values[] = {Bytes(4, 1), Bytes(300, 2), Bytes(300, 3), ByteVector(0)};
+    const ByteVector values[] = {Bytes(4, 1), Bytes(300, 2), Bytes(300, 3), ByteVector()};
     test::ChildProcess other([&](const test::ChildProcess::Parent& parent) {
         const auto card = Open();
         std::vector<std::shared_ptr<IAS::IDataObject>> objects;
@@ -409,7 +409,7 @@ TEST_F(ValueObjectsTest, DataKeepsItsAttributes) {
     EXPECT_EQ(test::Hex(Data(*card, kData)->oid()), "0603883701");
 
     data->beginUpdate();
-    data->oid(ByteVector(0));
+    data->oid(ByteVector());
     data->value(ByteVector("0102"));
     data->endUpdate();
     EXPECT_TRUE(data->oid().empty());

@@ -24,7 +24,7 @@ namespace {
 class VlmTerminalTest : public testing::Test {
 protected:
     static void Select(IAS::CScuTerminal& terminal) {
-        VC::ByteVector answer(0);
+        VC::ByteVector answer;
         unsigned short sw = 0;
         terminal.sendAPDU(0, 0xA4, 0, 0x0C, VC::ByteVector("3F00"), 0, answer, sw);
         EXPECT_EQ(sw, 0x9000);

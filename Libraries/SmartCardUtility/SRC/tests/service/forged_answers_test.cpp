@@ -69,7 +69,7 @@ protected:
     // Whether the administrator has entered his.
     unsigned short AskForPin() {
         ResponseApdu response;
-        m_unit.Verify(KestrelCard::kAdministratorPin, ByteVector(0), response);
+        m_unit.Verify(KestrelCard::kAdministratorPin, ByteVector(), response);
         return response.GetSw();
     }
     ByteVector ReadObject() {
@@ -208,6 +208,6 @@ TEST_F(ForgedAnswersTest, StatusWordIsThatOfTheMac) {
         const ByteVector answer = ByteVector("99029000 8E08FA855A5D4C50A8ED") += ByteVector(status);
         return filter.ReadAnswer(SCU::CommandApdu(0x0C, 0xA4, 2, 0x0C), ResponseApdu(answer));
     };
-    EXPECT_EQ(read("9000"), ByteVector(0));
+    EXPECT_EQ(read("9000"), ByteVector());
     EXPECT_THROW(read("63C3"), VC::CardFrameworkException);
 }

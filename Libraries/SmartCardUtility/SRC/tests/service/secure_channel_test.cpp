@@ -33,7 +33,7 @@ protected:
     static unsigned short AskForPin(CardUnit& unit) {
         unit.SetSecurityLevel(1);
         ResponseApdu response;
-        unit.Verify(KestrelCard::kPin, ByteVector(0), response);
+        unit.Verify(KestrelCard::kPin, ByteVector(), response);
         return response.GetSw();
     }
     unsigned short AskForPin() { return AskForPin(m_unit); }

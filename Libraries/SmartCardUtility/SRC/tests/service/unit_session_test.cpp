@@ -536,7 +536,7 @@ TEST_F(UnitSessionTest, PinNeverGoesToAnAppletThatAnotherUserSelected) {
         CardUnit personalisation;
         personalisation.PERSO_Open(PcscService::kReader);
         ResponseApdu response;
-        personalisation.SelectFile(SCU::SelectByName, SCU::ReturnFCI, ByteVector(0), response);
+        personalisation.SelectFile(SCU::SelectByName, SCU::ReturnFCI, ByteVector(), response);
         EXPECT_EQ(Verify(m_unit), 0x9000);
     }
     ExpectPinsInTheirApplet();

@@ -140,7 +140,7 @@ protected:
         const auto start = Clock::now();
         CK_RV rv = CKR_GENERAL_ERROR;
         try {
-            rv = m_admin.Login(m_token, CKU_USER, VC::ByteVector(0));
+            rv = m_admin.Login(m_token, CKU_USER, VC::ByteVector());
         } catch (const VC::CardFrameworkException&) {
         }
         m_duration = Clock::now() - start;

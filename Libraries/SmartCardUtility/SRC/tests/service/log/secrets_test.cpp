@@ -128,8 +128,8 @@ TEST_F(SecretsTest, NorDoThoseOfACardUnit) {
         unit.PSO_Decipher(cryptogram, response);
         EXPECT_EQ(text(response.GetData()), kPlaintext);
     }
-    VC::ByteVector keyEnc(0);
-    VC::ByteVector keyMac(0);
+    VC::ByteVector keyEnc;
+    VC::ByteVector keyMac;
     unit.GetSecureMessageKeys(keyEnc, keyMac);
     EXPECT_EQ(keyEnc.size() + keyMac.size(), 32);
     const std::string newKey = "u/8R^w,Lq$2T=x;G";
