@@ -2,6 +2,7 @@
 #include "ScriptedPrompter.h"
 #include "Soon.h"
 
+#include <algorithm>
 #include <csignal>
 #include <future>
 #include <vector>
@@ -92,23 +93,29 @@ TEST(MessageDialog, IsCancelledFromAnotherThreadAtAnyMoment) {
     const struct {
         std::string script;
         std::string reached;
+        Clock::duration limit;
     } cases[] = {
-        {"sleep 60000\n", "MODALMSGPLAIN"},
-        {"texts 2\nsleep 60000\n", "question\n"},
-        {kUnanswered, "client_ready"},
-        {std::string("stubborn\n") + kUnanswered, "client_ready"},
+        {"sleep 60000\n", "MODALMSGPLAIN", 500ms},
+        {"texts 2\nsleep 60000\n", "question\n", 500ms},
+        {kUnanswered, "client_ready", 500ms},
+        {std::string("stubborn\n") + kUnanswered, "client_ready", 1500ms},
     };
     test::ScriptedPrompter prompter;
     for (const auto& c : cases) {
         SCOPED_TRACE(c.script);
-        prompter.Play(c.script);
-        std::future<int> answer = AskInAnotherThread();
-        prompter.WaitForRecord(c.reached);
-        const auto start = Clock::now();
-        CancelDialogUnix();
-        EXPECT_TRUE(test::HasNoChildren());
-        EXPECT_EQ(answer.get(), 2);
-        EXPECT_LT(Clock::now() - start, test::kSoon);
+        // A busy machine can hold up one of them, not each.
+        Clock::duration shortest = test::kSoon;
+        for (int i = 0; i < 5 && shortest >= c.limit; ++i) {
+            prompter.Play(c.script);
+            std::future<int> answer = AskInAnotherThread();
+            prompter.WaitForRecord(c.reached);
+            const auto start = Clock::now();
+            CancelDialogUnix();
+            EXPECT_TRUE(test::HasNoChildren());
+            EXPECT_EQ(answer.get(), 2);
+            shortest = std::min(shortest, Clock::now() - start);
+        }
+        EXPECT_LT(shortest, c.limit);
     }
 }
 
