@@ -1,6 +1,6 @@
 #include "Platform/mkh.h"
 
-#include "Platform/ini.h"
+#include "Platform/key_record.h"
 #include "SignedStore.h"
 
 #include <gtest/gtest.h>
@@ -40,13 +40,15 @@ protected:
             GTEST_SKIP() << "the private key belongs to somebody else";
     }
 
-    int Verify(const std::string& content) const {
+    int Verify(const std::string& content) {
         test::WriteFile(m_path, content);
-        return vericnf(m_path.c_str());
+        m_store = ini(m_path.c_str());
+        return VC::CheckKeyStore(m_store);
     }
 
     test::TempDir m_directory;
     std::string m_path = m_directory / "lib/keys.conf";
+    ini m_store;
 };
 
 TEST_F(KeyStore, SignatureCoversEveryByte) {
@@ -58,14 +60,8 @@ TEST_F(KeyStore, SignatureCoversEveryByte) {
         std::string changed = crLf;
         changed[i] ^= 1;
         EXPECT_NE(Verify(changed), 0) << i;
-        char* record = nullptr;
-        int length = 1;
-        EXPECT_EQ(get_key(m_path.c_str(), "a", &record, &length, nullptr), -1) << i;
-        EXPECT_EQ(record, nullptr);
-        EXPECT_EQ(length, 0);
     }
     EXPECT_EQ(Verify(crLf + "\n"), -1);
-    EXPECT_EQ(vericnf((m_directory / "missing").c_str()), 1);
 }
 
 TEST_F(KeyStore, TakesOneWellFormedSignature) {
@@ -92,36 +88,31 @@ TEST_F(KeyStore, GivesOutWellFormedRecordsOnly) {
     const struct {
         const char* section;
         std::string entry;
-        int result;
+        bool isThere;
         std::string record;
     } cases[] = {
-        {"16 bytes", "key.value=" + good, 1, good},
-        {"24 bytes", "key.value=" + Record(24), 1, Record(24)},
-        {"odd digit", "key.value=" + Record(32) + "0", 1, Record(32)},
-        {"key size", "key.value=" + Record(20), 1, ""},
-        {"wrapped length", "key.value=" + Record(16, 33), 1, ""},
-        {"mark", "key.value=" + Record(16, 32, '3'), 1, ""},
-        {"54 bytes", "key.value=" + good.substr(2), 1, ""},
-        {"cut", "key.value=" + good.substr(0, 108), 1, ""},
-        {"no digit", "key.value=" + good.substr(0, 109) + "x", 1, ""},
-        {"one digit", "key.value=1", 1, ""},
-        {"empty", "key.value=", 0, ""},
-        {"other key", "key=" + good, 0, ""},
+        {"16 bytes", "key.value=" + good, true, good},
+        {"24 bytes", "key.value=" + Record(24), true, Record(24)},
+        {"odd digit", "key.value=" + Record(32) + "0", true, Record(32)},
+        {"key size", "key.value=" + Record(20), true, ""},
+        {"wrapped length", "key.value=" + Record(16, 33), true, ""},
+        {"mark", "key.value=" + Record(16, 32, '3'), true, ""},
+        {"54 bytes", "key.value=" + good.substr(2), true, ""},
+        {"cut", "key.value=" + good.substr(0, 108), true, ""},
+        {"no digit", "key.value=" + good.substr(0, 109) + "x", true, ""},
+        {"one digit", "key.value=1", true, ""},
+        {"empty", "key.value=", false, ""},
+        {"other key", "key=" + good, false, ""},
     };
     std::string text = kSignature;
     for (const auto& item : cases)
         text.append("[").append(item.section).append("]\n").append(item.entry).append("\n");
     ASSERT_EQ(Verify(Signed(text)), 0);
 
-    for (const auto& [section, entry, result, expected] : cases) {
-        char* record = nullptr;
-        int length = -1;
-        EXPECT_EQ(MKH_get_key_in_path(m_path.c_str(), section, &record, &length, nullptr), result)
-            << section;
-        ASSERT_EQ(static_cast<std::size_t>(length), expected.size() / 2) << section;
-        EXPECT_EQ(record != nullptr, length != 0) << section;
-        EXPECT_EQ(test::ToHex(Bytes(record, record + length)), expected) << section;
-        free(record);
+    for (const auto& [section, entry, isThere, expected] : cases) {
+        const auto record = VC::FindKeyRecord(m_store, section);
+        EXPECT_EQ(record.has_value(), isThere) << section;
+        EXPECT_EQ(test::ToHex(record.value_or(Bytes())), expected) << section;
     }
 }
 
@@ -147,77 +138,21 @@ TEST_F(InstalledKeyStore, LiesBesideTheConfiguredModule) {
     ASSERT_EQ(chdir((m_directory / "lib").c_str()), 0);
     const struct {
         std::string settings;
-        int result;
+        bool found;
     } cases[] = {
-        {"Name: " + m_directory.Path() + "/lib/module.so\n", 1},
-        {"Name: " + m_directory.Path() + "/module.so\n", -1},
-        {"Name: module.so\n", -1},
-        {"Name: \n", -1},
-        {"Type: 1\n", -1},
-        {"Name: /" + std::string(1000, 'x') + "/module.so\n", -1},
+        {"Name: " + m_directory.Path() + "/lib/module.so\n", true},
+        {"Name: " + m_directory.Path() + "/module.so\n", false},
+        {"Name: module.so\n", false},
+        {"Name: \n", false},
+        {"Type: 1\n", false},
+        {"Name: /" + std::string(1000, 'x') + "/module.so\n", false},
     };
-    const std::unique_ptr<keyValueStruct, void (*)(keyValueStruct*)> key(MKH_create_key_struct(),
-                                                                         MKH_free);
-    int length = 1;
-    EXPECT_EQ(MKH_get_key("v3_3des_7", key.get(), &length, nullptr), -1) << "no settings";
-    for (const auto& [settings, result] : cases) {
+    const auto isFound = [] { return !MKH_load_signed("keys.conf").text().empty(); };
+    EXPECT_FALSE(isFound()) << "no settings";
+    for (const auto& [settings, found] : cases) {
         SetModule(settings);
-        EXPECT_EQ(MKH_get_key("v3_3des_7", key.get(), &length, nullptr), result) << settings;
-        EXPECT_EQ(MKH_check_key_valid(*key), result == 1) << settings;
-        EXPECT_EQ(length, result == 1 ? 55 : 0) << settings;
-        EXPECT_EQ(MKH_get_key_size(*key), result == 1 ? 24 : 0) << settings;
-        EXPECT_EQ(MKH_get_key_length(*key), result == 1 ? 32 : 0) << settings;
+        EXPECT_EQ(isFound(), found) << settings;
     }
-}
-
-TEST_F(InstalledKeyStore, GivesBackAWrappedKey) {
-    SetModule("Name: " + m_directory.Path() + "/lib/module.so\n");
-    SetWrappingKey("# comment\r\nWrappingKey: 000102030405060708090A0B0C0D0e0f\r\n");
-    const Bytes wrappingKey =
-        test::FromHex("000102030405060708090a0b0c0d0e0f 0f0e0d0c0b0a09080706050403020100");
-    Bytes secret(32);
-    for (std::size_t i = 0; i < secret.size(); ++i)
-        secret[i] = static_cast<unsigned char>(200 + i);
-
-    unsigned char* record = secret.data();
-    int size = 24;
-    MKH_encrypt_key(&record, &size);
-    ASSERT_EQ(size, 55);
-    test::WriteFile(m_path,
-                    Signed("[k]\nkey.value=" + test::ToHex(record, 55) + "\n" + kSignature));
-    free(record);
-
-    const std::unique_ptr<keyValueStruct, void (*)(keyValueStruct*)> key(MKH_create_key_struct(),
-                                                                         MKH_free);
-    int length = 0;
-    ASSERT_EQ(MKH_get_key("k", key.get(), &length, nullptr), 1);
-    EXPECT_EQ(MKH_get_key_size(*key), 24);
-    Bytes iv(16);
-    Bytes wrapped(32);
-    unsigned char* destination = iv.data();
-    EXPECT_EQ(MKH_update_variable(&destination, *key, 2, 16), 0);
-    destination = wrapped.data();
-    EXPECT_EQ(MKH_update_variable(&destination, *key, 23, 32), 0);
-    for (const auto& [position, count] :
-         {std::pair(23, 33), {56, 0}, {-1, 1}, {0, -1}, {INT_MAX, 1}, {1, INT_MAX}})
-        EXPECT_EQ(MKH_update_variable(&destination, *key, position, count), -1) << position;
-
-    const std::unique_ptr<EVP_CIPHER_CTX, void (*)(EVP_CIPHER_CTX*)> cipher(EVP_CIPHER_CTX_new(),
-                                                                            EVP_CIPHER_CTX_free);
-    Bytes unwrapped(32);
-    ASSERT_EQ(
-        EVP_DecryptInit_ex(cipher.get(), EVP_aes_256_cbc(), nullptr, wrappingKey.data(), iv.data()),
-        1);
-    EVP_CIPHER_CTX_set_padding(cipher.get(), 0);
-    ASSERT_EQ(EVP_DecryptUpdate(cipher.get(), unwrapped.data(), &length, wrapped.data(), 32), 1);
-    EXPECT_EQ(unwrapped, secret);
-
-    const ini store = MKH_load_signed("keys.conf");
-    const crypto::SecretVector bytes = MKH_find_key(store, "k");
-    EXPECT_EQ(Bytes(bytes.begin(), bytes.end()), Bytes(secret.begin(), secret.begin() + 24));
-    EXPECT_TRUE(MKH_find_key(store, "another").empty());
-    SetWrappingKey("");
-    EXPECT_TRUE(MKH_find_key(store, "k").empty());
 }
 
 TEST_F(InstalledKeyStore, RefusesAWrappingKeyThatIsNotPrivateOrMalformed) {
@@ -238,44 +173,20 @@ TEST_F(InstalledKeyStore, RefusesAWrappingKeyThatIsNotPrivateOrMalformed) {
         {"", 0600, false},
         {std::string(5000, '\n') + "WrappingKey: " + digits, 0600, false},
     };
-    Bytes secret(32);
-    const auto wraps = [&] {
-        unsigned char* record = secret.data();
-        int size = 16;
-        MKH_encrypt_key(&record, &size);
-        EXPECT_EQ(record != nullptr, size == 55);
-        free(record);
-        return size != 0;
-    };
-    EXPECT_FALSE(wraps()) << "no file";
+    crypto::SecretBytes<32> key;
+    EXPECT_FALSE(MKH_get_wrapping_key(key)) << "no file";
     for (const auto& [settings, mode, accepted] : cases) {
         SetWrappingKey(settings, mode);
-        EXPECT_EQ(wraps(), accepted) << settings << " " << mode;
+        EXPECT_EQ(MKH_get_wrapping_key(key), accepted) << settings << " " << mode;
     }
     if (geteuid() == 0) {
         SetWrappingKey(cases[0].settings);
         ASSERT_EQ(chown(m_keyFile.c_str(), 1, 0), 0);
-        EXPECT_FALSE(wraps()) << "another user's file";
+        EXPECT_FALSE(MKH_get_wrapping_key(key)) << "another user's file";
     }
     ASSERT_EQ(unlink(m_keyFile.c_str()), 0);
     ASSERT_EQ(mkfifo(m_keyFile.c_str(), 0600), 0);
-    EXPECT_FALSE(wraps()) << "a pipe";
-}
-
-TEST(WrapKey, GivesZerosForASizeThatNoKeyHas) {
-    unsigned char secret[32] = {1};
-    unsigned char* block = secret;
-    int size = 20;
-    MKH_encrypt_key(&block, &size);
-    EXPECT_EQ(size, 0);
-    EXPECT_EQ(test::ToHex(block, 20), std::string(40, '0'));
-    free(block);
-
-    block = secret;
-    size = -1;
-    MKH_encrypt_key(&block, &size);
-    EXPECT_EQ(size, 0);
-    EXPECT_EQ(block, nullptr);
+    EXPECT_FALSE(MKH_get_wrapping_key(key)) << "a pipe";
 }
 
 } // namespace

@@ -1,7 +1,7 @@
 // The keys that a deployment shares with cards, on the machine of a test.
 #pragma once
 
-#include "Platform/mkh.h"
+#include "Platform/Unused/key_records.h"
 #include "SignedStore.h"
 #include "TestSupport.h"
 

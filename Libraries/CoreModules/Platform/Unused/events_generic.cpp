@@ -1,4 +1,4 @@
-#include "Platform/events.h"
+#include "Platform/Unused/events.h"
 
 #include <time.h>
 

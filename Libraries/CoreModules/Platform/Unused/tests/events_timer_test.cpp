@@ -1,6 +1,6 @@
-#include "Platform/events.h"
-#include "Platform/time_value.h"
-#include "Platform/timer.h"
+#include "Platform/Unused/events.h"
+#include "Platform/Unused/time_value.h"
+#include "Platform/Unused/timer.h"
 #include "TestSupport.h"
 
 #include <gtest/gtest.h>

@@ -1,4 +1,4 @@
-#include "Platform/critical_section.h"
+#include "Platform/Unused/critical_section.h"
 
 #include <memory>
 #include <new>

@@ -1,4 +1,4 @@
-#include "Platform/time_value.h"
+#include "Platform/Unused/time_value.h"
 
 #include <time.h>
 

@@ -1,7 +1,7 @@
-#include "Platform/timer.h"
+#include "Platform/Unused/timer.h"
 
+#include "Platform/Unused/time_value.h"
 #include "Platform/thread.h"
-#include "Platform/time_value.h"
 
 #include <pthread.h>
 #include <time.h>
