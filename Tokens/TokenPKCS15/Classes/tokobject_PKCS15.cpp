@@ -1,8 +1,6 @@
 #include "TokenPKCS15/Classes/tokobject_PKCS15.h"
 
-#include "CoreLib/ByteVectorUtils.h"
 #include "CoreLib/Digest.h"
-#include "Platform/X509CertificateParser.h"
 #include "Platform/format_text.h"
 
 #include <algorithm>
@@ -10,7 +8,6 @@
 
 using VC::ByteVector;
 using VC::ByteVectorBase;
-using VC::WithoutLeadingZeros;
 
 namespace {
 
@@ -27,12 +24,10 @@ ByteVector Text(const char* text) {
     bytes.SetByteBuffer(text, static_cast<long>(std::strlen(text)));
     return bytes;
 }
-ByteVector Bytes(const ByteBuffer& buffer) {
-    return {buffer.GetData(), static_cast<long>(buffer.GetLength())};
-}
-ByteVector Date(int year, int month, int day) {
-    return year != 0 ? Text(VC::FormatText("%04d%02d%02d", year, month, day).c_str())
-                     : ByteVector();
+ByteVector Date(const VC::Certificate::Time& time) {
+    return time.year != 0
+               ? Text(VC::FormatText("%04d%02d%02d", time.year, time.month, time.day).c_str())
+               : ByteVector();
 }
 
 // ---- Flags of the entries ----
@@ -249,9 +244,9 @@ void CObjKeys_PKCS15::AddOwnTypes(std::vector<CK_ATTRIBUTE_TYPE>& types) const {
 
 // ---- Certificates ----
 
-const X509Certificate* CObjCertificates_PKCS15::CacheValue() {
-    if (m_certificate != nullptr)
-        return m_certificate.get();
+const VC::Certificate* CObjCertificates_PKCS15::CacheValue() {
+    if (m_certificate)
+        return &*m_certificate;
     const CertInfoRecord& entry = Entry().Certificate();
     const Value value = entry.path.length != 0
                             ? m_card.ReadElement(getValueFileRef())
@@ -265,20 +260,16 @@ const X509Certificate* CObjCertificates_PKCS15::CacheValue() {
     if (cc_asn1_skip_tag(nullptr, &end, &left, asn::ASN1_TAG_SEQUENCE, &length) == nullptr)
         return nullptr;
     m_value = value->substr(0, static_cast<int>(end - value->begin()));
-    m_certificate =
-        X509CertificateParser().Parse(m_value.begin(), static_cast<std::size_t>(m_value.size()));
-    return m_certificate.get();
+    m_certificate = VC::Certificate::Read(m_value);
+    return m_certificate ? &*m_certificate : nullptr;
 }
 
 std::optional<RsaPublicKey> CObjCertificates_PKCS15::ReadPublicKey() {
-    const X509Certificate* const certificate = CacheValue();
-    RSAPublicKey key;
-    if (certificate != nullptr)
-        certificate->GetPublicKey(key);
-    if (key.GetModulus().GetLength() == 0)
+    const VC::Certificate* const certificate = CacheValue();
+    const auto key = certificate != nullptr ? certificate->PublicRsaKey() : std::nullopt;
+    if (!key || key->modulus.empty())
         return std::nullopt;
-    return RsaPublicKey{WithoutLeadingZeros(Bytes(key.GetModulus())),
-                        WithoutLeadingZeros(Bytes(key.GetPublicExponent()))};
+    return RsaPublicKey{key->modulus, key->exponent};
 }
 
 bool CObjCertificates_PKCS15::IsSame(CTokObject_PKCS15& other) {
@@ -300,9 +291,6 @@ CTokObject_PKCS15::Value CObjCertificates_PKCS15::ReadOwn(CK_ATTRIBUTE_TYPE type
     constexpr int kCheckValueLength = 3;
     constexpr CK_ULONG kUnspecified = 0;
     constexpr CK_ULONG kAuthority = 2;
-    int year = 0;
-    int month = 0;
-    int day = 0;
     switch (type) {
     case CKA_CERTIFICATE_TYPE:
         return Number(CKC_X_509);
@@ -317,26 +305,24 @@ CTokObject_PKCS15::Value CObjCertificates_PKCS15::ReadOwn(CK_ATTRIBUTE_TYPE type
     default:
         break;
     }
-    const X509Certificate* const certificate = CacheValue();
+    const VC::Certificate* const certificate = CacheValue();
     if (certificate == nullptr)
         return std::nullopt;
     switch (type) {
     case CKA_VALUE:
         return m_value;
     case CKA_SUBJECT:
-        return Bytes(certificate->GetSubject());
+        return certificate->Subject();
     case CKA_ISSUER:
-        return Bytes(certificate->GetIssuer());
+        return certificate->Issuer();
     case CKA_SERIAL_NUMBER:
-        return Bytes(certificate->GetDERSerialNumber());
+        return certificate->SerialNumber();
     case CKA_CHECK_VALUE:
         return ByteVector(VC::CDigest(VC::CDigest::SHA1, m_value)).substr(0, kCheckValueLength);
     case CKA_START_DATE:
-        certificate->GetNotBefore(year, month, day);
-        return Date(year, month, day);
+        return Date(certificate->Start());
     case CKA_END_DATE:
-        certificate->GetNotAfter(year, month, day);
-        return Date(year, month, day);
+        return Date(certificate->End());
     default:
         return std::nullopt;
     }

@@ -2,7 +2,7 @@
 // by its entry in one of the card's directory files.
 #pragma once
 
-#include "Platform/X509Certificate.h"
+#include "CoreLib/Certificate.h"
 #include "TokenPKCS15/Classes/DirectoryEntry.h"
 #include "TokenPKCS15/Classes/ObjectTemplate.h"
 
@@ -129,11 +129,11 @@ protected:
     void AddOwnTypes(std::vector<CK_ATTRIBUTE_TYPE>& types) const override;
 
 private:
-    const X509Certificate* CacheValue(); // null when it can't be read
+    const VC::Certificate* CacheValue(); // null when it can't be read
     void ForgetValue() override { m_certificate.reset(); }
 
     VC::ByteVector m_value;
-    std::unique_ptr<X509Certificate> m_certificate;
+    std::optional<VC::Certificate> m_certificate;
 };
 
 class CObjDatas_PKCS15 : public CTokObject_PKCS15 {

@@ -1,7 +1,7 @@
 #include "IAS/SRC/Objects/VlmCertificate.h"
 
+#include "CoreLib/Certificate.h"
 #include "IAS/SRC/Commands/BerTlv.h"
-#include "Platform/CertificateUtil.h"
 
 namespace IAS {
 
@@ -17,18 +17,11 @@ struct Names {
     ByteVector subject;
 
     explicit Names(const ByteVector& certificate) {
-        const auto parse = [&](unsigned char* serial, unsigned char* issuerName,
-                               unsigned char* subjectName, std::size_t(&lengths)[3]) {
-            Require(ParseCertificateValue(
-                certificate.begin(), static_cast<std::size_t>(certificate.size()), serial,
-                &lengths[0], issuerName, &lengths[1], subjectName, &lengths[2]));
-        };
-        std::size_t lengths[3] = {};
-        parse(nullptr, nullptr, nullptr, lengths);
-        serialNumber.resize(static_cast<int>(lengths[0]), 0x00);
-        issuer.resize(static_cast<int>(lengths[1]), 0x00);
-        subject.resize(static_cast<int>(lengths[2]), 0x00);
-        parse(serialNumber.begin(), issuer.begin(), subject.begin(), lengths);
+        const auto parsed = VC::Certificate::Read(certificate);
+        Require(parsed.has_value());
+        serialNumber = parsed->SerialNumber();
+        issuer = parsed->Issuer();
+        subject = parsed->Subject();
     }
 };
 

@@ -1,7 +1,7 @@
 // Plain holders of public key values: big-endian numbers, and a curve by name.
 #pragma once
 
-#include "Platform/ByteBuffer.h"
+#include "CoreLib/Unused/ByteBuffer.h"
 
 #include <string>
 

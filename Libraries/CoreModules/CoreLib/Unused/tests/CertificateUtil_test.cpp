@@ -1,8 +1,8 @@
 // Keys with chosen numbers can only be put together with the deprecated interface.
 #define OPENSSL_SUPPRESS_DEPRECATED
 
-#include "Platform/CertificateUtil.h"
-#include "Platform/X509CertificateParser.h"
+#include "CoreLib/Unused/CertificateUtil.h"
+#include "CoreLib/Unused/X509CertificateParser.h"
 #include "TestSupport.h"
 
 #include <gtest/gtest.h>
@@ -428,39 +428,6 @@ TEST(CertificateUtil, UsageAndPurpose) {
         certificate->SetCheckExtendedKeyUsage(true);
         certificate->SetX509(X509_dup(certificate->GetX509()));
         EXPECT_EQ(certificate->GetCertificateUsage(), entry.usageWithPurposes);
-    }
-}
-
-TEST(CertificateUtil, TimesAreReadFromTheirDigits) {
-    const int utc = V_ASN1_UTCTIME, general = V_ASN1_GENERALIZEDTIME;
-    const std::array<int, 6> unread{};
-    const struct {
-        int type;
-        const char* text;
-        std::array<int, 6> expected;
-    } cases[] = {
-        {utc, "491231235959Z", {2049, 12, 31, 23, 59, 59}},
-        {utc, "500101000000Z", {1950, 1, 1, 0, 0, 0}},
-        {utc, "2502281530", {2025, 2, 28, 15, 30, 0}},
-        {utc, "25022815304", {2025, 2, 28, 15, 30, 0}},
-        {utc, "2502281530+0100", {2025, 2, 28, 15, 30, 0}},
-        {utc, "259999999999Z", unread},
-        {utc, "250028153000Z", unread},
-        {utc, "250228153", unread},
-        {utc, "25022a153000Z", unread},
-        {utc, "", unread},
-        {general, "20501231235959Z", {2050, 12, 31, 23, 59, 59}},
-        {general, "205012312359", {2050, 12, 31, 23, 59, 0}},
-        {general, "20501331235959Z", unread},
-        {general, "20501231235", unread},
-        {V_ASN1_UTF8STRING, "491231235959Z", unread},
-    };
-    for (const auto& entry : cases) {
-        ASN1_TIME* time = Time(entry.text, entry.type);
-        std::array<int, 6> read;
-        X509Certificate::ParseTime(time, read[0], read[1], read[2], read[3], read[4], read[5]);
-        EXPECT_EQ(read, entry.expected) << entry.text;
-        ASN1_STRING_free(time);
     }
 }
 

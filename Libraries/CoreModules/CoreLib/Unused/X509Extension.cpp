@@ -1,4 +1,4 @@
-#include "Platform/X509Extension.h"
+#include "CoreLib/Unused/X509Extension.h"
 
 #include "CryptoTools/openssl_support.h"
 

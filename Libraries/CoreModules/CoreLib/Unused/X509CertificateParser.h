@@ -1,7 +1,7 @@
 // Reads DER certificates.
 #pragma once
 
-#include "Platform/X509Certificate.h"
+#include "CoreLib/Unused/X509Certificate.h"
 
 #include <memory>
 

@@ -1,14 +1,12 @@
 // Only the deprecated key interface tells the size of an EC key's field.
 #define OPENSSL_SUPPRESS_DEPRECATED
 
-#include "Platform/X509Certificate.h"
+#include "CoreLib/Unused/X509Certificate.h"
 
 #include <openssl/ec.h>
-#include <openssl/rsa.h>
 #include <openssl/x509v3.h>
 
 #include <algorithm>
-#include <string_view>
 #include <tuple>
 
 namespace {
@@ -76,18 +74,10 @@ int ReadName(const X509_NAME* name, int attribute, std::string& text) {
     return 0;
 }
 
-// The DER form, written by one of OpenSSL's i2d functions.
-template <typename T>
-ByteBuffer Encode(int (*write)(const T*, unsigned char**), const T* value) {
-    const crypto::ErrorQueueGuard guard;
-    ByteBuffer encoded;
-    const int length = write(value, nullptr);
-    if (length <= 0)
-        return encoded;
-    encoded.SetLength(static_cast<std::size_t>(length));
-    unsigned char* position = encoded.GetData();
-    write(value, &position);
-    return encoded;
+ByteBuffer Buffer(const VC::ByteVector& bytes) {
+    ByteBuffer buffer;
+    buffer.SetData(bytes.begin(), static_cast<std::size_t>(bytes.size()));
+    return buffer;
 }
 
 ByteBuffer BigEndian(const BIGNUM* number, int size) {
@@ -111,14 +101,6 @@ int Asn1TimeToString(const ASN1_TIME* time, std::string& text) {
     return 0;
 }
 
-bool AreDigits(std::string_view text) {
-    return text.find_first_not_of("0123456789") == std::string_view::npos;
-}
-
-int TwoDigits(std::string_view text) {
-    return (text[0] - '0') * 10 + (text[1] - '0');
-}
-
 } // namespace
 
 X509Certificate::X509Certificate(const X509* certificate) {
@@ -131,9 +113,10 @@ void X509Certificate::SetX509(X509* certificate) {
     const crypto::ErrorQueueGuard guard;
     m_extensions.clear();
     m_usage = 0;
-    m_certificate.reset(certificate);
+    m_certificate.reset();
     if (certificate == nullptr)
         return;
+    m_certificate.emplace(certificate);
     for (int i = 0; i < X509_get_ext_count(certificate); ++i)
         m_extensions.emplace_back(X509_get_ext(certificate, i));
     m_usage = KeyUsage(certificate);
@@ -150,16 +133,16 @@ bool X509Certificate::IsExtentionExtendedKeyUsageExists(int purpose) const {
         return false;
     const crypto::ErrorQueueGuard guard;
     if (purpose == -1)
-        return X509_get_ext_by_NID(m_certificate.get(), NID_ext_key_usage, -1) >= 0;
-    return Lists(ExtendedUsages(m_certificate.get()), purpose);
+        return X509_get_ext_by_NID(GetX509(), NID_ext_key_usage, -1) >= 0;
+    return Lists(ExtendedUsages(GetX509()), purpose);
 }
 
 const X509_NAME* X509Certificate::Issuer() const {
-    return m_certificate ? X509_get_issuer_name(m_certificate.get()) : nullptr;
+    return m_certificate ? X509_get_issuer_name(GetX509()) : nullptr;
 }
 
 const X509_NAME* X509Certificate::Subject() const {
-    return m_certificate ? X509_get_subject_name(m_certificate.get()) : nullptr;
+    return m_certificate ? X509_get_subject_name(GetX509()) : nullptr;
 }
 
 int X509Certificate::GetIssuerCommonName(std::string& text) const {
@@ -215,34 +198,33 @@ int X509Certificate::GetSubjectOrganisationUnit(std::string& text) const {
 }
 
 ByteBuffer X509Certificate::GetIssuer() const {
-    return Encode(i2d_X509_NAME, Issuer());
+    return m_certificate ? Buffer(m_certificate->Issuer()) : ByteBuffer();
 }
 
 ByteBuffer X509Certificate::GetSubject() const {
-    return Encode(i2d_X509_NAME, Subject());
+    return m_certificate ? Buffer(m_certificate->Subject()) : ByteBuffer();
 }
 
 ByteBuffer X509Certificate::GetDERSerialNumber() const {
-    return m_certificate ? Encode(i2d_ASN1_INTEGER, X509_get0_serialNumber(m_certificate.get()))
-                         : ByteBuffer();
+    return m_certificate ? Buffer(m_certificate->SerialNumber()) : ByteBuffer();
 }
 
 ByteBuffer X509Certificate::GetSerialNumber() const {
     ByteBuffer bytes;
     if (!m_certificate)
         return bytes;
-    const ASN1_INTEGER* serial = X509_get0_serialNumber(m_certificate.get());
+    const ASN1_INTEGER* serial = X509_get0_serialNumber(GetX509());
     bytes.SetData(ASN1_STRING_get0_data(serial),
                   static_cast<std::size_t>(ASN1_STRING_length(serial)));
     return bytes;
 }
 
 long X509Certificate::GetVersion() const {
-    return m_certificate ? X509_get_version(m_certificate.get()) : 0;
+    return m_certificate ? X509_get_version(GetX509()) : 0;
 }
 
 EVP_PKEY* X509Certificate::PublicKey() const {
-    return m_certificate ? X509_get0_pubkey(m_certificate.get()) : nullptr;
+    return m_certificate ? X509_get0_pubkey(GetX509()) : nullptr;
 }
 
 int X509Certificate::GetPublicKeyType() const {
@@ -262,13 +244,11 @@ int X509Certificate::GetPublicKeyType() const {
 }
 
 void X509Certificate::GetPublicKey(RSAPublicKey& key) const {
-    const crypto::ErrorQueueGuard guard;
     key = RSAPublicKey();
-    const RSA* rsa = GetPublicKeyType() == 1 ? EVP_PKEY_get0_RSA(PublicKey()) : nullptr;
-    if (rsa == nullptr)
-        return;
-    key.SetModulus(BigEndian(RSA_get0_n(rsa), BN_num_bytes(RSA_get0_n(rsa))));
-    key.SetPublicExponent(BigEndian(RSA_get0_e(rsa), BN_num_bytes(RSA_get0_e(rsa))));
+    if (const auto rsa = m_certificate ? m_certificate->PublicRsaKey() : std::nullopt) {
+        key.SetModulus(Buffer(rsa->modulus));
+        key.SetPublicExponent(Buffer(rsa->exponent));
+    }
 }
 
 int X509Certificate::GetPublicKey(ECPublicKey& key) const {
@@ -291,11 +271,11 @@ int X509Certificate::GetPublicKey(ECPublicKey& key) const {
 }
 
 const ASN1_TIME* X509Certificate::NotBefore() const {
-    return m_certificate ? X509_get0_notBefore(m_certificate.get()) : nullptr;
+    return m_certificate ? X509_get0_notBefore(GetX509()) : nullptr;
 }
 
 const ASN1_TIME* X509Certificate::NotAfter() const {
-    return m_certificate ? X509_get0_notAfter(m_certificate.get()) : nullptr;
+    return m_certificate ? X509_get0_notAfter(GetX509()) : nullptr;
 }
 
 int X509Certificate::GetValidityBegin(std::string& text) const {
@@ -328,33 +308,9 @@ void X509Certificate::GetNotAfter(int& year, int& month, int& day, int& hour, in
 
 void X509Certificate::ParseTime(const ASN1_TIME* time, int& year, int& month, int& day, int& hour,
                                 int& minute, int& second) {
-    year = month = day = hour = minute = second = 0;
-    const int type = time != nullptr ? ASN1_STRING_type(time) : V_ASN1_UNDEF;
-    if (type != V_ASN1_UTCTIME && type != V_ASN1_GENERALIZEDTIME)
-        return;
-    const std::string_view text(reinterpret_cast<const char*>(ASN1_STRING_get0_data(time)),
-                                static_cast<std::size_t>(ASN1_STRING_length(time)));
-    const std::size_t yearDigits = type == V_ASN1_UTCTIME ? 2 : 4;
-    const std::size_t digits = yearDigits + 8;
-    if (text.size() < digits || !AreDigits(text.substr(0, digits)))
-        return;
-    const std::string_view fields = text.substr(yearDigits);
-    const int writtenMonth = TwoDigits(fields);
-    if (writtenMonth < 1 || writtenMonth > 12)
-        return;
-
-    const int firstPair = TwoDigits(text);
-    if (type == V_ASN1_GENERALIZEDTIME)
-        year = firstPair * 100 + TwoDigits(text.substr(2));
-    else
-        year = firstPair + (firstPair < 50 ? 2000 : 1900);
-    month = writtenMonth;
-    day = TwoDigits(fields.substr(2));
-    hour = TwoDigits(fields.substr(4));
-    minute = TwoDigits(fields.substr(6));
-    const std::string_view seconds = fields.substr(8, 2);
-    if (seconds.size() == 2 && AreDigits(seconds))
-        second = TwoDigits(seconds);
+    const VC::Certificate::Time read = VC::Certificate::Read(time);
+    std::tie(year, month, day, hour, minute, second) =
+        std::tie(read.year, read.month, read.day, read.hour, read.minute, read.second);
 }
 
 bool X509Certificate::IsValid() const {
@@ -375,7 +331,7 @@ bool X509Certificate::EndsAfter(const X509Certificate& other) const {
 bool X509Certificate::IsSignedBy(const X509Certificate* issuer) const {
     const crypto::ErrorQueueGuard guard;
     EVP_PKEY* key = issuer != nullptr ? issuer->PublicKey() : nullptr;
-    return m_certificate && key != nullptr && X509_verify(m_certificate.get(), key) == 1;
+    return m_certificate && key != nullptr && X509_verify(GetX509(), key) == 1;
 }
 
 bool X509Certificate::IsIssuedBy(const X509Certificate* issuer) const {

@@ -1,7 +1,7 @@
-#include "Platform/CertificateUtil.h"
+#include "CoreLib/Unused/CertificateUtil.h"
 
+#include "CoreLib/Unused/X509CertificateParser.h"
 #include "CryptoTools/crypto_openssl.h"
-#include "Platform/X509CertificateParser.h"
 
 #include <openssl/objects.h>
 

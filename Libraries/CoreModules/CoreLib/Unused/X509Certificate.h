@@ -6,14 +6,14 @@
 // as it was found.
 #pragma once
 
-#include "CryptoTools/openssl_support.h"
-#include "Platform/PublicKeys.h"
-#include "Platform/X509Extension.h"
+#include "CoreLib/Certificate.h"
+#include "CoreLib/Unused/PublicKeys.h"
+#include "CoreLib/Unused/X509Extension.h"
 
 #include <openssl/x509.h>
 
 #include <list>
-#include <memory>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -28,7 +28,8 @@ public:
 
     // Takes ownership and frees the certificate held before.
     void SetX509(X509* certificate);
-    X509* GetX509() const { return m_certificate.get(); } // stays owned by this object
+    // Stays owned by this object.
+    X509* GetX509() const { return m_certificate ? m_certificate->Handle() : nullptr; }
 
     // In the order of the certificate; valid until the next SetX509.
     const std::vector<X509Extension>& GetExtensions() const { return m_extensions; }
@@ -106,8 +107,7 @@ public:
     void GetNotAfter(int& year, int& month, int& day) const;
     void GetNotAfter(int& year, int& month, int& day, int& hour, int& minute, int& second) const;
 
-    // All six are 0 for null and for a time that isn't written in digits or has no such month. Day,
-    // hour and minute are not checked, a time zone is ignored, and missing seconds are 0.
+    // As VC::Certificate::Time has them; all six are 0 for null.
     static void ParseTime(const ASN1_TIME* time, int& year, int& month, int& day, int& hour,
                           int& minute, int& second);
 
@@ -144,7 +144,7 @@ private:
 
     bool IsIssuedBy(const X509Certificate* issuer) const;
 
-    std::unique_ptr<X509, crypto::ReleaseWith<X509_free>> m_certificate;
+    std::optional<VC::Certificate> m_certificate;
     std::vector<X509Extension> m_extensions;
     unsigned long m_usage = 0;
     ECertificateTypes m_type{};

@@ -1,4 +1,4 @@
-#include "Platform/X509CertificateParser.h"
+#include "CoreLib/Unused/X509CertificateParser.h"
 
 #include <climits>
 
@@ -8,15 +8,14 @@ std::unique_ptr<X509Certificate> X509CertificateParser::Parse(const ByteBuffer& 
 
 std::unique_ptr<X509Certificate> X509CertificateParser::Parse(const unsigned char* bytes,
                                                               std::size_t length) const {
-    if (bytes == nullptr || length == 0 || length > LONG_MAX || !crypto::OpenSslAvailable())
+    if (bytes == nullptr || length > INT_MAX)
         return nullptr;
-    const crypto::ErrorQueueGuard guard;
+    const auto read = VC::Certificate::Read({bytes, static_cast<int>(length)});
+    if (!read)
+        return nullptr;
     auto certificate = std::make_unique<X509Certificate>();
-    const unsigned char* position = bytes;
-    X509* decoded = d2i_X509(nullptr, &position, static_cast<long>(length));
-    if (decoded == nullptr)
-        return nullptr;
-    certificate->SetX509(decoded);
+    X509_up_ref(read->Handle());
+    certificate->SetX509(read->Handle());
     certificate->SetDEREncoded(bytes[0] == 0x30);
     return certificate;
 }

@@ -1,4 +1,4 @@
-#include "Platform/ByteBuffer.h"
+#include "CoreLib/Unused/ByteBuffer.h"
 
 #include <algorithm>
 #include <cstring>
