@@ -8,7 +8,7 @@
 #include "IAS/SRC/Commands/Failures.h"
 #include "IAS/SRC/Commands/IasTerminal.h"
 #include "IAS/SRC/Objects/OperationHashes.h"
-#include "IAS/SRC/Scu/Pkcs1.h"
+#include "IAS/SRC/Scu/DigestInfo.h"
 
 #include <algorithm>
 #include <iterator>

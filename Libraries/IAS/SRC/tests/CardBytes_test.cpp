@@ -7,7 +7,6 @@
 #include "IAS/SRC/CardInformation/CioAuthentication.h"
 #include "IAS/SRC/Channels/CardAccess.h"
 #include "IAS/SRC/Commands/BerTlv.h"
-#include "IAS/SRC/Commands/EfAtr.h"
 #include "IAS/SRC/Commands/FileControlParameters.h"
 #include "IAS/SRC/tests/CardBytes.h"
 
@@ -34,10 +33,11 @@ bool Survives(const ByteVector& bytes, Value read(const ByteVector&)) {
     return true;
 }
 
-IAS::CEfAtr ReadEfAtr(const ByteVector& bytes) {
-    IAS::CEfAtr file;
-    file.load(bytes);
-    return file;
+ByteVector Objects(const ByteVector& bytes) {
+    ByteVector objects;
+    for (const IAS::CBerTlv& object : IAS::CBerTlv::getSubTlvs(bytes))
+        objects += object.octet();
+    return objects;
 }
 
 IAS::CBerTlv SplitAndMerge(const ByteVector& bytes) {
@@ -102,7 +102,7 @@ TEST(CardBytesTest, AreReadOrRefused) {
         IAS::CBerTlv::getBerTlvSize(bytes, static_cast<unsigned long>(card.Below(80)));
         accepted[0] += Survives(bytes, Read<IAS::CFileControlParameters>);
         accepted[1] += Survives(bytes, Read<IAS::CSecurityAttributeCompact>);
-        accepted[2] += Survives(bytes, ReadEfAtr);
+        accepted[2] += Survives(bytes, Objects);
         accepted[3] += Survives(bytes, Read<IAS::CBerTlv>);
         accepted[4] += Survives(bytes, SplitAndMerge);
         accepted[6] += HasPace(bytes);

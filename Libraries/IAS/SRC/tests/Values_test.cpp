@@ -1,8 +1,10 @@
+#include "IAS/SRC/Values/BigEndian.h"
 #include "IAS/SRC/Values/Date.h"
 #include "IAS/SRC/Values/Hex.h"
 #include "IAS/SRC/Values/Mrz.h"
 
 #include "CoreLib/ByteVectorUtils.h"
+#include "CoreLib/tests/FailureOf.h"
 
 #include <gtest/gtest.h>
 
@@ -10,7 +12,9 @@
 
 namespace {
 
+using test::FailureOf;
 using VC::AsByteVector;
+using VC::ByteVector;
 
 TEST(Date, ReadsAndWritesGeneralizedTimes) {
     const struct {
@@ -37,6 +41,16 @@ TEST(Date, ReadsAndWritesGeneralizedTimes) {
     EXPECT_EQ((IAS::Date{0, 0, 0, 0, 0, 10000}.toBER()), "99990000000000Z");
     EXPECT_FALSE(IAS::Date().isSet());
     EXPECT_TRUE(IAS::Date{1}.isSet());
+}
+
+TEST(BigEndian, RefusesWhatDoesNotFit) {
+    const auto number = [](const char* hex) {
+        return VC::BigEndianToInt<unsigned long>(ByteVector(hex));
+    };
+    EXPECT_EQ(number(""), 0U);
+    EXPECT_EQ(number("010001"), 65537U);
+    EXPECT_EQ(number("00FEDCBA9876543210"), 0xFEDCBA9876543210U);
+    EXPECT_EQ(FailureOf([&] { number("010000000000000000"); }), VC::ExcFail);
 }
 
 // The examples of ICAO Doc 9303.

@@ -3,7 +3,7 @@
 
 #include "CoreLib/tests/FailureOf.h"
 #include "IAS/SRC/Objects/KeyPlaces.h"
-#include "IAS/SRC/Scu/Pkcs1.h"
+#include "IAS/SRC/Scu/DigestInfo.h"
 #include "OpenSsl.h"
 #include "SigningCard.h"
 #include "VectorOf.h"

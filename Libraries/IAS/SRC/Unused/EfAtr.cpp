@@ -1,4 +1,4 @@
-#include "IAS/SRC/Commands/EfAtr.h"
+#include "IAS/SRC/Unused/EfAtr.h"
 
 #include "CoreLib/CardFrameworkException.h"
 

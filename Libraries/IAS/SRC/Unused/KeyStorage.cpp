@@ -1,9 +1,9 @@
-#include "IAS/SRC/OlderCards/KeyStorage.h"
+#include "IAS/SRC/Unused/KeyStorage.h"
 
 #include "CoreLib/CardFrameworkException.h"
 #include "IAS/SRC/Channels/DeviceAuthentication.h"
 #include "IAS/SRC/Commands/CiaCard.h"
-#include "IAS/SRC/OlderCards/IasCard.h"
+#include "IAS/SRC/Unused/IasCard.h"
 #include "IAS/SRC/Values/BigEndian.h"
 
 #include <vector>

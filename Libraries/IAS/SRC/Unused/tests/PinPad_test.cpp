@@ -1,7 +1,7 @@
-#include "IAS/SRC/PinPad/PinPad.h"
+#include "IAS/SRC/Unused/PinPad.h"
 
 #include "FakePinPad.h"
-#include "IAS/SRC/PinPad/Translator.h"
+#include "IAS/SRC/Unused/Translator.h"
 
 #include <gtest/gtest.h>
 

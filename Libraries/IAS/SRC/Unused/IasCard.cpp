@@ -1,4 +1,4 @@
-#include "IAS/SRC/OlderCards/IasCard.h"
+#include "IAS/SRC/Unused/IasCard.h"
 
 #include "CoreLib/CardFrameworkException.h"
 #include "IAS/SRC/CardInformation/CiaPath.h"

@@ -1,14 +1,13 @@
-#include "IAS/SRC/OlderCards/IasCard.h"
-#include "IAS/SRC/OlderCards/KeyStorage.h"
-#include "IAS/SRC/OlderCards/Protection.h"
+#include "IAS/SRC/Unused/IasCard.h"
+#include "IAS/SRC/Unused/KeyStorage.h"
+#include "IAS/SRC/Unused/Protection.h"
 
 #include "CoreLib/tests/FailureOf.h"
 #include "IAS/SRC/CardInformation/AccessControlRule.h"
 #include "IAS/SRC/CardInformation/CiaPath.h"
 #include "IAS/SRC/Commands/CiaCard.h"
 #include "IAS/SRC/Commands/FileControlParameters.h"
-#include "IAS/SRC/Values/BigEndian.h"
-#include "ScriptedTerminal.h"
+#include "IAS/SRC/tests/ScriptedTerminal.h"
 
 #include <gtest/gtest.h>
 
@@ -80,16 +79,6 @@ TEST(Protection, OfObjectsCombinesConditions) {
     CCioSecurityCondition nobody;
     nobody.setAuthId(ByteVector());
     EXPECT_EQ(protectionMechanism(nobody, ByteVector()), IAS::OtherCondition);
-}
-
-TEST(BigEndian, RefusesWhatDoesNotFit) {
-    const auto number = [](const char* hex) {
-        return VC::BigEndianToInt<unsigned long>(ByteVector(hex));
-    };
-    EXPECT_EQ(number(""), 0U);
-    EXPECT_EQ(number("010001"), 65537U);
-    EXPECT_EQ(number("00FEDCBA9876543210"), 0xFEDCBA9876543210U);
-    EXPECT_EQ(FailureOf([&] { number("010000000000000000"); }), VC::ExcFail);
 }
 
 class KeyStorage : public testing::Test {

@@ -1,4 +1,4 @@
-#include "IAS/SRC/PinPad/PinPad.h"
+#include "IAS/SRC/Unused/PinPad.h"
 
 #include "SmartCardUtility/SRC/Readers/PinPadReader.h"
 

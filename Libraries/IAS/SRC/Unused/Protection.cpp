@@ -1,4 +1,4 @@
-#include "IAS/SRC/OlderCards/Protection.h"
+#include "IAS/SRC/Unused/Protection.h"
 
 #include "IAS/SRC/CardInformation/AccessControlRule.h"
 #include "IAS/SRC/Commands/FileControlParameters.h"
