@@ -47,13 +47,6 @@ bool IsAboutTries(int sw) {
 
 } // namespace
 
-VlmCiaCard& VlmCiaCard::operator=(const VlmCiaCard& other) {
-    CCiaCard::operator=(other);
-    m_selector.reset();
-    m_startCount = 0;
-    return *this;
-}
-
 void VlmCiaCard::setAppletSelector(const std::shared_ptr<VlmAppletSelector>& selector) {
     m_selector = selector;
 }

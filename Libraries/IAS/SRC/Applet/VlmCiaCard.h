@@ -17,9 +17,8 @@ class VlmCiaCard : public CCiaCard {
 public:
     VlmCiaCard() = default;
     explicit VlmCiaCard(CTerminal& terminal) : CCiaCard(terminal) {}
-    // A copy has no applet selector.
-    VlmCiaCard(const VlmCiaCard& other) : CCiaCard(other) {}
-    VlmCiaCard& operator=(const VlmCiaCard& other);
+    VlmCiaCard(const VlmCiaCard&) = delete;
+    VlmCiaCard& operator=(const VlmCiaCard&) = delete;
 
     // Without one nothing is sent again.
     void setAppletSelector(const std::shared_ptr<VlmAppletSelector>& selector);
@@ -35,7 +34,8 @@ private:
     void ForgetSelection() const;
 
     std::shared_ptr<VlmAppletSelector> m_selector;
-    // Of the terminal, when the transaction began, or after the selections that it began with.
+    // How many commands the terminal had sent when the transaction began, or after the selections
+    // that it began with.
     mutable unsigned long m_startCount = 0;
 };
 

@@ -40,18 +40,17 @@ public:
     void transactionActive(bool active) { m_isTransactionActive = active; }
     bool transactionActive() const { return m_isTransactionActive; }
 
-    // That of the outermost CTransaction.
+    // How the outermost CTransaction fares if it is a CTransaction::Look.
     struct Look {
-        const CTransactedObject* object = nullptr; // of a CTransaction::Look without a transaction
-        bool isInVain = false;                     // see there; until the next transaction
+        const CTransactedObject* object = nullptr; // of a look that has sent no command yet
+        bool isInVain = false;                     // until the next transaction
     };
     Look& look() { return m_look; }
 
     const SCU::Synchronize* sync() const { return m_sync.get(); } // null without `crossProcess`
     SCU::ThreadSynchronize& threadSync() { return m_threadSync; }
-    bool isInherited() const {
-        return m_process != VC::ProcessId();
-    } // from the process that forked
+    // Whether this process was forked from the one that made the terminal.
+    bool isInherited() const { return m_process != VC::ProcessId(); }
 
 private:
     const pid_t m_process = VC::ProcessId();
