@@ -1,7 +1,7 @@
 // What a card tells of its own keys, to those who are about to authenticate with it.
 #pragma once
 
-#include "IAS/SRC/Channels/DeviceAuthentication.h"
+#include "IAS/SRC/Channels/HandshakeParts.h"
 
 #include <string>
 

@@ -5,7 +5,7 @@
 #include "CryptLib/EcCrypto.h"
 #include "IAS/SRC/Card/KeyContainers.h"
 #include "IAS/SRC/Card/VlmCard.h"
-#include "IAS/SRC/Channels/DeviceAuthentication.h"
+#include "IAS/SRC/Channels/HandshakeParts.h"
 #include "IAS/SRC/Commands/Failures.h"
 
 #include <vector>

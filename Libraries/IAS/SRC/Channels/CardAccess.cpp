@@ -4,7 +4,7 @@
 #include "CoreLib/numeric_cast.h"
 #include "CryptLib/EcCrypto.h"
 #include "IAS/SRC/CardInformation/IsoSequence.h"
-#include "IAS/SRC/Channels/DeviceAuthentication.h"
+#include "IAS/SRC/Channels/HandshakeParts.h"
 #include "IAS/SRC/Commands/Card.h"
 #include "IAS/SRC/Commands/CardException.h"
 #include "IAS/SRC/Scu/Pace.h"

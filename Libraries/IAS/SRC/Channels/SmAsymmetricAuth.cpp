@@ -2,7 +2,7 @@
 
 #include "CoreLib/CardFrameworkException.h"
 #include "IAS/SRC/Channels/ChannelOpening.h"
-#include "IAS/SRC/Channels/DeviceAuthentication.h"
+#include "IAS/SRC/Channels/HandshakeParts.h"
 #include "IAS/SRC/Channels/Signature9796_2.h"
 #include "IAS/SRC/Commands/Card.h"
 #include "IAS/SRC/Scu/DhCrypto.h"

@@ -3,7 +3,7 @@
 #include "CoreLib/CardFrameworkException.h"
 #include "CryptLib/EcCrypto.h"
 #include "IAS/SRC/Channels/ChannelOpening.h"
-#include "IAS/SRC/Channels/DeviceAuthentication.h"
+#include "IAS/SRC/Channels/HandshakeParts.h"
 #include "IAS/SRC/Commands/Card.h"
 #include "IAS/SRC/Scu/Random.h"
 

@@ -2,7 +2,7 @@
 
 #include "CoreLib/CardFrameworkException.h"
 #include "IAS/SRC/Channels/ChannelOpening.h"
-#include "IAS/SRC/Channels/DeviceAuthentication.h"
+#include "IAS/SRC/Channels/HandshakeParts.h"
 #include "IAS/SRC/Commands/Card.h"
 #include "IAS/SRC/Commands/CardException.h"
 #include "IAS/SRC/Scu/CMac.h"

@@ -1,7 +1,7 @@
 #include "IAS/SRC/Unused/KeyStorage.h"
 
 #include "CoreLib/CardFrameworkException.h"
-#include "IAS/SRC/Channels/DeviceAuthentication.h"
+#include "IAS/SRC/Channels/HandshakeParts.h"
 #include "IAS/SRC/Commands/CiaCard.h"
 #include "IAS/SRC/Unused/IasCard.h"
 #include "IAS/SRC/Values/BigEndian.h"

@@ -5,7 +5,7 @@
 #include "EcAuthentication.h"
 #include "IAS/SRC/Applet/DeviceAuthEntry.h"
 #include "IAS/SRC/Applet/ISmDualAuth.h"
-#include "IAS/SRC/Channels/DeviceAuthentication.h"
+#include "IAS/SRC/Channels/HandshakeParts.h"
 #include "Installation.h"
 #include "PaceHandshake.h"
 #include "RsaAuthentication.h"

@@ -1,4 +1,4 @@
-#include "IAS/SRC/Channels/DeviceAuthentication.h"
+#include "IAS/SRC/Channels/HandshakeParts.h"
 
 #include "CoreLib/CardFrameworkException.h"
 #include "IAS/SRC/Commands/Card.h"
