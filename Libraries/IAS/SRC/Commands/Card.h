@@ -71,26 +71,15 @@ public:
     VC::ByteVector select(unsigned char p1, unsigned char p2, const VC::ByteVector& data) const;
     void createFile(unsigned char p1, unsigned char p2, const VC::ByteVector& data);
     void deleteFile(unsigned char p1, unsigned char p2, const VC::ByteVector& data = nodata);
-    void activateFile(unsigned char p1, unsigned char p2, const VC::ByteVector& data = nodata);
-    void deactivateFile(unsigned char p1, unsigned char p2, const VC::ByteVector& data = nodata);
-    void terminateDF(unsigned char p1, unsigned char p2, const VC::ByteVector& data = nodata);
-    void terminateEF(unsigned char p1, unsigned char p2, const VC::ByteVector& data = nodata);
 
-    // The content of the current file, or of that with an identifier above 31 or a short one of 1
-    // to 30. Offsets go up to 65535; beyond them "An unknown error occurred.". A read gives fewer
-    // bytes than `length` when the file ends before. Through a channel it may throw 6B00 instead.
+    // The content of the current file. Offsets go up to 65535; beyond them "An unknown error
+    // occurred.". A read gives fewer bytes than `length` when the file ends before. Through a
+    // channel it may throw 6B00 instead.
     VC::ByteVector readBinary(int offset, int length) const;
     // Reads part after part until that says that the content is enough.
     using IsEnough = std::function<bool(const VC::ByteVector& content)>;
     VC::ByteVector readBinary(int offset, int length, const IsEnough& isEnough) const;
-    VC::ByteVector readBinary(unsigned short fid, int offset, int length) const;
-    VC::ByteVector readBinary(unsigned char sfi, int offset, int length) const;
     void updateBinary(int offset, const VC::ByteVector& data);
-    void updateBinary(unsigned short fid, int offset, const VC::ByteVector& data);
-    void updateBinary(unsigned char sfi, int offset, const VC::ByteVector& data);
-    void eraseBinary(int offset, int end); // -1: to the end of the file
-    void eraseBinary(unsigned short fid, int offset, int end);
-    void eraseBinary(unsigned char sfi, int offset, int end);
     // The BER-TLV objects at the start of the current file, up to the first byte 00 in the place of
     // one, or maxLength bytes. Throws "An unknown error occurred." when they don't end before
     // offset 32768. `usualLength` is about how many bytes there mostly are, if somebody knows.
@@ -100,19 +89,7 @@ public:
     VC::ByteVector getData(unsigned char p1, unsigned char p2, const VC::ByteVector& data,
                            bool odd);
     VC::ByteVector getData(unsigned char p1, unsigned char p2, unsigned char le, bool odd);
-    VC::ByteVector getData(bool odd, unsigned char p1, unsigned char p2,
-                           const VC::ByteVector& data) {
-        return getData(p1, p2, data, odd);
-    }
-    VC::ByteVector getData(bool odd, unsigned char p1, unsigned char p2, unsigned char le) {
-        return getData(p1, p2, le, odd);
-    }
     void putData(unsigned char p1, unsigned char p2, const VC::ByteVector& data, bool odd);
-    void putData(bool odd, unsigned char p1, unsigned char p2, const VC::ByteVector& data) {
-        putData(p1, p2, data, odd);
-    }
-    // Always in the proprietary class of channel 0.
-    VC::ByteVector getStatus(unsigned char p1, unsigned char p2, const VC::ByteVector& data, bool);
 
     // PINs.
     void verify(unsigned char p2, const VC::ByteVector& data);
@@ -138,6 +115,35 @@ public:
                                       const VC::ByteVector& data, unsigned char le);
     VC::ByteVector generalAuthenticate(unsigned char p1, unsigned char p2,
                                        const VC::ByteVector& data, unsigned char le, bool odd);
+
+    // ---- For callers to come: nothing here sends these ----
+
+    void activateFile(unsigned char p1, unsigned char p2, const VC::ByteVector& data = nodata);
+    void deactivateFile(unsigned char p1, unsigned char p2, const VC::ByteVector& data = nodata);
+    void terminateDF(unsigned char p1, unsigned char p2, const VC::ByteVector& data = nodata);
+    void terminateEF(unsigned char p1, unsigned char p2, const VC::ByteVector& data = nodata);
+
+    // The content of the file with an identifier above 31, or with a short one of 1 to 30.
+    VC::ByteVector readBinary(unsigned short fid, int offset, int length) const;
+    VC::ByteVector readBinary(unsigned char sfi, int offset, int length) const;
+    void updateBinary(unsigned short fid, int offset, const VC::ByteVector& data);
+    void updateBinary(unsigned char sfi, int offset, const VC::ByteVector& data);
+    void eraseBinary(unsigned short fid, int offset, int end);
+    void eraseBinary(unsigned char sfi, int offset, int end);
+    void eraseBinary(int offset, int end); // of the current one; -1: to the end of the file
+
+    VC::ByteVector getData(bool odd, unsigned char p1, unsigned char p2,
+                           const VC::ByteVector& data) {
+        return getData(p1, p2, data, odd);
+    }
+    VC::ByteVector getData(bool odd, unsigned char p1, unsigned char p2, unsigned char le) {
+        return getData(p1, p2, le, odd);
+    }
+    void putData(bool odd, unsigned char p1, unsigned char p2, const VC::ByteVector& data) {
+        putData(p1, p2, data, odd);
+    }
+    // Always in the proprietary class of channel 0.
+    VC::ByteVector getStatus(unsigned char p1, unsigned char p2, const VC::ByteVector& data, bool);
 
     // Gives the number of the logical channel that 0, 0 opens; nothing otherwise.
     VC::ByteVector manageChannel(unsigned char p1, unsigned char p2);
