@@ -80,10 +80,6 @@ void CRsaCrypto::Release::operator()(rsa_st* key) const {
         RSA_free(key);
 }
 
-void CRsaCrypto::AddSeed(const VC::ByteVector& seed) {
-    SeedRandom(seed);
-}
-
 void CRsaCrypto::Replace(Key key, int modulusBytes, std::uint64_t exponent) {
     m_key = std::move(key);
     m_modulusBytes = modulusBytes;
@@ -136,6 +132,49 @@ void CRsaCrypto::SetKeyPair(const VC::ByteVector& n, const VC::ByteVector& e,
     Replace(std::move(key), n.size(), exponent);
 }
 
+VC::ByteVector CRsaCrypto::AsBlock(const VC::ByteVector& data) const {
+    Require(data.size() <= m_modulusBytes, VC::ExcWrongDataLength);
+    VC::ByteVector block(kZero, m_modulusBytes);
+    block.ReplacetAtByteVector(m_modulusBytes - data.size(), data);
+    return block;
+}
+
+VC::ByteVector CRsaCrypto::PrivateEncryptRaw(const VC::ByteVector& data) const {
+    RSA* key = RequiredKey();
+    Require(RSA_get0_p(key) != nullptr);
+    return Run(RSA_private_encrypt, key, AsBlock(data), RSA_NO_PADDING, kTooMuchData);
+}
+
+VC::ByteVector CRsaCrypto::PublicDecryptPKCS1(const VC::ByteVector& data) const {
+    RSA* key = RequiredKey();
+    Require(data.size() == m_modulusBytes, VC::ExcWrongEncryptedDataLength);
+    return Run(RSA_public_decrypt, key, data, RSA_PKCS1_PADDING, kWrongPadding);
+}
+
+VC::ByteVector CRsaCrypto::PublicDecryptRaw(const VC::ByteVector& data) const {
+    RSA* key = RequiredKey();
+    Require(data.size() == m_modulusBytes, VC::ExcWrongEncryptedDataLength);
+    return Run(RSA_public_decrypt, key, data, RSA_NO_PADDING, kWrongPadding);
+}
+
+bool CRsaCrypto::PublicVerifyPSS(const VC::ByteVector& signature, VC::CDigest::Algorithm algorithm,
+                                 const VC::ByteVector& hash, int saltLength) const {
+    RSA* key = RequiredKey();
+    const EVP_MD* digest = DigestOf(algorithm);
+    Require(signature.size() == m_modulusBytes, VC::ExcWrongSignatureLength);
+    const VC::ByteVector encoded =
+        Run(RSA_public_decrypt, key, signature, RSA_NO_PADDING, kWrongPadding);
+    const OpenSslCall call;
+    return hash.size() == VC::CDigest::length(algorithm) &&
+           RSA_verify_PKCS1_PSS(key, hash.begin(), digest, encoded.begin(), saltLength) == 1;
+}
+
+// ---- For callers to come ----
+
+void CRsaCrypto::AddSeed(const VC::ByteVector& seed) {
+    SeedRandom(seed);
+}
+
 void CRsaCrypto::GenKeyPair(int bits, std::uint64_t exponent) {
     const int modulusBytes = bits / 8 + (bits % 8 > 0 ? 1 : 0);
     Require(modulusBytes % 2 == 0, VC::ExcIllegalParameter);
@@ -166,13 +205,6 @@ void CRsaCrypto::GetPrivKey(VC::ByteVector& d, VC::ByteVector& p, VC::ByteVector
     iqmp = BN2ByteVector(RSA_get0_iqmp(key));
 }
 
-VC::ByteVector CRsaCrypto::AsBlock(const VC::ByteVector& data) const {
-    Require(data.size() <= m_modulusBytes, VC::ExcWrongDataLength);
-    VC::ByteVector block(kZero, m_modulusBytes);
-    block.ReplacetAtByteVector(m_modulusBytes - data.size(), data);
-    return block;
-}
-
 VC::ByteVector CRsaCrypto::PublicEncryptPKCS1(const VC::ByteVector& data) const {
     return Run(RSA_public_encrypt, RequiredKey(), data, RSA_PKCS1_PADDING, kTooMuchData);
 }
@@ -180,12 +212,6 @@ VC::ByteVector CRsaCrypto::PublicEncryptPKCS1(const VC::ByteVector& data) const 
 VC::ByteVector CRsaCrypto::PublicEncryptRaw(const VC::ByteVector& data) const {
     RSA* key = RequiredKey();
     return Run(RSA_public_encrypt, key, AsBlock(data), RSA_NO_PADDING, kTooMuchData);
-}
-
-VC::ByteVector CRsaCrypto::PrivateEncryptRaw(const VC::ByteVector& data) const {
-    RSA* key = RequiredKey();
-    Require(RSA_get0_p(key) != nullptr);
-    return Run(RSA_private_encrypt, key, AsBlock(data), RSA_NO_PADDING, kTooMuchData);
 }
 
 VC::ByteVector CRsaCrypto::PublicEncryptOAEP(const VC::ByteVector& data,
@@ -200,30 +226,6 @@ VC::ByteVector CRsaCrypto::PublicEncryptOAEP(const VC::ByteVector& data,
                                         label.begin(), label.size(), digest, digest);
     Require(isEncoded == 1, TextOf(kTooMuchData, call));
     return PublicEncryptRaw(block);
-}
-
-VC::ByteVector CRsaCrypto::PublicDecryptPKCS1(const VC::ByteVector& data) const {
-    RSA* key = RequiredKey();
-    Require(data.size() == m_modulusBytes, VC::ExcWrongEncryptedDataLength);
-    return Run(RSA_public_decrypt, key, data, RSA_PKCS1_PADDING, kWrongPadding);
-}
-
-VC::ByteVector CRsaCrypto::PublicDecryptRaw(const VC::ByteVector& data) const {
-    RSA* key = RequiredKey();
-    Require(data.size() == m_modulusBytes, VC::ExcWrongEncryptedDataLength);
-    return Run(RSA_public_decrypt, key, data, RSA_NO_PADDING, kWrongPadding);
-}
-
-bool CRsaCrypto::PublicVerifyPSS(const VC::ByteVector& signature, VC::CDigest::Algorithm algorithm,
-                                 const VC::ByteVector& hash, int saltLength) const {
-    RSA* key = RequiredKey();
-    const EVP_MD* digest = DigestOf(algorithm);
-    Require(signature.size() == m_modulusBytes, VC::ExcWrongSignatureLength);
-    const VC::ByteVector encoded =
-        Run(RSA_public_decrypt, key, signature, RSA_NO_PADDING, kWrongPadding);
-    const OpenSslCall call;
-    return hash.size() == VC::CDigest::length(algorithm) &&
-           RSA_verify_PKCS1_PSS(key, hash.begin(), digest, encoded.begin(), saltLength) == 1;
 }
 
 } // namespace IASSCU

@@ -19,11 +19,6 @@ namespace IASSCU {
 // randomness. An object needs a lock of its owner when threads share it.
 class CRsaCrypto {
 public:
-    // Adds to the random generator's entropy, which doesn't depend on it.
-    void AddSeed(const VC::ByteVector& seed);
-
-    // ---- Key ----
-
     // These replace the key; when one fails, there is none. Public exponents have at most 8 bytes
     // besides leading zeros.
     void SetPublKey(const VC::ByteVector& modulus, std::uint64_t exponent);
@@ -32,27 +27,12 @@ public:
     void SetKeyPair(const VC::ByteVector& n, const VC::ByteVector& e, const VC::ByteVector& d,
                     const VC::ByteVector& p, const VC::ByteVector& q, const VC::ByteVector& dmp1,
                     const VC::ByteVector& dmq1, const VC::ByteVector& iqmp);
-    // A modulus with an odd number of bytes throws "Illegal parameter in function call." and keeps
-    // the old key.
-    void GenKeyPair(int bits, std::uint64_t exponent);
-
     // The length of the modulus as it was given; 0 without a key.
     int ModulusBytes() const { return m_modulusBytes; }
-    void GetPublKey(VC::ByteVector& modulus, std::uint64_t& exponent) const;
-    void GetPrivKey(VC::ByteVector& d, VC::ByteVector& p, VC::ByteVector& q, VC::ByteVector& dmp1,
-                    VC::ByteVector& dmq1, VC::ByteVector& iqmp) const;
 
-    // ---- Operations ----
-
-    // Results are as long as the modulus. More data than that, less the padding, throws "Length of
-    // data not consistent with mechanism."; the raw operations put zeros before shorter data.
-    VC::ByteVector PublicEncryptPKCS1(const VC::ByteVector& data) const;
-    VC::ByteVector PublicEncryptRaw(const VC::ByteVector& data) const;
+    // Signs a block as long as the modulus: zeros, and then the data. More data than that throws
+    // "Length of data not consistent with mechanism.".
     VC::ByteVector PrivateEncryptRaw(const VC::ByteVector& data) const;
-    // Label and mask generation use the same digest; MD2 and unknown ones throw "Illegal parameter
-    // in function call.".
-    VC::ByteVector PublicEncryptOAEP(const VC::ByteVector& data, const VC::ByteVector& label,
-                                     VC::CDigest::Algorithm algorithm) const;
 
     // Open a signature, which has the length of the modulus: others throw "Length of encrypted data
     // not consistent with mechanism". The first gives the data in its block of type 1, or throws
@@ -61,10 +41,29 @@ public:
     VC::ByteVector PublicDecryptRaw(const VC::ByteVector& data) const;
 
     // Whether it is a signature of that hash. Throws "Length of signature not consistent with
-    // mechanism." for one that isn't as long as the modulus, and for the digest as above. The salt
-    // length may be one of OpenSSL's RSA_PSS_SALTLEN_ numbers.
+    // mechanism." for one that isn't as long as the modulus, and "Illegal parameter in function
+    // call." for MD2 and unknown digests. The salt length may be one of OpenSSL's RSA_PSS_SALTLEN_
+    // numbers.
     bool PublicVerifyPSS(const VC::ByteVector& signature, VC::CDigest::Algorithm algorithm,
                          const VC::ByteVector& hash, int saltLength) const;
+
+    // ---- For callers to come: nothing here needs these ----
+
+    // Adds to the random generator's entropy, which doesn't depend on it.
+    void AddSeed(const VC::ByteVector& seed);
+    // A modulus with an odd number of bytes throws "Illegal parameter in function call." and keeps
+    // the old key.
+    void GenKeyPair(int bits, std::uint64_t exponent);
+    void GetPublKey(VC::ByteVector& modulus, std::uint64_t& exponent) const;
+    void GetPrivKey(VC::ByteVector& d, VC::ByteVector& p, VC::ByteVector& q, VC::ByteVector& dmp1,
+                    VC::ByteVector& dmq1, VC::ByteVector& iqmp) const;
+
+    // Encipher data for the owner of the key, as many as PrivateEncryptRaw takes, less the padding.
+    // Label and mask generation use the same digest, one that PublicVerifyPSS takes.
+    VC::ByteVector PublicEncryptPKCS1(const VC::ByteVector& data) const;
+    VC::ByteVector PublicEncryptRaw(const VC::ByteVector& data) const;
+    VC::ByteVector PublicEncryptOAEP(const VC::ByteVector& data, const VC::ByteVector& label,
+                                     VC::CDigest::Algorithm algorithm) const;
 
 private:
     struct Release {
