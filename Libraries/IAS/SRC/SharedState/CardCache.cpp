@@ -3,6 +3,7 @@
 #include "CoreLib/CardFrameworkException.h"
 #include "CoreLib/Digest.h"
 #include "IAS/SRC/Scu/Random.h"
+#include "IAS/SRC/SharedState/RecordStore.h"
 #include "IAS/SRC/SharedState/SharedBlock.h"
 #include "SmartCardUtility/SRC/SharedState/Synchronize.h"
 
@@ -67,8 +68,6 @@ constexpr int kLongestSecret =
 static_assert(sizeof Block::smState == sizeof Block::pace);
 
 constexpr unsigned char kPadding = 0x80;
-constexpr unsigned char kRecord = 0x30;
-constexpr unsigned char kKey = 0x80;
 
 // The bytes of all that the checksum covers, with the length that the data are about to have.
 ByteVector Checksum(const Block& block, std::uint32_t used) {
@@ -79,84 +78,6 @@ ByteVector Checksum(const Block& block, std::uint32_t used) {
     digest.update(reinterpret_cast<const unsigned char*>(&length), sizeof length);
     digest.update(bytes + kBehindUsed, offsetof(Block, data) - kBehindUsed + used);
     return ByteVector(digest).substr(0, sizeof block.checksum);
-}
-
-const unsigned char* End(const View& bytes) {
-    return bytes.begin() + bytes.size();
-}
-
-View Between(const unsigned char* begin, const unsigned char* end) {
-    return {begin, static_cast<int>(end - begin)};
-}
-
-// Takes the first object off the bytes.
-View TakeObject(View& bytes) {
-    const int size = CBerTlv::getBerTlvSize(bytes, 0);
-    Require(size > 0 && size <= bytes.size(), VC::ExcFormatDecodingError);
-    const View object(bytes.begin(), size);
-    bytes = Between(End(object), End(bytes));
-    return object;
-}
-
-// Of an object whose tag is one byte.
-View ValueOf(const View& object) {
-    const unsigned char length = object[1];
-    const int header = 2 + (length >= 0x80 ? length & 0x7F : 0);
-    Require(header <= object.size(), VC::ExcFormatDecodingError);
-    return Between(object.begin() + header, End(object));
-}
-
-// The only container of a type; empty at the end of the data when there is none.
-View FindContainer(View data, int type) {
-    View container;
-    while (!data.empty()) {
-        const View object = TakeObject(data);
-        if (object[0] != type)
-            continue;
-        Require(container.empty(), VC::ExcFormatDecodingError);
-        container = object;
-    }
-    return container.empty() ? data : container;
-}
-
-// Where a record is, or would come: `record` is empty then, and so may be the container.
-struct Place {
-    View container;
-    View records; // all of the container
-    View record;
-    View value; // what follows the record's key
-};
-
-Place Find(const View& data, int type, const View& key) {
-    const View container = FindContainer(data, type);
-    const View records = container.empty() ? container : ValueOf(container);
-    View rest = records;
-    while (!rest.empty()) {
-        const View record = TakeObject(rest);
-        if (record[0] != kRecord)
-            continue;
-        View value = ValueOf(record);
-        const View recordKey = TakeObject(value);
-        Require(recordKey[0] == kKey, VC::ExcFormatDecodingError);
-        if (ValueOf(recordKey) == key)
-            return {container, records, record, value};
-    }
-    return {container, records, rest, rest};
-}
-
-// The bytes with a part of them replaced.
-ByteVector Replaced(const View& bytes, const View& part, const View& by) {
-    ByteVector result = ByteVector::WithRoom(bytes.size() - part.size() + by.size());
-    result += Between(bytes.begin(), part.begin());
-    result += by;
-    result += Between(End(part), End(bytes));
-    return result;
-}
-
-ByteVector WithRecord(const View& data, int type, const Place& place, const View& record) {
-    const CBerTlv container(static_cast<unsigned long>(type),
-                            Replaced(place.records, place.record, record));
-    return Replaced(data, place.container, container.octet());
 }
 
 } // namespace
@@ -377,14 +298,7 @@ ByteVector CCardCache::Private::SmState() {
 
 CBerTlv CCardCache::Private::DataObject(DataTypeTag type, const ByteVector& key) {
     CBerTlv found;
-    UseData([&](const View& data) {
-        View rest = Find(data, type, key).value;
-        if (rest.empty())
-            return;
-        const View value = TakeObject(rest);
-        if (rest.empty())
-            found = ByteVector(value);
-    });
+    UseData([&](const View& data) { found = FindRecord(data, type, key); });
     return found;
 }
 
@@ -521,31 +435,24 @@ CBerTlv CCardCache::dataObject(DataTypeTag type, const ByteVector& key) const {
 
 void CCardCache::setDataObject(DataTypeTag type, const ByteVector& key, const CBerTlv& value) {
     Require(!key.empty() && !value.isNull());
-    CBerTlv record(kRecord, ByteVector());
-    record << CBerTlv(kKey, key) << value;
-    const ByteVector encoding = record.octet();
     const Private::Access cache = m_private->Open();
-    cache->UseData([&](const View& data) {
-        cache->SetData(WithRecord(data, type, Find(data, type, key), encoding));
-    });
+    cache->UseData([&](const View& data) { cache->SetData(WithRecord(data, type, key, value)); });
 }
 
 void CCardCache::removeDataObject(DataTypeTag type, const ByteVector& key) {
     Require(!key.empty());
     const Private::Access cache = m_private->Open();
     cache->UseData([&](const View& data) {
-        const Place place = Find(data, type, key);
-        if (!place.record.empty())
-            cache->SetData(WithRecord(data, type, place, View()));
+        if (const auto rest = WithoutRecord(data, type, key))
+            cache->SetData(*rest);
     });
 }
 
 void CCardCache::removeDataObjects(DataTypeTag type) {
     const Private::Access cache = m_private->Open();
     cache->UseData([&](const View& data) {
-        const View container = FindContainer(data, type);
-        if (!container.empty())
-            cache->SetData(Replaced(data, container, View()));
+        if (const auto rest = WithoutRecords(data, type))
+            cache->SetData(*rest);
     });
 }
 
