@@ -1,4 +1,4 @@
-// Object identifiers as texts, and the algorithms that they name.
+#include "P15ASN1Codec/asn1-algorithm.h"
 
 #include <charconv>
 #include <cstring>

@@ -9,6 +9,8 @@
 
 #include "P15ASN1Codec/pkcs15.h"
 
+struct AlgorithmIdRecord;
+
 using namespace asn;
 
 // Content that is nested deeper is refused.
@@ -77,6 +79,9 @@ int DecodeObject(CodecContext* context, const std::uint8_t* content, std::size_t
                  P15ObjectBinding& binding, int depth);
 int EncodeObject(CodecContext* context, P15ObjectBinding& binding, Octets& out, int depth);
 int EncodeAlgorithmId(CodecContext* context, const AlgorithmIdRecord& id, Octets& out, int depth);
+
+// The record is the list's; null without memory.
+DfRecord* AppendDf(P15CardRecord* card, int type, const P15Path& path);
 
 // Hands the octets out as malloc memory.
 int CopyOut(const Octets& octets, std::uint8_t** out, std::size_t* outLength);

@@ -4,6 +4,7 @@
 #include <cstdio>
 #include <cstring>
 
+#include "P15ASN1Codec/asn1-algorithm.h"
 #include "P15ASN1Codec/asn1-internal.h"
 #include "P15ASN1Codec/owners.h"
 

@@ -35,7 +35,7 @@ enum AsnType : std::uint32_t {
     ASN1_PATH = 256,           // P15Path
     ASN1_PKCS15_ID = 257,      // P15Id
     ASN1_PKCS15_OBJECT = 258,  // P15ObjectBinding
-    ASN1_ALGORITHM_ID = 259,   // AlgorithmIdRecord
+    ASN1_ALGORITHM_ID = 259,   // AlgorithmIdRecord, see asn1-algorithm.h
     ASN1_CALLBACK = 384,       // an AsnDecodeCallback or AsnEncodeCallback; arg goes to it
     // A DerRecord that gets a copy of the whole element, and is written as it stands. With tag 0 it
     // takes everything up to the end. So a rewritten structure keeps what its template doesn't
@@ -78,36 +78,6 @@ struct ObjectIdRecord {
 struct DerRecord {
     std::uint8_t* value = nullptr;
     std::size_t length = 0;
-};
-
-// The parameters belong to the record, see cc_asn1_clear_algorithm_id.
-struct AlgorithmIdRecord {
-    int algorithm = -1; // an AlgorithmNumber, -1 when unknown
-    ObjectIdRecord id;
-    void* parameters = nullptr;
-};
-
-enum AlgorithmNumber : int {
-    ALGORITHM_RSA = 0,
-    ALGORITHM_DSA = 1,
-    ALGORITHM_DES = 64,  // parameters: 8 octets
-    ALGORITHM_3DES = 65, // parameters: 8 octets
-    ALGORITHM_MD5 = 128,
-    ALGORITHM_SHA1 = 129,
-    ALGORITHM_PBKDF2 = 192, // parameters: Pbkdf2Params
-    ALGORITHM_PBES2 = 256,  // parameters: Pbes2Params
-};
-
-struct Pbkdf2Params {
-    DerRecord salt; // owned
-    int iterations = 0;
-    int keyLength = 0;                                  // 0 when it isn't told
-    AlgorithmIdRecord prf{ALGORITHM_SHA1, {}, nullptr}; // SHA-1 when it isn't told
-};
-
-struct Pbes2Params {
-    AlgorithmIdRecord derivation;
-    AlgorithmIdRecord encryption;
 };
 
 extern "C" {
@@ -188,16 +158,6 @@ int cc_asn1_decode_bit_string(const std::uint8_t* content, std::size_t length, v
                               std::size_t outSize);
 int cc_asn1_decode_bit_string_ni(const std::uint8_t* content, std::size_t length, void* out,
                                  std::size_t outSize);
-
-// Fills a record without parameters. An algorithm that isn't known is no error: its number is -1,
-// and its parameters are left out.
-int cc_asn1_decode_algorithm_id(CodecContext* context, const std::uint8_t* content,
-                                std::size_t length, AlgorithmIdRecord* id, int depth);
-// The content without the SEQUENCE around it.
-int cc_asn1_encode_algorithm_id(CodecContext* context, std::uint8_t** out, std::size_t* outLength,
-                                const AlgorithmIdRecord* id, int depth);
-// Frees the parameters. The record itself is the caller's.
-void cc_asn1_clear_algorithm_id(AlgorithmIdRecord* id);
 
 // An empty source, or no memory, leaves the copy empty.
 void cc_der_copy(DerRecord* out, const DerRecord* in);

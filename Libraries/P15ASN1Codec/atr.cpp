@@ -131,7 +131,10 @@ int match_atr_table(CodecContext*, const AtrEntry* table, const std::uint8_t* at
 }
 
 int _cc_match_atr(cc_card* card, const AtrEntry* table, int* type) {
-    const int index = match_atr_table(card->context, table, card->atr, card->atrLength);
+    const CardConnection* const connection = card->connection;
+    if (!connection)
+        return -1;
+    const int index = match_atr_table(card->context, table, connection->atr, connection->atrLength);
     if (index >= 0 && type)
         *type = table[index].type;
     return index;

@@ -7,7 +7,9 @@
 #include "P15ASN1Codec/asn1-internal.h"
 #include "P15ASN1Codec/card-internal.h"
 #include "P15ASN1Codec/configuration.h"
+#include "P15ASN1Codec/dir-file.h"
 #include "P15ASN1Codec/owners.h"
+#include "P15ASN1Codec/path-text.h"
 
 namespace {
 
@@ -25,9 +27,9 @@ int Select(cc_card* card, const P15Path& path, OwnedFile& file) {
 }
 
 int SelectInApplication(const P15CardRecord& card, const P15Path& path, OwnedFile& file) {
-    if (path.type != PATH_FILE_ID || !card.application)
+    if (path.type != PATH_FILE_ID || !card.bound->application)
         return Select(card.card, path, file);
-    const P15Path& application = card.application->path;
+    const P15Path& application = card.bound->application->path;
     // A name can't begin a path: it is selected first.
     if (application.type == PATH_DF_NAME) {
         const int result = Select(card.card, application, file);
@@ -130,13 +132,13 @@ int SelectApplication(P15CardRecord& card, const P15Path& path) {
     if (result == CC_ERROR_FILE_NOT_FOUND && card.card->applicationCount <= 0)
         result = Select(card.card, *cc_get_mf_path(), file);
     if (result == 0)
-        card.application = file.release();
+        card.bound->application = file.release();
     return result;
 }
 
 int ReadOdf(P15CardRecord& card, const P15Path& path) {
     OwnedOctets odf;
-    const int result = ReadFile(card, path, &card.odf, odf.Out(), odf.OutLength());
+    const int result = ReadFile(card, path, &card.bound->odf, odf.Out(), odf.OutLength());
     if (result < 0)
         return result;
     const bool isOdf = odf.size() > 1 && cc_pkcs15_parse_odf(odf.data(), odf.size(), &card) == 0;
@@ -145,32 +147,23 @@ int ReadOdf(P15CardRecord& card, const P15Path& path) {
 
 int ReadTokenInfo(P15CardRecord& card, const P15Path& path) {
     OwnedOctets content;
-    int result = ReadFile(card, path, &card.tokenInfo, content.Out(), content.OutLength());
+    const int result =
+        ReadFile(card, path, &card.bound->tokenInfo, content.Out(), content.OutLength());
     if (result < 0)
         return result;
     if (content.size() <= 2)
         return CC_ERROR_PKCS15_APP_NOT_FOUND;
-    OwnedTokenInfo info;
-    result = cc_pkcs15_parse_tokeninfo(card.card->context, &info, content.data(), content.size());
-    if (result < 0)
-        return result;
-    card.version = info.version;
-    card.flags = info.flags;
-    std::swap(card.label, info.label);
-    std::swap(card.serialNumber, info.serialNumber);
-    std::swap(card.manufacturerId, info.manufacturerId);
-    std::swap(card.lastUpdate, info.lastUpdate);
-    std::swap(card.preferredLanguage, info.preferredLanguage);
-    return 0;
+    return cc_pkcs15_parse_tokeninfo(card.card->context, &card.bound->info, content.data(),
+                                     content.size());
 }
 
-int DescribeUnusedSpace(P15CardRecord& card, const P15Path& path) {
+int DescribeUnusedSpace(BoundCard& bound, const P15Path& path) {
     if (path.length == 0)
         return 0;
-    card.unusedSpace = cc_file_new();
-    if (!card.unusedSpace)
+    bound.unusedSpace = cc_file_new();
+    if (!bound.unusedSpace)
         return CC_ERROR_OUT_OF_MEMORY;
-    card.unusedSpace->path = path;
+    bound.unusedSpace->path = path;
     return 0;
 }
 
@@ -184,7 +177,7 @@ int ReadApplication(P15CardRecord& card) {
     if (result == 0)
         result = ReadTokenInfo(card, paths.tokenInfo);
     if (result == 0)
-        result = DescribeUnusedSpace(card, paths.unusedSpace);
+        result = DescribeUnusedSpace(*card.bound, paths.unusedSpace);
     return result;
 }
 
@@ -198,12 +191,12 @@ int cc_pkcs15_bind(cc_card* card, P15CardRecord** out) {
     if (!card || !out)
         return CC_ERROR_INVALID_ARGUMENTS;
     *out = nullptr;
-    OwnedP15Card bound(cc_pkcs15_card_new());
-    if (!bound)
+    BoundP15Card record(cc_pkcs15_card_new());
+    if (!record)
         return CC_ERROR_OUT_OF_MEMORY;
-    bound->card = card;
+    record->card = card;
     const ConfigurationBlock* const settings = Settings(*card);
-    bound->useCaching = ccconf_get_bool(settings, "use_caching", 0);
+    record->bound->useCaching = ccconf_get_bool(settings, "use_caching", 0);
     const bool maySynthesize = ccconf_get_bool(settings, "enable_pkcs15_synthesis", 1) != 0;
     const bool synthesizeFirst = ccconf_get_bool(settings, "try_synthesis_first", 0) != 0;
 
@@ -211,14 +204,14 @@ int cc_pkcs15_bind(cc_card* card, P15CardRecord** out) {
     if (lock.Result() < 0)
         return lock.Result();
     const auto synthesize = [&] {
-        return maySynthesize && cc_pkcs15_bind_synthetic(bound.get()) == 0;
+        return maySynthesize && cc_pkcs15_bind_synthetic(record.get()) == 0;
     };
     if (!synthesizeFirst || !synthesize()) {
-        const int result = cc_pkcs15_bind_internal(bound.get());
+        const int result = cc_pkcs15_bind_internal(record.get());
         if (result < 0 && (synthesizeFirst || !synthesize()))
             return result;
     }
-    *out = bound.release();
+    *out = record.release();
     return 0;
 }
 
@@ -237,45 +230,42 @@ int cc_pkcs15_bind_internal(P15CardRecord* card) {
 
 int cc_pkcs15_bind_synthetic(P15CardRecord* card) {
     const ConfigurationBlock* const settings = Settings(*card->card);
-    if (!settings || !ccconf_find_block(card->card->context->configuration, settings, "synthesize"))
-        return CC_ERROR_WRONG_CARD;
-    card->magic = kP15CardMagic;
-    return 0;
+    const bool isAllowed =
+        settings && ccconf_find_block(card->card->context->configuration, settings, "synthesize");
+    return isAllowed ? 0 : CC_ERROR_WRONG_CARD;
 }
 
 P15CardRecord* cc_pkcs15_card_new(void) {
     auto* const card = NewRecord<P15CardRecord>();
-    if (card)
-        card->magic = kP15CardMagic;
-    return card;
+    if (!card)
+        return nullptr;
+    card->bound = NewRecord<BoundCard>();
+    if (card->bound)
+        return card;
+    std::free(card);
+    return nullptr;
 }
 
 void cc_pkcs15_card_clear(P15CardRecord* card) {
-    card->version = 0;
-    card->flags = 0;
     while (card->objects)
         cc_pkcs15_remove_object(card, card->objects);
     while (card->dfList)
         cc_pkcs15_remove_df(card, card->dfList);
+    BoundCard& bound = *card->bound;
     for (FileRecord** file :
-         {&card->application, &card->tokenInfo, &card->odf, &card->unusedSpace}) {
+         {&bound.application, &bound.tokenInfo, &bound.odf, &bound.unusedSpace}) {
         cc_file_free(*file);
         *file = nullptr;
     }
-    for (char** text : {&card->label, &card->serialNumber, &card->manufacturerId, &card->lastUpdate,
-                        &card->preferredLanguage}) {
-        std::free(*text);
-        *text = nullptr;
-    }
+    cc_pkcs15_clear_tokeninfo(&bound.info);
 }
 
 void cc_pkcs15_card_free(P15CardRecord* card) {
     if (!card)
         return;
     cc_pkcs15_card_clear(card);
-    while (card->unusedSpaceList)
-        cc_pkcs15_remove_unusedspace(card, card->unusedSpaceList);
-    card->magic = 0;
+    cc_pkcs15_clear_lists(card);
+    std::free(card->bound);
     std::free(card);
 }
 
@@ -283,7 +273,7 @@ int cc_pkcs15_read_file(P15CardRecord* card, const P15Path* path, std::uint8_t**
                         std::size_t* outLength, DfRecord* df) {
     *out = nullptr;
     *outLength = 0;
-    if (card->useCaching && cc_pkcs15_read_cached_file(card, path, out, outLength) == 0)
+    if (card->bound->useCaching && cc_pkcs15_read_cached_file(card, path, out, outLength) == 0)
         return 0;
     return ReadFile(*card, *path, df ? &df->file : nullptr, out, outLength);
 }

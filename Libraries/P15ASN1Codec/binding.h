@@ -7,7 +7,18 @@
 // PIN. The card record and its lists aren't locked: they belong to one thread at a time.
 #pragma once
 
-#include "P15ASN1Codec/pkcs15.h"
+#include "P15ASN1Codec/certificate.h"
+#include "P15ASN1Codec/file.h"
+
+// What the record of a bound card has beside its lists. All belongs to it.
+struct BoundCard {
+    TokenInfoRecord info;
+    FileRecord* application = nullptr;
+    FileRecord* tokenInfo = nullptr;
+    FileRecord* odf = nullptr;
+    FileRecord* unusedSpace = nullptr;
+    int useCaching = 0;
+};
 
 enum SearchClass : unsigned {
     SEARCH_PRIVATE_KEYS = 0x02,
@@ -71,6 +82,17 @@ int cc_pkcs15_bind_synthetic(P15CardRecord* card);
 // `df` (may be null) gets the file's description.
 int cc_pkcs15_read_file(P15CardRecord* card, const P15Path* path, std::uint8_t** out,
                         std::size_t* outLength, DfRecord* df);
+
+// An empty record; null without memory. All card records for this header come from here.
+P15CardRecord* cc_pkcs15_card_new(void);
+// Frees what was read from the card, but for the list of free space.
+void cc_pkcs15_card_clear(P15CardRecord* card);
+// Frees the record with all that it owns; null is allowed.
+void cc_pkcs15_card_free(P15CardRecord* card);
+
+// Copies path and file, which may be null.
+int cc_pkcs15_add_df(P15CardRecord* card, int type, const P15Path* path, const FileRecord* file);
+void cc_pkcs15_remove_df(P15CardRecord* card, DfRecord* df);
 
 // There is no cache: these always fail.
 int cc_get_cache_dir(CodecContext* context, char* out, std::size_t size);
@@ -186,3 +208,5 @@ int cc_pkcs15_encode_enveloped_data(CodecContext* context, const EnvelopedDataRe
 // Frees what the record owns and empties it.
 void cc_pkcs15_clear_enveloped_data(EnvelopedDataRecord* enveloped);
 }
+
+using BoundP15Card = std::unique_ptr<P15CardRecord, CodecDeleter<cc_pkcs15_card_free>>;

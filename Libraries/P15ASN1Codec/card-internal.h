@@ -12,9 +12,9 @@ int Forward(int (*CardOperations::*operation)(cc_card*, Parameters...), cc_card*
             Arguments... arguments) {
     if (!card)
         return CC_ERROR_INVALID_ARGUMENTS;
-    if (!card->operations || !(card->operations->*operation))
+    if (!card->connection || !(card->connection->operations.*operation))
         return CC_ERROR_NOT_SUPPORTED;
-    return (card->operations->*operation)(card, arguments...);
+    return (card->connection->operations.*operation)(card, arguments...);
 }
 
 // Keeps an empty record behind the last one. False without memory.

@@ -16,18 +16,18 @@ int RunThreadOperation(const CodecContext* context, int (*ThreadOperations::*ope
 }
 
 // A card without a reader, or a reader without the operation, needs none.
-int RunReaderOperation(const cc_card& card,
+int RunReaderOperation(const CardConnection& connection,
                        int (*ReaderOperations::*operation)(ReaderRecord*, SlotRecord*)) {
-    const bool known =
-        card.reader && card.reader->operations && card.reader->operations->*operation;
-    return known ? (card.reader->operations->*operation)(card.reader, card.slot) : 0;
+    ReaderRecord* const reader = connection.reader;
+    const bool known = reader && reader->operations && reader->operations->*operation;
+    return known ? (reader->operations->*operation)(reader, connection.slot) : 0;
 }
 
 int LockMutex(cc_card* card) {
-    return cc_mutex_lock(card->context, card->mutex);
+    return cc_mutex_lock(card->context, card->connection->mutex);
 }
 int UnlockMutex(cc_card* card) {
-    return cc_mutex_unlock(card->context, card->mutex);
+    return cc_mutex_unlock(card->context, card->connection->mutex);
 }
 using MutexLock = ScopedLock<LockMutex, UnlockMutex>;
 
@@ -35,13 +35,13 @@ using MutexLock = ScopedLock<LockMutex, UnlockMutex>;
 template <class Octet>
 int Transfer(int (*CardOperations::*operation)(cc_card*, unsigned, Octet*, std::size_t,
                                                unsigned long),
-             std::size_t cc_card::*limit, cc_card* card, unsigned index, Octet* data,
+             std::size_t CardConnection::*limit, cc_card* card, unsigned index, Octet* data,
              std::size_t length, unsigned long flags) {
     if (!card)
         return CC_ERROR_INVALID_ARGUMENTS;
     if (length == 0)
         return 0;
-    const std::size_t piece = card->*limit;
+    const std::size_t piece = card->connection ? card->connection->*limit : 0;
     if (piece == 0 || length <= piece)
         return Forward(operation, card, index, data, length, flags);
 
@@ -86,19 +86,19 @@ int cc_select_file(cc_card* card, const P15Path* path, FileRecord** file) {
 
 int cc_read_binary(cc_card* card, unsigned index, std::uint8_t* data, std::size_t length,
                    unsigned long flags) {
-    return Transfer(&CardOperations::read_binary, &cc_card::maxReceiveSize, card, index, data,
-                    length, flags);
+    return Transfer(&CardOperations::read_binary, &CardConnection::maxReceiveSize, card, index,
+                    data, length, flags);
 }
 
 int cc_write_binary(cc_card* card, unsigned index, const std::uint8_t* data, std::size_t length,
                     unsigned long flags) {
-    return Transfer(&CardOperations::write_binary, &cc_card::maxSendSize, card, index, data, length,
-                    flags);
+    return Transfer(&CardOperations::write_binary, &CardConnection::maxSendSize, card, index, data,
+                    length, flags);
 }
 
 int cc_update_binary(cc_card* card, unsigned index, const std::uint8_t* data, std::size_t length,
                      unsigned long flags) {
-    return Transfer(&CardOperations::update_binary, &cc_card::maxSendSize, card, index, data,
+    return Transfer(&CardOperations::update_binary, &CardConnection::maxSendSize, card, index, data,
                     length, flags);
 }
 
@@ -161,7 +161,7 @@ int cc_card_ctl(cc_card* card, unsigned long command, void* arg) {
 void cc_format_apdu(cc_card* card, ApduRecord* apdu, int commandCase, int ins, int p1, int p2) {
     *apdu = ApduRecord();
     apdu->commandCase = commandCase;
-    apdu->cla = card->cla;
+    apdu->cla = card->connection ? card->connection->cla : 0;
     apdu->ins = ins;
     apdu->p1 = p1;
     apdu->p2 = p2;
@@ -195,7 +195,7 @@ int cc_logout(cc_card* card) {
 // --- Locks ---------------------------------------------------------------------------------------
 
 int cc_card_valid(const cc_card* card) {
-    return card && card->magic == kCardMagic;
+    return card && card->connection && card->connection->magic == kCardMagic;
 }
 
 void cc_ctx_suppress_errors_on(CodecContext* context) {
@@ -232,29 +232,33 @@ unsigned long cc_thread_id(const CodecContext* context) {
 int cc_lock(cc_card* card) {
     if (!card)
         return CC_ERROR_INVALID_ARGUMENTS;
+    if (!card->connection)
+        return CC_ERROR_NOT_SUPPORTED;
     const MutexLock mutex(card);
     if (mutex.Result() < 0)
         return mutex.Result();
-    if (card->lockCount == 0) {
-        const int result = RunReaderOperation(*card, &ReaderOperations::lock);
+    CardConnection& connection = *card->connection;
+    if (connection.lockCount == 0) {
+        const int result = RunReaderOperation(connection, &ReaderOperations::lock);
         if (result < 0)
             return result;
     }
-    ++card->lockCount;
+    ++connection.lockCount;
     return 0;
 }
 
 int cc_unlock(cc_card* card) {
-    if (!card)
+    if (!card || !card->connection)
         return CC_ERROR_INVALID_ARGUMENTS;
+    CardConnection& connection = *card->connection;
     {
         const MutexLock mutex(card);
         if (mutex.Result() < 0)
             return mutex.Result();
-        if (card->lockCount == 0)
+        if (connection.lockCount == 0)
             return CC_ERROR_INVALID_ARGUMENTS;
-        if (card->lockCount > 1) {
-            --card->lockCount;
+        if (connection.lockCount > 1) {
+            --connection.lockCount;
             return 0;
         }
     }
@@ -264,8 +268,8 @@ int cc_unlock(cc_card* card) {
     if (mutex.Result() < 0)
         return mutex.Result();
     // Another thread may have taken the lock meanwhile.
-    if (--card->lockCount != 0)
+    if (--connection.lockCount != 0)
         return 0;
-    card->currentPath = P15Path();
-    return std::min(RunReaderOperation(*card, &ReaderOperations::unlock), 0);
+    connection.currentPath = P15Path();
+    return std::min(RunReaderOperation(connection, &ReaderOperations::unlock), 0);
 }

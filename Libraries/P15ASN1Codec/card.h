@@ -2,10 +2,10 @@
 // operation of the same purpose in the card's table.
 //
 // Results are numbers of octets, 0, or a negative number of errors.h. An operation that the table
-// lacks is CC_ERROR_NOT_SUPPORTED. The system itself has no drivers. A token that speaks to its
-// card by itself needs only the record `cc_card`, without a table.
+// lacks is CC_ERROR_NOT_SUPPORTED, and so is all that needs a connection for a card without one.
 #pragma once
 
+#include "P15ASN1Codec/asn1-algorithm.h"
 #include "P15ASN1Codec/dir.h"
 #include "P15ASN1Codec/file.h"
 
@@ -194,14 +194,9 @@ struct CardAlgorithm {
     unsigned long flags = 0;
 };
 
-struct cc_card {
-    CodecContext* context = nullptr;
-    AppRecord* applications[kMaxApplications] = {}; // owned
-    int applicationCount = 0;                       // negative: not read yet
-    int hasUnlistedApplications = 0;                // EF.DIR may have some that couldn't be read
-    FileRecord* efDir = nullptr;                    // owned
-    int maxPinLength = 0;                           // for PINs that don't tell theirs; 0: none
-
+// What a card has beside its applications.
+struct CardConnection {
+    FileRecord* efDir = nullptr; // owned
     ReaderRecord* reader = nullptr;
     SlotRecord* slot = nullptr;
     int type = 0;
@@ -210,7 +205,7 @@ struct cc_card {
     std::size_t maxReceiveSize = 0;
     std::uint8_t atr[kMaxAtr] = {};
     std::size_t atrLength = 0;
-    CardOperations* operations = nullptr; // owned; null without a driver
+    CardOperations operations;
     CardDriver* driver = nullptr;
     void* driverData = nullptr;          // malloc memory, freed with the card
     CardAlgorithm* algorithms = nullptr; // owned

@@ -10,33 +10,50 @@ namespace {
 
 void FreeCard(cc_card* card) {
     cc_free_apps(card);
-    cc_file_free(card->efDir);
-    std::free(card->operations);
-    std::free(card->driverData);
-    std::free(card->algorithms);
-    if (card->mutex)
-        cc_mutex_destroy(card->context, card->mutex);
-    cc_mem_clear(card, sizeof *card);
+    CardConnection* const connection = card->connection;
+    cc_file_free(connection->efDir);
+    std::free(connection->driverData);
+    std::free(connection->algorithms);
+    if (connection->mutex)
+        cc_mutex_destroy(card->context, connection->mutex);
+    cc_mem_clear(connection, sizeof *connection);
+    std::free(connection);
     std::free(card);
 }
+using OwnedCard = std::unique_ptr<cc_card, CodecDeleter<FreeCard>>;
 
-void DisconnectReader(const cc_card& card) {
-    if (card.reader->operations->disconnect)
-        card.reader->operations->disconnect(card.reader, card.slot);
+OwnedCard NewCard(CodecContext* context) {
+    cc_card* const card = NewRecord<cc_card>();
+    auto* const connection = card ? NewRecord<CardConnection>() : nullptr;
+    if (!connection) {
+        std::free(card);
+        return nullptr;
+    }
+    card->context = context;
+    card->applicationCount = -1;
+    card->connection = connection;
+    connection->magic = kCardMagic;
+    return OwnedCard(card);
 }
 
-void UseDriver(cc_card& card, CardDriver* driver) {
-    card.driver = driver;
-    *card.operations = driver->operations ? *driver->operations : CardOperations();
+void DisconnectReader(const CardConnection& connection) {
+    if (connection.reader->operations->disconnect)
+        connection.reader->operations->disconnect(connection.reader, connection.slot);
+}
+
+void UseDriver(CardConnection& connection, CardDriver* driver) {
+    connection.driver = driver;
+    connection.operations = driver->operations ? *driver->operations : CardOperations();
 }
 
 bool MatchesAtr(cc_card& card, CardDriver* driver) {
-    return _cc_match_atr(&card, driver->atrs, &card.type) >= 0;
+    return _cc_match_atr(&card, driver->atrs, &card.connection->type) >= 0;
 }
 
 bool AcceptsCard(cc_card& card, CardDriver* driver) {
-    UseDriver(card, driver);
-    return card.operations->match && card.operations->match(&card) > 0;
+    CardConnection& connection = *card.connection;
+    UseDriver(connection, driver);
+    return connection.operations.match && connection.operations.match(&card) > 0;
 }
 
 CardDriver* FindDriver(cc_card& card) {
@@ -53,16 +70,17 @@ CardDriver* FindDriver(cc_card& card) {
 }
 
 int StartDriver(cc_card& card) {
-    card.atrLength = std::min(card.slot->atrLength, kMaxAtr);
-    std::copy_n(card.slot->atr, card.atrLength, card.atr);
-    int result = _cc_parse_atr(card.context, card.slot);
+    CardConnection& connection = *card.connection;
+    connection.atrLength = std::min(connection.slot->atrLength, kMaxAtr);
+    std::copy_n(connection.slot->atr, connection.atrLength, connection.atr);
+    int result = _cc_parse_atr(card.context, connection.slot);
     if (result < 0)
         return result;
     CardDriver* const driver = FindDriver(card);
     if (!driver)
         return CC_ERROR_INVALID_CARD;
-    UseDriver(card, driver);
-    result = card.operations->init ? card.operations->init(&card) : 0;
+    UseDriver(connection, driver);
+    result = connection.operations.init ? connection.operations.init(&card) : 0;
     return std::min(result, 0);
 }
 
@@ -78,18 +96,13 @@ int cc_connect_card(ReaderRecord* reader, int slot, cc_card** out) {
     if (!slotRecord)
         return CC_ERROR_SLOT_NOT_FOUND;
 
-    std::unique_ptr<cc_card, CodecDeleter<FreeCard>> card(NewRecord<cc_card>());
+    OwnedCard card = NewCard(reader->context);
     if (!card)
         return CC_ERROR_OUT_OF_MEMORY;
-    card->context = reader->context;
-    card->reader = reader;
-    card->slot = slotRecord;
-    card->applicationCount = -1;
-    card->magic = kCardMagic;
-    card->operations = NewRecord<CardOperations>();
-    if (!card->operations)
-        return CC_ERROR_OUT_OF_MEMORY;
-    int result = cc_mutex_create(card->context, &card->mutex);
+    CardConnection& connection = *card->connection;
+    connection.reader = reader;
+    connection.slot = slotRecord;
+    int result = cc_mutex_create(card->context, &connection.mutex);
     if (result < 0)
         return result;
     result = reader->operations->connect(reader, slotRecord);
@@ -97,7 +110,7 @@ int cc_connect_card(ReaderRecord* reader, int slot, cc_card** out) {
         return result;
     result = StartDriver(*card);
     if (result < 0) {
-        DisconnectReader(*card);
+        DisconnectReader(connection);
         return result;
     }
     *out = card.release();
@@ -105,11 +118,11 @@ int cc_connect_card(ReaderRecord* reader, int slot, cc_card** out) {
 }
 
 int cc_disconnect_card(cc_card* card) {
-    if (!cc_card_valid(card) || card->lockCount != 0)
+    if (!cc_card_valid(card) || card->connection->lockCount != 0)
         return CC_ERROR_INVALID_ARGUMENTS;
-    if (card->operations->finish)
-        card->operations->finish(card);
-    DisconnectReader(*card);
+    if (card->connection->operations.finish)
+        card->connection->operations.finish(card);
+    DisconnectReader(*card->connection);
     FreeCard(card);
     return 0;
 }
@@ -117,9 +130,10 @@ int cc_disconnect_card(cc_card* card) {
 // --- Algorithms ----------------------------------------------------------------------------------
 
 int _cc_card_add_algorithm(cc_card* card, const CardAlgorithm* algorithm) {
-    if (!card || !algorithm)
+    if (!card || !card->connection || !algorithm)
         return CC_ERROR_INVALID_ARGUMENTS;
-    return AppendToArray(card->algorithms, card->algorithmCount, *algorithm)
+    CardConnection& connection = *card->connection;
+    return AppendToArray(connection.algorithms, connection.algorithmCount, *algorithm)
                ? 0
                : CC_ERROR_OUT_OF_MEMORY;
 }
@@ -130,8 +144,8 @@ int _cc_card_add_rsa_alg(cc_card* card, unsigned keyLength, unsigned long flags)
 }
 
 const CardAlgorithm* _cc_card_find_rsa_alg(const cc_card* card, unsigned keyLength) {
-    for (std::size_t i = 0; i < card->algorithmCount; ++i) {
-        const CardAlgorithm& algorithm = card->algorithms[i];
+    for (std::size_t i = 0; card->connection && i < card->connection->algorithmCount; ++i) {
+        const CardAlgorithm& algorithm = card->connection->algorithms[i];
         if (algorithm.algorithm == ALGORITHM_RSA && algorithm.keyLength == keyLength)
             return &algorithm;
     }

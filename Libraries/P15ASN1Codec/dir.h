@@ -1,9 +1,9 @@
-// EF.DIR: the applications of a card.
-//
-// Results are 0 or a negative number of errors.h. The card record's list owns its applications.
+// EF.DIR: the applications of a card. Results are 0 or a negative number of errors.h.
 #pragma once
 
 #include "P15ASN1Codec/pkcs15.h"
+
+struct CardConnection;
 
 constexpr int kMaxApplications = 8;
 
@@ -16,6 +16,15 @@ struct AppRecord {
     DerRecord others;                 // owned: the elements without a field, as they stand
     const char* knownLabel = nullptr; // a constant for well-known applications, else null
     int recordNumber = -1;            // -1: the file isn't in records
+};
+
+struct cc_card {
+    CodecContext* context = nullptr;
+    AppRecord* applications[kMaxApplications] = {}; // owned, see cc_free_apps
+    int applicationCount = 0;                       // negative: not read yet
+    int hasUnlistedApplications = 0;                // EF.DIR has some that couldn't be read
+    int maxPinLength = 0;                           // for PINs that don't tell theirs; 0: none
+    CardConnection* connection = nullptr;           // only for card.h
 };
 
 extern "C" {
@@ -35,11 +44,4 @@ const AppRecord* cc_find_app_by_aid(const cc_card* card, const std::uint8_t* aid
 const AppRecord* cc_find_pkcs15_app(const cc_card* card);
 // Frees all listed ones; the list then counts as not read.
 void cc_free_apps(cc_card* card);
-
-// Reads the file from the card into the list; the number of applications listed.
-int cc_enum_apps(cc_card* card);
-// Writes the list, or in a file of records only the given application (may be null).
-// Record number 0 stands for a new record. CC_ERROR_NOT_ALLOWED where applications would be lost
-// that the list doesn't have.
-int cc_update_dir(cc_card* card, AppRecord* application);
 }

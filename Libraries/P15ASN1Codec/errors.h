@@ -1,4 +1,4 @@
-// What the functions of the codec answer when they fail: negative numbers, each with a text.
+// What the functions of the codec answer when they fail.
 #pragma once
 
 enum CodecError : int {
@@ -27,9 +27,3 @@ enum CodecError : int {
 
     CC_ERROR_PKCS15_APP_NOT_FOUND = -1901,
 };
-
-extern "C" {
-
-// A constant text; the sign doesn't matter. "Unknown error" for numbers that have none.
-const char* cc_strerror(int code);
-}

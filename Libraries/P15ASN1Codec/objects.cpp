@@ -5,6 +5,7 @@
 #include "P15ASN1Codec/binding.h"
 #include "P15ASN1Codec/directory-kind.h"
 #include "P15ASN1Codec/list.h"
+#include "P15ASN1Codec/path-text.h"
 #include "P15ASN1Codec/pkcs15-entry.h"
 
 namespace {
@@ -179,6 +180,22 @@ int FindByReference(P15CardRecord* card, SearchClass objectClass, const P15Path*
 
 } // namespace
 
+int cc_pkcs15_add_df(P15CardRecord* card, int type, const P15Path* path, const FileRecord* file) {
+    DfRecord* const df = AppendDf(card, type, *path);
+    if (!df)
+        return CC_ERROR_OUT_OF_MEMORY;
+    if (!file || cc_file_dup(&df->file, file) == 0)
+        return 0;
+    cc_pkcs15_remove_df(card, df);
+    return CC_ERROR_OUT_OF_MEMORY;
+}
+
+void cc_pkcs15_remove_df(P15CardRecord* card, DfRecord* df) {
+    TakeFromList(card->dfList, df);
+    cc_file_free(df->file);
+    std::free(df);
+}
+
 void cc_pkcs15_add_object(P15CardRecord* card, cc_pkcs15_object* object) {
     AppendToList(card->objects, object);
 }
@@ -205,13 +222,15 @@ int cc_pkcs15_parse_df(P15CardRecord* card, DfRecord* df) {
     int result = cc_pkcs15_read_file(card, &df->path, content.Out(), content.OutLength(), df);
     if (result < 0)
         return result;
-    OwnedRecord<P15CardRecord, cc_pkcs15_card_clear> read;
-    read.card = card->card;
-    result = ReadEntries(read, *df, *kind, content.data(), content.size());
+    const BoundP15Card read(cc_pkcs15_card_new());
+    if (!read)
+        return CC_ERROR_OUT_OF_MEMORY;
+    read->card = card->card;
+    result = ReadEntries(*read, *df, *kind, content.data(), content.size());
     if (result < 0)
         return result;
-    while (cc_pkcs15_object* const object = read.objects) {
-        TakeFromList(read.objects, object);
+    while (cc_pkcs15_object* const object = read->objects) {
+        TakeFromList(read->objects, object);
         cc_pkcs15_add_object(card, object);
     }
     df->enumerated = 1;

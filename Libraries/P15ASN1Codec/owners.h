@@ -16,9 +16,6 @@ struct CodecDeleter {
     }
 };
 
-// Made by cc_pkcs15_card_new.
-using OwnedP15Card = std::unique_ptr<P15CardRecord, CodecDeleter<cc_pkcs15_card_free>>;
-
 // A record of the caller's, with what the codec hangs onto it.
 template <class Record, void (*Clear)(Record*)>
 struct OwnedRecord : Record {
@@ -30,7 +27,7 @@ struct OwnedRecord : Record {
 
 using OwnedObject = OwnedRecord<cc_pkcs15_object, cc_pkcs15_clear_object>;
 using OwnedTokenInfo = OwnedRecord<TokenInfoRecord, cc_pkcs15_clear_tokeninfo>;
-using OwnedCertificate = OwnedRecord<CertificateRecord, cc_pkcs15_clear_certificate>;
+using OwnedP15Card = OwnedRecord<P15CardRecord, cc_pkcs15_clear_lists>;
 
 // A buffer with its length. Encoders get its `Out()` and `OutLength()`.
 class OwnedOctets {

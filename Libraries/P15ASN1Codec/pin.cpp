@@ -37,7 +37,8 @@ constexpr Prompt kNewPrompt{"Please enter new PIN", "Please enter new SO PIN"};
 constexpr Prompt kPukPrompt{"Please enter PUK", "Please enter PUK"};
 
 bool HasPinPad(const cc_card* card) {
-    return card && card->slot && (card->slot->flags & SLOT_HAS_PINPAD) != 0;
+    const SlotRecord* const slot = card && card->connection ? card->connection->slot : nullptr;
+    return slot && (slot->flags & SLOT_HAS_PINPAD) != 0;
 }
 
 // Gives the input the form that the directory tells. `input` has the PIN.
@@ -100,8 +101,8 @@ int FindPuk(P15CardRecord* card, const PinInfoRecord* info, const PinInfoRecord*
 int cc_pin_cmd(cc_card* card, PinCommand* command, int* triesLeft) {
     if (!card || !command)
         return CC_ERROR_INVALID_ARGUMENTS;
-    if (card->operations && card->operations->pin_cmd)
-        return card->operations->pin_cmd(card, command, triesLeft);
+    if (card->connection && card->connection->operations.pin_cmd)
+        return card->connection->operations.pin_cmd(card, command, triesLeft);
     if ((command->flags & PIN_COMMAND_USE_PINPAD) != 0)
         return CC_ERROR_NOT_SUPPORTED;
     const PinInput& pin1 = command->pin1;

@@ -16,7 +16,7 @@
 #include <memory>
 
 #include "P15ASN1Codec/asn1-internal.h"
-#include "P15ASN1Codec/card.h"
+#include "P15ASN1Codec/dir.h"
 #include "P15ASN1Codec/owners.h"
 
 inline CodecContext* ContextOf(const P15CardRecord* card) {

@@ -154,6 +154,16 @@ int AppendUnusedSpace(CodecContext* context, UnusedSpaceRecord space, Octets& ou
 
 // --- Object directory ----------------------------------------------------------------------------
 
+DfRecord* AppendDf(P15CardRecord* card, int type, const P15Path& path) {
+    auto* const df = NewRecord<DfRecord>();
+    if (df) {
+        df->path = path;
+        df->type = type;
+        AppendToList(card->dfList, df);
+    }
+    return df;
+}
+
 int cc_pkcs15_parse_odf(const std::uint8_t* data, std::size_t length, P15CardRecord* card) {
     while (length != 0) {
         P15Path path;
@@ -169,7 +179,7 @@ int cc_pkcs15_parse_odf(const std::uint8_t* data, std::size_t length, P15CardRec
         if (result == CC_ERROR_ASN1_OBJECT_NOT_FOUND && SkipElement(data, length))
             continue;
         if (result >= 0)
-            result = cc_pkcs15_add_df(card, TypeOf(kOdf[result]), &path, nullptr);
+            result = AppendDf(card, TypeOf(kOdf[result]), path) ? 0 : CC_ERROR_OUT_OF_MEMORY;
         if (result < 0)
             return result;
     }
@@ -196,22 +206,6 @@ int cc_pkcs15_encode_odf(CodecContext* context, P15CardRecord* card, std::uint8_
         }
         return 0;
     });
-}
-
-int cc_pkcs15_add_df(P15CardRecord* card, int type, const P15Path* path, const FileRecord* file) {
-    std::unique_ptr<DfRecord, CodecDeleter<std::free>> df(NewRecord<DfRecord>());
-    if (!df || (file && cc_file_dup(&df->file, file) < 0))
-        return CC_ERROR_OUT_OF_MEMORY;
-    df->path = *path;
-    df->type = type;
-    AppendToList(card->dfList, df.release());
-    return 0;
-}
-
-void cc_pkcs15_remove_df(P15CardRecord* card, DfRecord* df) {
-    TakeFromList(card->dfList, df);
-    cc_file_free(df->file);
-    std::free(df);
 }
 
 // --- TokenInfo -----------------------------------------------------------------------------------
@@ -350,4 +344,13 @@ int cc_pkcs15_add_unusedspace(P15CardRecord* card, const P15Path* path, const P1
 void cc_pkcs15_remove_unusedspace(P15CardRecord* card, UnusedSpaceRecord* space) {
     TakeFromList(card->unusedSpaceList, space);
     std::free(space);
+}
+
+void cc_pkcs15_clear_lists(P15CardRecord* card) {
+    while (DfRecord* const df = card->dfList) {
+        TakeFromList(card->dfList, df);
+        std::free(df);
+    }
+    while (card->unusedSpaceList)
+        cc_pkcs15_remove_unusedspace(card, card->unusedSpaceList);
 }

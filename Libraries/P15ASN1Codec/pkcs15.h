@@ -11,6 +11,7 @@
 
 #include "P15ASN1Codec/asn1.h"
 
+struct BoundCard;
 struct FileRecord;
 struct cc_card;
 
@@ -52,12 +53,13 @@ enum DfType : int {
 
 // A directory file that the object directory names. Owned by the card record's list.
 struct DfRecord {
-    FileRecord* file = nullptr; // owned, may be null
     P15Path path;
-    int enumerated = 0;
     int type = DF_PRIVATE_KEYS;
     DfRecord* next = nullptr;
     DfRecord* previous = nullptr;
+    // Only for binding.h:
+    FileRecord* file = nullptr; // owned
+    int enumerated = 0;
 };
 
 enum ObjectType : int {
@@ -85,13 +87,14 @@ struct cc_pkcs15_object {
     P15Id authId;
     int userConsent = 0;
     void* data = nullptr; // the information record of the type, owned
-    DfRecord* df = nullptr;
-    cc_pkcs15_object* next = nullptr;
-    cc_pkcs15_object* previous = nullptr;
-    DerRecord der; // the encoded entry, owned; the decoders don't set it
+    // Only for binding.h:
     // The entry is the last `encodedLength` octets before the position that its decoder left.
     // Entries that were passed over stand before it.
     std::size_t encodedLength = 0;
+    DfRecord* df = nullptr;
+    cc_pkcs15_object* next = nullptr;
+    cc_pkcs15_object* previous = nullptr;
+    DerRecord der; // the encoded entry, owned
 };
 
 // What an entry has beside the fields of its record. Belongs to the information record.
@@ -179,29 +182,15 @@ struct UnusedSpaceRecord {
     UnusedSpaceRecord* previous = nullptr;
 };
 
-constexpr unsigned kP15CardMagic = 0x10203040;
-
-// What is known of a card. All that it points at belongs to it, but for `card`. In a list,
-// `previous` of the first record is the last one.
+// The lists that the parsers fill. `previous` of a list's first record is the last one.
 struct P15CardRecord {
-    cc_card* card = nullptr; // may be null for decoding
-    char* label = nullptr;
-    int version = 0;
-    char* serialNumber = nullptr;
-    char* manufacturerId = nullptr;
-    char* lastUpdate = nullptr;
-    char* preferredLanguage = nullptr;
-    unsigned flags = 0;
-    FileRecord* application = nullptr;
-    FileRecord* tokenInfo = nullptr;
-    FileRecord* odf = nullptr;
-    FileRecord* unusedSpace = nullptr;
+    cc_card* card = nullptr; // not owned, may be null
     DfRecord* dfList = nullptr;
-    cc_pkcs15_object* objects = nullptr;
     UnusedSpaceRecord* unusedSpaceList = nullptr;
     int unusedSpaceRead = 0;
-    int useCaching = 0;
-    unsigned magic = 0; // kP15CardMagic while the record is live
+    // Only for binding.h:
+    cc_pkcs15_object* objects = nullptr;
+    BoundCard* bound = nullptr;
 };
 
 enum TokenFlag : unsigned {
@@ -223,55 +212,11 @@ struct TokenInfoRecord {
     DerRecord kept[7];                 // the elements without a field, as they stand
 };
 
-// --- Certificates and public keys ----------------------------------------------------------------
-
-// An unsigned number, highest octet first.
-using BigNumber = DerRecord;
-
-struct PublicKeyRecord {
-    int algorithm = -1; // ALGORITHM_RSA, ALGORITHM_DSA, or -1 when unknown
-    // RSA: modulus, exponent. DSA: public key, q, g, p.
-    BigNumber numbers[4];
-    DerRecord data; // the encoded key
-};
-
-// Parts of a certificate. All buffers belong to the record.
-struct CertificateRecord {
-    int version = 0;
-    DerRecord serial;  // the number's octets as they stand
-    DerRecord issuer;  // the content of the name's SEQUENCE
-    DerRecord subject; // likewise
-    DerRecord thirdExtension;
-    PublicKeyRecord key;
-    DerRecord der; // filled by cc_pkcs15_read_certificate
-    std::size_t encodedLength = 0;
-};
-
 extern "C" {
 
-// --- The card ------------------------------------------------------------------------------------
+// --- Paths and hexadecimal texts -----------------------------------------------------------------
 
-// An empty record; null without memory.
-P15CardRecord* cc_pkcs15_card_new(void);
-// Frees what was read from the card, but for the list of free space.
-void cc_pkcs15_card_clear(P15CardRecord* card);
-// Frees the record with all that it owns; null is allowed.
-void cc_pkcs15_card_free(P15CardRecord* card);
-
-// --- Paths, identifiers and hexadecimal texts ----------------------------------------------------
-
-// Hexadecimal digits; a leading "I" or "i" makes it a file identifier.
-int cc_format_path(const char* text, P15Path* path);
 int cc_append_path_id(P15Path* path, const std::uint8_t* id, std::size_t length);
-int cc_append_file_id(P15Path* path, unsigned fileId);
-int cc_concatenate_path(P15Path* out, const P15Path* first, const P15Path* second);
-int cc_append_path(P15Path* path, const P15Path* second);
-int cc_path_print(char* out, std::size_t size, const P15Path* path);
-// A text that the next call in the same thread overwrites.
-const char* cc_print_path(const P15Path* path);
-// 1 when the octets are the same.
-int cc_compare_path(const P15Path* a, const P15Path* b);
-int cc_compare_path_prefix(const P15Path* prefix, const P15Path* path);
 const P15Path* cc_get_mf_path(void);
 
 // Digits in pairs, with ":" between them allowed. The length gets what was written, also on errors.
@@ -280,13 +225,6 @@ int cc_hex_to_bin(const char* text, std::uint8_t* out, std::size_t* length);
 int cc_bin_to_hex(const std::uint8_t* data, std::size_t length, char* out, std::size_t size,
                   int separator);
 
-int cc_pkcs15_compare_id(const P15Id* a, const P15Id* b);
-// The length is set only on success; in the second also on errors.
-int cc_pkcs15_format_id(const char* text, P15Id* id);
-int cc_pkcs15_hex_string_to_id(const char* text, P15Id* id);
-// A text that the next call in the same thread overwrites.
-const char* cc_pkcs15_print_id(const P15Id* id);
-
 // --- Object directory, TokenInfo, free space -----------------------------------------------------
 
 // Appends the files named to the card's list; those found before an error stay. Kinds of entries
@@ -294,9 +232,6 @@ const char* cc_pkcs15_print_id(const P15Id* id);
 int cc_pkcs15_parse_odf(const std::uint8_t* data, std::size_t length, P15CardRecord* card);
 int cc_pkcs15_encode_odf(CodecContext* context, P15CardRecord* card, std::uint8_t** out,
                          std::size_t* outLength);
-// Copies path and file.
-int cc_pkcs15_add_df(P15CardRecord* card, int type, const P15Path* path, const FileRecord* file);
-void cc_pkcs15_remove_df(P15CardRecord* card, DfRecord* df);
 
 // Fills an empty record, or one that was filled before: its label and manufacturer stay. Nothing
 // changes when the data are damaged.
@@ -316,6 +251,9 @@ int cc_pkcs15_encode_unusedspace(CodecContext* context, P15CardRecord* card, std
 int cc_pkcs15_add_unusedspace(P15CardRecord* card, const P15Path* path, const P15Id* authId,
                               int keyReference);
 void cc_pkcs15_remove_unusedspace(P15CardRecord* card, UnusedSpaceRecord* space);
+
+// Frees both lists of a record that the parsers filled.
+void cc_pkcs15_clear_lists(P15CardRecord* card);
 
 // --- Directory entries ---------------------------------------------------------------------------
 
@@ -354,32 +292,4 @@ void cc_pkcs15_free_data_info(DataObjectInfoRecord* info);
 void cc_pkcs15_free_pin_info(PinInfoRecord* info);
 // Frees the object's information record, by its type, and its encoded entry, and empties both.
 void cc_pkcs15_clear_object(cc_pkcs15_object* object);
-
-// --- Certificates and public keys ----------------------------------------------------------------
-
-// Overwrites the record. A key of an unknown algorithm is no error: then only `key.data` is filled.
-// On errors the record keeps what was read before, for the caller to free.
-int cc_pkcs15_parse_x509_cert(CodecContext* context, const std::uint8_t* data, std::size_t length,
-                              CertificateRecord* certificate);
-// Frees what the record owns and empties it; the second frees the record, too.
-void cc_pkcs15_clear_certificate(CertificateRecord* certificate);
-void cc_pkcs15_free_certificate(CertificateRecord* certificate);
-
-// Fills the numbers of a record that has its algorithm.
-int cc_pkcs15_decode_pubkey(CodecContext* context, PublicKeyRecord* key, const std::uint8_t* data,
-                            std::size_t length);
-int cc_pkcs15_encode_pubkey(CodecContext* context, const PublicKeyRecord* key, std::uint8_t** out,
-                            std::size_t* outLength);
-// The same for the numbers alone: two for RSA, four for DSA.
-int cc_pkcs15_decode_pubkey_rsa(CodecContext* context, BigNumber* numbers, const std::uint8_t* data,
-                                std::size_t length);
-int cc_pkcs15_encode_pubkey_rsa(CodecContext* context, const BigNumber* numbers, std::uint8_t** out,
-                                std::size_t* outLength);
-int cc_pkcs15_decode_pubkey_dsa(CodecContext* context, BigNumber* numbers, const std::uint8_t* data,
-                                std::size_t length);
-int cc_pkcs15_encode_pubkey_dsa(CodecContext* context, const BigNumber* numbers, std::uint8_t** out,
-                                std::size_t* outLength);
-// Frees what the record owns and empties it; the second frees the record, too.
-void cc_pkcs15_erase_pubkey(PublicKeyRecord* key);
-void cc_pkcs15_free_pubkey(PublicKeyRecord* key);
 }

@@ -6,6 +6,7 @@
 #include "P15ASN1Codec/binding.h"
 #include "P15ASN1Codec/directory-kind.h"
 #include "P15ASN1Codec/owners.h"
+#include "P15ASN1Codec/path-text.h"
 
 namespace {
 

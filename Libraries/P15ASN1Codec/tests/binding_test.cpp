@@ -15,7 +15,7 @@
 #include "Der.h"
 #include "P15ASN1Codec/card.h"
 #include "P15ASN1Codec/configuration.h"
-#include "P15ASN1Codec/owners.h"
+#include "P15ASN1Codec/path-text.h"
 #include "TestCertificate.h"
 
 namespace {
@@ -71,7 +71,7 @@ struct Files {
 };
 
 Files& FilesOf(cc_card* card) {
-    return *static_cast<Files*>(card->driverData);
+    return *static_cast<Files*>(card->connection->driverData);
 }
 
 int SelectFile(cc_card* card, const P15Path* path, FileRecord** out) {
@@ -106,23 +106,23 @@ int ReadBinary(cc_card* card, unsigned index, std::uint8_t* out, std::size_t len
 class BindingTest : public testing::Test {
 protected:
     BindingTest() {
-        m_operations.select_file = SelectFile;
-        m_operations.read_binary = ReadBinary;
+        m_connection.operations.select_file = SelectFile;
+        m_connection.operations.read_binary = ReadBinary;
+        m_connection.driverData = &m_files;
         m_card.context = &m_context;
-        m_card.operations = &m_operations;
-        m_card.driverData = &m_files;
+        m_card.connection = &m_connection;
         m_card.applicationCount = -1;
         WriteCard();
     }
     ~BindingTest() override {
         cc_free_apps(&m_card);
-        cc_file_free(m_card.efDir);
+        cc_file_free(m_connection.efDir);
     }
 
     Bytes& File(const std::string& name) { return m_files.contents[kApplication + name]; }
 
     void WriteCard() {
-        const OwnedP15Card card(cc_pkcs15_card_new());
+        const BoundP15Card card(cc_pkcs15_card_new());
         for (int type :
              {DF_PRIVATE_KEYS, DF_PUBLIC_KEYS, DF_CERTIFICATES, DF_DATA_OBJECTS, DF_AUTH_OBJECTS}) {
             const P15Path path = Path(("i440" + std::to_string(type + 1)).c_str());
@@ -196,30 +196,30 @@ protected:
         cc_pkcs15syn_add_pin_obj(card, &object, &pin);
     }
 
-    OwnedP15Card Bind(int expected = 0) {
+    BoundP15Card Bind(int expected = 0) {
         P15CardRecord* card = nullptr;
         EXPECT_EQ(cc_pkcs15_bind(&m_card, &card), expected);
         EXPECT_EQ(card != nullptr, expected == 0);
-        EXPECT_EQ(m_card.lockCount, 0);
-        return OwnedP15Card(card);
+        EXPECT_EQ(m_connection.lockCount, 0);
+        return BoundP15Card(card);
     }
 
     Bytes m_certificate = MakeCertificate();
     Files m_files;
     CodecContext m_context;
-    CardOperations m_operations;
+    CardConnection m_connection;
     cc_card m_card;
 };
 
 // --- Binding -------------------------------------------------------------------------------------
 
 TEST_F(BindingTest, FindsTheApplication) {
-    const OwnedP15Card card = Bind();
+    const BoundP15Card card = Bind();
     ASSERT_TRUE(card);
-    EXPECT_STREQ(card->label, "Tok");
-    EXPECT_STREQ(card->serialNumber, "0102");
-    EXPECT_EQ(card->version, 1);
-    EXPECT_EQ(card->flags, unsigned{TOKEN_LOGIN_REQUIRED});
+    EXPECT_STREQ(card->bound->info.label, "Tok");
+    EXPECT_STREQ(card->bound->info.serialNumber, "0102");
+    EXPECT_EQ(card->bound->info.version, 1);
+    EXPECT_EQ(card->bound->info.flags, unsigned{TOKEN_LOGIN_REQUIRED});
     EXPECT_EQ(cc_pkcs15_get_objects(card.get(), OBJECT_CLASS_AUTH, nullptr, 0), 2);
 }
 
@@ -229,10 +229,10 @@ TEST_F(BindingTest, FollowsTheApplicationsEntry) {
         Der("61(4F(A000000063504B43532D3135) 73(A0(04(3F004600)) A1(04(3F0050155033))))");
     m_files.contents["3f004600"] = File("5032");
     m_files.contents.erase(kApplication + "5032");
-    const OwnedP15Card card = Bind();
+    const BoundP15Card card = Bind();
     ASSERT_TRUE(card);
-    EXPECT_STREQ(card->label, "Tok");
-    EXPECT_STREQ(cc_print_path(&card->unusedSpace->path), "3f0050155033");
+    EXPECT_STREQ(card->bound->info.label, "Tok");
+    EXPECT_STREQ(cc_print_path(&card->bound->unusedSpace->path), "3f0050155033");
     EXPECT_EQ(cc_pkcs15_get_objects(card.get(), OBJECT_CLASS_CERTIFICATE, nullptr, 0), 2);
 }
 
@@ -274,11 +274,11 @@ TEST_F(BindingTest, TakesACardWithoutDirectoryWhereSettingsSaySo) {
     EXPECT_TRUE(Bind());
 
     m_files = whole;
-    EXPECT_STREQ(Bind()->label, "Tok");
+    EXPECT_STREQ(Bind()->bound->info.label, "Tok");
     ccconf_put_bool(pkcs15, "try_synthesis_first", 1);
-    EXPECT_EQ(Bind()->label, nullptr);
+    EXPECT_EQ(Bind()->bound->info.label, nullptr);
     ccconf_put_bool(pkcs15, "enable_pkcs15_synthesis", 0);
-    EXPECT_STREQ(Bind()->label, "Tok");
+    EXPECT_STREQ(Bind()->bound->info.label, "Tok");
 }
 
 // --- Objects -------------------------------------------------------------------------------------
@@ -312,7 +312,7 @@ TEST_F(BindingTest, SearchesObjects) {
              }),
          "decrypt,SO PIN,"},
     };
-    const OwnedP15Card card = Bind();
+    const BoundP15Card card = Bind();
     ASSERT_TRUE(card);
     for (const auto& row : kRows) {
         cc_pkcs15_object* found[10];
@@ -331,7 +331,7 @@ TEST_F(BindingTest, SearchesObjects) {
 }
 
 TEST_F(BindingTest, FindsTheFirstObject) {
-    const OwnedP15Card card = Bind();
+    const BoundP15Card card = Bind();
     ASSERT_TRUE(card);
     const P15Id id = Id("02");
     cc_pkcs15_object* found = nullptr;
@@ -354,7 +354,7 @@ TEST_F(BindingTest, KeepsUnknownEntriesOfADirectoryFile) {
     const Bytes known = File("4401");
     const Bytes entries = unknown + Bytes(known.begin(), known.end() - 1) + unknown;
     File("4401") = entries + Bytes(5, 0xFF);
-    const OwnedP15Card card = Bind();
+    const BoundP15Card card = Bind();
     ASSERT_TRUE(card);
     EXPECT_EQ(cc_pkcs15_get_objects(card.get(), OBJECT_CLASS_PRIVATE_KEY, nullptr, 0), 2);
     OwnedOctets content;
@@ -365,7 +365,7 @@ TEST_F(BindingTest, KeepsUnknownEntriesOfADirectoryFile) {
 }
 
 TEST_F(BindingTest, ListsNothingOfADamagedDirectoryFile) {
-    const OwnedP15Card card = Bind();
+    const BoundP15Card card = Bind();
     ASSERT_TRUE(card);
     const Bytes whole = File("4401");
     File("4401").resize(whole.size() - 3);
@@ -378,7 +378,7 @@ TEST_F(BindingTest, ListsNothingOfADamagedDirectoryFile) {
 // --- What objects stand for ----------------------------------------------------------------------
 
 TEST_F(BindingTest, ReadsCertificates) {
-    const OwnedP15Card card = Bind();
+    const BoundP15Card card = Bind();
     ASSERT_TRUE(card);
     cc_pkcs15_object* found[2];
     ASSERT_EQ(cc_pkcs15_get_objects(card.get(), OBJECT_X509_CERTIFICATE, found, 2), 2);
@@ -399,7 +399,7 @@ TEST_F(BindingTest, ReadsCertificates) {
 }
 
 TEST_F(BindingTest, ReadsAPartOfAFile) {
-    const OwnedP15Card card = Bind();
+    const BoundP15Card card = Bind();
     ASSERT_TRUE(card);
     cc_pkcs15_object* found = nullptr;
     ASSERT_EQ(cc_pkcs15_get_objects(card.get(), OBJECT_DATA, &found, 1), 1);
@@ -420,7 +420,7 @@ TEST_F(BindingTest, ReadsAPartOfAFile) {
 }
 
 TEST_F(BindingTest, ReadsKeys) {
-    const OwnedP15Card card = Bind();
+    const BoundP15Card card = Bind();
     ASSERT_TRUE(card);
     cc_pkcs15_object* found = nullptr;
     ASSERT_EQ(cc_pkcs15_get_objects(card.get(), OBJECT_PUBLIC_RSA_KEY, &found, 1), 1);

@@ -7,6 +7,7 @@
 
 #include "P15ASN1Codec/configuration.h"
 #include "P15ASN1Codec/owners.h"
+#include "P15ASN1Codec/path-text.h"
 
 namespace {
 
@@ -104,12 +105,12 @@ TEST_F(CardTest, ConnectsByTheFirstDriverThatKnowsTheCard) {
     CardOperations matching;
     matching.match = [](cc_card*) { return 1; };
     matching.init = [](cc_card* card) {
-        card->driverData = std::malloc(1);
+        card->connection->driverData = std::malloc(1);
         return _cc_card_add_rsa_alg(card, 2048, 3);
     };
     m_first.operations = &matching;
     ASSERT_EQ(cc_connect_card(&m_reader, 0, &m_card), 0);
-    EXPECT_EQ(m_card->driver, &m_first);
+    EXPECT_EQ(m_card->connection->driver, &m_first);
     EXPECT_EQ(_cc_card_find_rsa_alg(m_card, 2048)->flags, 3u);
     EXPECT_EQ(_cc_card_find_rsa_alg(m_card, 1024), nullptr);
     ASSERT_EQ(cc_disconnect_card(m_card), 0);
@@ -120,8 +121,8 @@ TEST_F(CardTest, ConnectsByTheFirstDriverThatKnowsTheCard) {
     entry.type = 12;
     ASSERT_EQ(_cc_add_atr(&m_context, &m_second, &entry), 0);
     ASSERT_EQ(cc_connect_card(&m_reader, 0, &m_card), 0);
-    EXPECT_EQ(m_card->driver, &m_second);
-    EXPECT_EQ(m_card->type, 12);
+    EXPECT_EQ(m_card->connection->driver, &m_second);
+    EXPECT_EQ(m_card->connection->type, 12);
     EXPECT_EQ(cc_get_challenge(m_card, nullptr, 0), CC_ERROR_NOT_SUPPORTED);
 }
 
@@ -202,7 +203,7 @@ TEST_F(CardTest, ReadsInPiecesUnderOneLockAndLogsOutAtItsEnd) {
         return cc_lock(card) + cc_unlock(card);
     };
     Connect(operations);
-    m_card->maxReceiveSize = 4;
+    m_card->connection->maxReceiveSize = 4;
     std::uint8_t data[10];
     EXPECT_EQ(cc_read_binary(m_card, 0, data, sizeof data, 0), 10);
     EXPECT_EQ(g_events,

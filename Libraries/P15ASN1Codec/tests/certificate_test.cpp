@@ -1,3 +1,5 @@
+#include "P15ASN1Codec/certificate.h"
+
 #include <gtest/gtest.h>
 #include <openssl/bn.h>
 #include <openssl/core_names.h>

@@ -6,8 +6,9 @@
 #include <sstream>
 
 #include "Der.h"
-#include "P15ASN1Codec/card.h"
+#include "P15ASN1Codec/dir.h"
 #include "P15ASN1Codec/owners.h"
+#include "RecordText.h"
 
 namespace {
 
@@ -25,15 +26,6 @@ const Kind kData{cc_pkcs15_decode_dodf_entry, cc_pkcs15_encode_dodf_entry};
 const Kind kPin{cc_pkcs15_decode_aodf_entry, cc_pkcs15_encode_aodf_entry};
 
 // --- Records as texts ----------------------------------------------------------------------------
-
-std::string Text(const P15Id& id) {
-    return ToHex(id.value, id.length);
-}
-
-std::string Text(const P15Path& path) {
-    return ToHex(path.value, path.length) + ":" + std::to_string(path.type) + ":" +
-           std::to_string(path.index) + "+" + std::to_string(path.count);
-}
 
 void Tell(std::ostream& out, const KeyInfoRecord& key) {
     out << "id " << Text(key.id) << " usage " << key.usage << " access " << key.accessFlags
@@ -206,7 +198,7 @@ TEST(Entries, WithAnIdentifierTooLargeArePassedOver) {
     std::size_t left = octets.size();
     OwnedObject object;
     ASSERT_EQ(cc_pkcs15_decode_dodf_entry(nullptr, &object, &data, &left), 0);
-    EXPECT_STREQ(cc_print_path(&static_cast<DataObjectInfoRecord*>(object.data)->path), "4402");
+    EXPECT_EQ(Text(static_cast<DataObjectInfoRecord*>(object.data)->path), "4402:0:0+-1");
 }
 
 TEST(Entries, ThatAreDamagedChangeNothing) {

@@ -1,35 +1,23 @@
-// Paths, and the files that describe a card: EF.DIR, the object directory, TokenInfo, free space.
+// The files that describe a card: EF.DIR, the object directory, TokenInfo, free space.
 
 #include <gtest/gtest.h>
 
 #include <cstring>
 
 #include "Der.h"
-#include "P15ASN1Codec/card.h"
+#include "P15ASN1Codec/dir.h"
 #include "P15ASN1Codec/owners.h"
+#include "RecordText.h"
 
 namespace {
 
 using test::Bytes;
 using test::ToHex;
 
-P15Path Path(const char* text) {
-    P15Path path;
-    EXPECT_EQ(cc_format_path(text, &path), 0);
-    return path;
-}
-
-std::string Text(const P15Path& path) {
-    return std::string(cc_print_path(&path)) + ":" + std::to_string(path.type) + ":" +
-           std::to_string(path.index) + "+" + std::to_string(path.count);
-}
-
 std::string Hex(const OwnedOctets& octets) {
     EXPECT_TRUE(octets.size() == 0 || IsReadByOpenSsl(octets.data(), octets.size()));
     return ToHex(octets.data(), octets.size());
 }
-
-// --- Paths and identifiers -----------------------------------------------------------------------
 
 TEST(HexText, IsReadAndWritten) {
     const struct {
@@ -61,45 +49,6 @@ TEST(HexText, IsReadAndWritten) {
     EXPECT_EQ(cc_bin_to_hex(octets, 2, text, 5, ':'), CC_ERROR_BUFFER_TOO_SMALL);
     EXPECT_EQ(cc_bin_to_hex(octets, 2, text, 5, 0), 0);
     EXPECT_STREQ(text, "3f00");
-}
-
-TEST(Paths, AreMadeAndCompared) {
-    EXPECT_EQ(Text(Path("i5031")), "5031:0:0+-1");
-    P15Path path = Path("3F005015");
-    EXPECT_EQ(Text(path), "3f005015:2:0+-1");
-
-    const P15Path master = *cc_get_mf_path();
-    EXPECT_EQ(Text(master), "3f00:2:0+0");
-    EXPECT_EQ(cc_compare_path_prefix(&master, &path), 1);
-    EXPECT_EQ(cc_compare_path_prefix(&path, &master), 0);
-    EXPECT_EQ(cc_compare_path(&master, &path), 0);
-
-    EXPECT_EQ(cc_append_file_id(&path, 0x5031), 0);
-    const P15Path end = Path("i5031");
-    P15Path whole = Path("3F005015");
-    EXPECT_EQ(cc_append_path(&whole, &end), 0);
-    EXPECT_EQ(Text(whole), "3f0050155031:2:0+0");
-    EXPECT_EQ(cc_compare_path(&whole, &path), 1);
-
-    const P15Path longest = Path("000102030405060708090A0B0C0D0E0F");
-    EXPECT_EQ(cc_concatenate_path(&whole, &longest, &end), CC_ERROR_INVALID_ARGUMENTS);
-    EXPECT_EQ(Text(whole), "3f0050155031:2:0+0");
-    char text[13];
-    EXPECT_EQ(cc_path_print(text, 12, &whole), CC_ERROR_BUFFER_TOO_SMALL);
-    EXPECT_EQ(cc_path_print(text, 13, &whole), 0);
-}
-
-TEST(Identifiers, AreReadAndCompared) {
-    P15Id id;
-    P15Id other;
-    EXPECT_EQ(cc_pkcs15_format_id("45:46", &id), 0);
-    EXPECT_STREQ(cc_pkcs15_print_id(&id), "4546");
-    EXPECT_EQ(cc_pkcs15_format_id("454G", &other), CC_ERROR_INVALID_ARGUMENTS);
-    EXPECT_EQ(other.length, 0u);
-    EXPECT_EQ(cc_pkcs15_hex_string_to_id("454G", &other), CC_ERROR_INVALID_ARGUMENTS);
-    EXPECT_EQ(other.length, 1u);
-    EXPECT_EQ(cc_pkcs15_compare_id(&id, &other), 0);
-    EXPECT_EQ(cc_pkcs15_compare_id(&id, &id), 1);
 }
 
 // --- EF.DIR --------------------------------------------------------------------------------------
@@ -192,76 +141,6 @@ TEST(Applications, ThatCannotBeListedChangeNothing) {
     EXPECT_EQ(card.applicationCount, kMaxApplications);
 }
 
-TEST(Applications, GetRecordsOfTheirOwn) {
-    CardOperations operations;
-    operations.select_file = [](cc_card*, const P15Path*, FileRecord** file) {
-        *file = cc_file_new();
-        (*file)->type = kWorkingEf;
-        return 0;
-    };
-    operations.update_record = [](cc_card* card, unsigned number, const std::uint8_t* data,
-                                  std::size_t length, unsigned long) {
-        static_cast<std::string*>(card->driverData)
-            ->append(std::to_string(number) + "=" + ToHex(data, length) + " ");
-        return static_cast<int>(length);
-    };
-    std::string written;
-    OwnedApplications card;
-    card.operations = &operations;
-    card.driverData = &written;
-    for (const char* record : {"61(4F(01))", "61(4F(02))", "61(4F(03))"})
-        ASSERT_EQ(ReadApplication(card, Der(record)), 0);
-    card.applications[0]->recordNumber = 4;
-    card.applications[1]->recordNumber = card.applications[2]->recordNumber = 0;
-    EXPECT_EQ(cc_update_dir(&card, nullptr), 0);
-    EXPECT_EQ(written, "4=61034f0101 5=61034f0102 6=61034f0103 ");
-    cc_file_free(card.efDir);
-}
-
-TEST(Applications, AreOnlyReplacedWhenAllAreListed) {
-    CardOperations operations;
-    operations.select_file = [](cc_card* card, const P15Path*, FileRecord** file) {
-        *file = cc_file_new();
-        (*file)->type = kWorkingEf;
-        (*file)->efStructure = kTransparentEf;
-        (*file)->size = static_cast<Bytes*>(card->driverData)->size();
-        return 0;
-    };
-    operations.read_binary = [](cc_card* card, unsigned, std::uint8_t* out, std::size_t length,
-                                unsigned long) {
-        std::copy_n(static_cast<Bytes*>(card->driverData)->data(), length, out);
-        return static_cast<int>(length);
-    };
-    operations.update_binary = [](cc_card* card, unsigned, const std::uint8_t* data,
-                                  std::size_t length, unsigned long) {
-        static_cast<Bytes*>(card->driverData)->assign(data, data + length);
-        return static_cast<int>(length);
-    };
-    const struct {
-        const char* before;
-        int listed;
-        int result;
-        const char* after;
-    } kCases[] = {
-        {"61(4F(01)) 61(4F(02)) FFFF", 2, 0, "61(4F(01)) 61(4F(02)) 0000"},
-        {"61(4F(01)) 61(50('x')) 61(4F(02))", 2, CC_ERROR_NOT_ALLOWED,
-         "61(4F(01)) 61(50('x')) 61(4F(02))"},
-    };
-    for (const auto& row : kCases) {
-        SCOPED_TRACE(row.before);
-        Bytes file = Der(row.before);
-        OwnedApplications card;
-        card.operations = &operations;
-        card.driverData = &file;
-        card.applicationCount = -1;
-        EXPECT_EQ(cc_update_dir(&card, nullptr), CC_ERROR_NOT_ALLOWED); // nothing was read yet
-        EXPECT_EQ(cc_enum_apps(&card), row.listed);
-        EXPECT_EQ(cc_update_dir(&card, nullptr), row.result);
-        EXPECT_EQ(file, Der(row.after));
-        cc_file_free(card.efDir);
-    }
-}
-
 // --- Object directory and free space -------------------------------------------------------------
 
 TEST(ObjectDirectory, IsReadAndWritten) {
@@ -287,21 +166,21 @@ TEST(ObjectDirectory, IsReadAndWritten) {
     };
     for (const auto& row : kCases) {
         SCOPED_TRACE(row.odf);
-        const OwnedP15Card card(cc_pkcs15_card_new());
+        OwnedP15Card card;
         const Bytes octets = Der(row.odf);
-        EXPECT_EQ(cc_pkcs15_parse_odf(octets.data(), octets.size(), card.get()), row.result);
+        EXPECT_EQ(cc_pkcs15_parse_odf(octets.data(), octets.size(), &card), row.result);
         std::string files;
-        for (const DfRecord* df = card->dfList; df; df = df->next)
+        for (const DfRecord* df = card.dfList; df; df = df->next)
             files += std::to_string(df->type) + "=" + Text(df->path) + " ";
         EXPECT_EQ(files, row.files);
 
         OwnedOctets written;
-        ASSERT_EQ(cc_pkcs15_encode_odf(nullptr, card.get(), written.Out(), written.OutLength()), 0);
+        ASSERT_EQ(cc_pkcs15_encode_odf(nullptr, &card, written.Out(), written.OutLength()), 0);
         EXPECT_EQ(Hex(written), ToHex(row.written ? Der(row.written) : octets));
     }
-    const OwnedP15Card empty(cc_pkcs15_card_new());
+    OwnedP15Card empty;
     OwnedOctets written;
-    EXPECT_EQ(cc_pkcs15_encode_odf(nullptr, empty.get(), written.Out(), written.OutLength()),
+    EXPECT_EQ(cc_pkcs15_encode_odf(nullptr, &empty, written.Out(), written.OutLength()),
               CC_ERROR_REQUESTED_OBJECT_NOT_FOUND);
 }
 
@@ -324,27 +203,26 @@ TEST(UnusedSpace, IsReadAndWritten) {
         {"30(30(04(5040)) 02(03)) 30(02(03))", CC_ERROR_ASN1_OBJECT_NOT_FOUND, "5040:0:0+-1//3 ",
          "30(30(04(5040)) 02(03))"},
     };
-    const OwnedP15Card card(cc_pkcs15_card_new());
+    OwnedP15Card card;
     for (const auto& row : kCases) {
         SCOPED_TRACE(row.file);
         const Bytes octets = Der(row.file);
-        EXPECT_EQ(cc_pkcs15_parse_unusedspace(octets.data(), octets.size(), card.get()),
-                  row.result);
-        EXPECT_EQ(card->unusedSpaceRead, row.result == 0);
+        EXPECT_EQ(cc_pkcs15_parse_unusedspace(octets.data(), octets.size(), &card), row.result);
+        EXPECT_EQ(card.unusedSpaceRead, row.result == 0);
         std::string records;
-        for (const UnusedSpaceRecord* space = card->unusedSpaceList; space; space = space->next)
-            records += Text(space->path) + "/" + cc_pkcs15_print_id(&space->authId) + "/" +
+        for (const UnusedSpaceRecord* space = card.unusedSpaceList; space; space = space->next)
+            records += Text(space->path) + "/" + Text(space->authId) + "/" +
                        std::to_string(space->keyReference) + " ";
         EXPECT_EQ(records, row.records);
 
         OwnedOctets written;
-        ASSERT_EQ(
-            cc_pkcs15_encode_unusedspace(nullptr, card.get(), written.Out(), written.OutLength()),
-            0);
+        ASSERT_EQ(cc_pkcs15_encode_unusedspace(nullptr, &card, written.Out(), written.OutLength()),
+                  0);
         EXPECT_EQ(Hex(written), ToHex(Der(row.written)));
     }
-    const P15Path withoutRange = Path("5040");
-    EXPECT_EQ(cc_pkcs15_add_unusedspace(card.get(), &withoutRange, nullptr, 0),
+    P15Path withoutRange;
+    withoutRange.count = -1;
+    EXPECT_EQ(cc_pkcs15_add_unusedspace(&card, &withoutRange, nullptr, 0),
               CC_ERROR_INVALID_ARGUMENTS);
 }
 

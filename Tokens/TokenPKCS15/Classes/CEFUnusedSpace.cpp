@@ -109,13 +109,10 @@ std::vector<CUnusedSpace> CEFUnusedSpace::takeSpacesToWipe() {
 }
 
 bool CEFUnusedSpace::Decode(const VC::ByteVectorBase& content) {
-    const OwnedP15Card card(cc_pkcs15_card_new());
+    OwnedP15Card card;
     m_spaces.clear();
-    if (card == nullptr)
-        return false;
-    cc_pkcs15_parse_unusedspace(content.begin(), static_cast<std::size_t>(content.size()),
-                                card.get());
-    for (const UnusedSpaceRecord* record = card->unusedSpaceList; record != nullptr;
+    cc_pkcs15_parse_unusedspace(content.begin(), static_cast<std::size_t>(content.size()), &card);
+    for (const UnusedSpaceRecord* record = card.unusedSpaceList; record != nullptr;
          record = record->next) {
         CUnusedSpace space;
         if (record->path.length != 0) // as values have it
@@ -130,12 +127,11 @@ bool CEFUnusedSpace::Decode(const VC::ByteVectorBase& content) {
             space.isToWipe = record->keyReference != 0;
         addUnusedSpace(space);
     }
-    return card->unusedSpaceRead != 0;
+    return card.unusedSpaceRead != 0;
 }
 
 ByteVector CEFUnusedSpace::Encode() const {
-    const OwnedP15Card card(cc_pkcs15_card_new());
-    VC::Require(card != nullptr);
+    OwnedP15Card card;
     for (const CUnusedSpace& each : m_spaces) {
         P15Path path;
         path.length = std::min<std::size_t>(static_cast<std::size_t>(each.area.path.size()),
@@ -147,10 +143,10 @@ ByteVector CEFUnusedSpace::Encode() const {
         authId.value[0] = each.authId;
         authId.length = each.authId != 0 ? 1 : 0;
         const int reference = each.isToWipe ? 1 : each.keyReference;
-        VC::Require(cc_pkcs15_add_unusedspace(card.get(), &path, &authId, reference) == 0);
+        VC::Require(cc_pkcs15_add_unusedspace(&card, &path, &authId, reference) == 0);
     }
     OwnedOctets encoded;
-    VC::Require(
-        cc_pkcs15_encode_unusedspace(nullptr, card.get(), encoded.Out(), encoded.OutLength()) == 0);
+    VC::Require(cc_pkcs15_encode_unusedspace(nullptr, &card, encoded.Out(), encoded.OutLength()) ==
+                0);
     return {encoded.data(), static_cast<long>(encoded.size())};
 }

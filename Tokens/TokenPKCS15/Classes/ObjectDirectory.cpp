@@ -104,14 +104,13 @@ CK_RV ObjectDirectory::GetEFList() {
     const CK_RV rv = m_files.ReadEntries(directory, content);
     if (rv != CKR_OK)
         return rv;
-    const OwnedP15Card card(cc_pkcs15_card_new());
-    VC::Require(card != nullptr);
+    OwnedP15Card card;
     // What stands before a damage is good.
-    cc_pkcs15_parse_odf(content.begin(), static_cast<std::size_t>(content.size()), card.get());
+    cc_pkcs15_parse_odf(content.begin(), static_cast<std::size_t>(content.size()), &card);
     for (Part& part : m_parts)
         part.files.clear();
     m_others.clear();
-    for (const DfRecord* file = card->dfList; file != nullptr; file = file->next) {
+    for (const DfRecord* file = card.dfList; file != nullptr; file = file->next) {
         const CK_OBJECT_CLASS* const objectClass = ClassOf(file->type);
         if (objectClass != nullptr)
             At(*objectClass).files.emplace_back(BytesOf(file->path));

@@ -3,7 +3,6 @@
 #include "CoreLib/ByteVectorUtils.h"
 #include "CoreLib/CardFrameworkException.h"
 #include "DialogBridge/Dialogs/LoggingConsent.h"
-#include "P15ASN1Codec/card.h"
 #include "P15ASN1Codec/dir.h"
 #include "SmartCardUtility/SRC/Readers/BusyCard.h"
 #include "SmartCardUtility/SRC/Readers/SCardCommException.h"

@@ -1,4 +1,4 @@
-#include "P15ASN1Codec/errors.h"
+#include "P15ASN1Codec/error-texts.h"
 
 #include <array>
 #include <cstddef>
