@@ -24,7 +24,7 @@ struct cc_card {
     int applicationCount = 0;                       // negative: not read yet
     int hasUnlistedApplications = 0;                // EF.DIR has some that couldn't be read
     int maxPinLength = 0;                           // for PINs that don't tell theirs; 0: none
-    CardConnection* connection = nullptr;           // only for card.h
+    CardConnection* connection = nullptr;           // only for Unused/card.h
 };
 
 extern "C" {

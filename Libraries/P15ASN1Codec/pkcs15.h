@@ -57,7 +57,7 @@ struct DfRecord {
     int type = DF_PRIVATE_KEYS;
     DfRecord* next = nullptr;
     DfRecord* previous = nullptr;
-    // Only for binding.h:
+    // Only for Unused/binding.h:
     FileRecord* file = nullptr; // owned
     int enumerated = 0;
 };
@@ -87,7 +87,7 @@ struct cc_pkcs15_object {
     P15Id authId;
     int userConsent = 0;
     void* data = nullptr; // the information record of the type, owned
-    // Only for binding.h:
+    // Only for Unused/binding.h:
     // The entry is the last `encodedLength` octets before the position that its decoder left.
     // Entries that were passed over stand before it.
     std::size_t encodedLength = 0;
@@ -188,7 +188,7 @@ struct P15CardRecord {
     DfRecord* dfList = nullptr;
     UnusedSpaceRecord* unusedSpaceList = nullptr;
     int unusedSpaceRead = 0;
-    // Only for binding.h:
+    // Only for Unused/binding.h:
     cc_pkcs15_object* objects = nullptr;
     BoundCard* bound = nullptr;
 };
