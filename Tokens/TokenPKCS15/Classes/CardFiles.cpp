@@ -173,9 +173,9 @@ CK_RV CardFiles::UpdateEFPart(const CEFInfo& file, int offset, const ByteVectorB
     };
     if (!MayWrite())
         return TOK_RESULT(CKR_DEVICE_ERROR);
-    write(1);
+    write(kWithMac);
     if (response.GetSw() == kNeedsPin && m_presentPin() && MayWrite())
-        write(2);
+        write(kEncrypted);
     if (response.IsSuccess())
         return CKR_OK;
     TOK_ERROR("Card error", response.GetSw());

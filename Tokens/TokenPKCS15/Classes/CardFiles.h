@@ -42,7 +42,12 @@ private:
     bool m_isMissing = false;
 };
 
-// Protects the commands of a card unit with a MAC (1), or also by encryption (2), until its end.
+// How commands are protected on their way to the card.
+constexpr SCU::SecurityLevel kPlain = 0;
+constexpr SCU::SecurityLevel kWithMac = 1;
+constexpr SCU::SecurityLevel kEncrypted = 2; // with a MAC, too
+
+// Protects the commands of a card unit in that way while it lives.
 class Protected {
 public:
     Protected(CTokInterface::CardObject& card, SCU::SecurityLevel level)
@@ -63,7 +68,7 @@ private:
 class OtherApplet {
 public:
     explicit OtherApplet(CTokInterface::CardObject& card)
-        : m_card(card), m_state(card.GetState()), m_aid(card.GetAID()), m_plain(card, 0) {}
+        : m_card(card), m_state(card.GetState()), m_aid(card.GetAID()), m_plain(card, kPlain) {}
     ~OtherApplet();
     OtherApplet(const OtherApplet&) = delete;
     OtherApplet& operator=(const OtherApplet&) = delete;
@@ -91,14 +96,14 @@ public:
 
     // Nothing is written any more while it lives, once others could have the card: that happens
     // when the user is asked for his PIN, and what was read until then may be out of date.
-    class Change {
+    class Unpaused {
     public:
-        explicit Change(CardFiles& files) : m_files(files) {
+        explicit Unpaused(CardFiles& files) : m_files(files) {
             m_files.m_pauses = m_files.m_token.pauses();
         }
-        ~Change() { m_files.m_pauses.reset(); }
-        Change(const Change&) = delete;
-        Change& operator=(const Change&) = delete;
+        ~Unpaused() { m_files.m_pauses.reset(); }
+        Unpaused(const Unpaused&) = delete;
+        Unpaused& operator=(const Unpaused&) = delete;
 
     private:
         CardFiles& m_files;

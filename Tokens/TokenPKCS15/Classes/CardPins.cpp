@@ -86,6 +86,21 @@ bool IsMarkMissing(const CardIdentity& card, const SPin& pin) {
     return known && known->isMarkMissing;
 }
 
+// The card's answer about a PIN that it has verified.
+CK_ULONG TriesIn(const ByteVectorBase& answer) {
+    constexpr unsigned short kState = 0xDF21; // begins with them
+    const SCU::BerTLV pin(answer);
+    const SCU::BerTLV* const state = pin.findTag(kState);
+    return state != nullptr && !state->ValueAsByteVector().empty() ? state->ValueAsByteVector()[0]
+                                                                   : kUnknownTries;
+}
+
+CK_RV CheckNewPin(const SPin& pin, const ByteVectorBase& newPin) {
+    if (newPin.size() < pin.minLength || newPin.size() > pin.maxLength)
+        return TOK_RESULT(CKR_PIN_LEN_RANGE);
+    return pin.Form().TakesCharactersOf(newPin) ? CKR_OK : TOK_RESULT(CKR_PIN_INVALID);
+}
+
 } // namespace
 
 PinSettings::PinSettings() {
@@ -123,7 +138,7 @@ CK_RV CardPins::Read(const CEFInfo& file) {
     SPin user;
     SPin so;
     ByteVector userAuthId;
-    const EntryFile entries(std::move(content), 0, nullptr);
+    const EntryFile entries(std::move(content));
     for (const EntryFile::Entry& entry : entries.Entries()) {
         if (entry.isGap || entries.At(entry)[0] != kPin) // fingers and keys may be listed, too
             continue;
@@ -265,8 +280,8 @@ bool CardPins::GetSecurePinInfo(SecPinInfo& info, bool isLoginRequired) const {
 CK_RV CardPins::Send(const SPin& protection, const std::function<void(ResponseApdu&)>& command,
                      CK_ULONG& triesLeft) {
     CTokInterface::CardObject& card = *m_token.getSCU();
-    const SCU::SecurityLevel level = protection.isConfidentialityProtected ? 2
-                                     : protection.isIntegrityProtected     ? 1
+    const SCU::SecurityLevel level = protection.isConfidentialityProtected ? kEncrypted
+                                     : protection.isIntegrityProtected     ? kWithMac
                                                                        : card.GetSecurityLevel();
     const Protected channel(card, level);
     ResponseApdu response;
@@ -296,19 +311,6 @@ CK_RV CardPins::VerifyPin(const ByteVectorBase& pin, unsigned char pinRef, CK_UL
         },
         triesLeft);
 }
-
-namespace {
-
-// The card's answer about a PIN that it has verified.
-CK_ULONG TriesIn(const ByteVectorBase& answer) {
-    constexpr unsigned short kState = 0xDF21; // begins with them
-    const SCU::BerTLV pin(answer);
-    const SCU::BerTLV* const state = pin.findTag(kState);
-    return state != nullptr && !state->ValueAsByteVector().empty() ? state->ValueAsByteVector()[0]
-                                                                   : kUnknownTries;
-}
-
-} // namespace
 
 // A question without a PIN changes nothing.
 CK_RV CardPins::GetPinTryLeft(unsigned char pinRef, CK_ULONG& triesLeft) try {
@@ -342,17 +344,7 @@ CK_RV CardPins::GetPinTryLeft(unsigned char pinRef, CK_ULONG& triesLeft) try {
     return CKR_OK;
 }
 
-namespace {
-
-CK_RV CheckNewPin(const SPin& pin, const ByteVectorBase& newPin) {
-    if (newPin.size() < pin.minLength || newPin.size() > pin.maxLength)
-        return TOK_RESULT(CKR_PIN_LEN_RANGE);
-    return pin.Form().TakesCharactersOf(newPin) ? CKR_OK : TOK_RESULT(CKR_PIN_INVALID);
-}
-
-} // namespace
-
-// In the customer's mode the reader's answers aren't looked at during a change.
+// With the setting for that, the reader's answers aren't looked at during a change.
 class CardPins::TrustedChange {
 public:
     explicit TrustedChange(CardPins& pins) : m_pins(pins) {

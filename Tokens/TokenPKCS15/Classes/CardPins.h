@@ -98,8 +98,8 @@ private:
     SPin m_so;
     VC::ByteVector m_userAuthId;
     std::optional<bool> m_canSetFirstPinFlag; // of the card that was read last
-    bool m_bPinChangedOnToken = false;
-    bool m_bCheckPinPadAnswer = true;
+    bool m_bPinChangedOnToken = false;        // since the token is there
+    bool m_bCheckPinPadAnswer = true;         // but while a change is trusted
 };
 
 // Whether it must go through the card's channel, which readers with keys can't do.

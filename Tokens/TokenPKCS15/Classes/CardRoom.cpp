@@ -13,9 +13,6 @@ using VC::ByteVectorBase;
 
 namespace {
 
-constexpr char kUnusedSpace[] = "5033";
-constexpr char kKeyContainers[] = "5034";
-
 // Readers take it for a record that says nothing.
 ByteVector HeadOfGap() {
     return ByteVector("3002 0400", 0);
@@ -74,7 +71,7 @@ CK_RV Rewrite(EntryFile& file, const ByteVector& wanted) {
         return rv;
     rv = CKR_OK;
     std::vector<ByteVector> old = ElementsOf(file);
-    std::vector<ByteVector> added = ElementsOf(EntryFile(wanted, 0, nullptr));
+    std::vector<ByteVector> added = ElementsOf(EntryFile(wanted));
     RemoveCommon(old, added);
     while (!added.empty() && rv == CKR_OK) {
         const bool isLast = added.size() == 1 && !old.empty();
@@ -98,7 +95,7 @@ CK_RV Rewrite(EntryFile& file, const ByteVector& wanted) {
 // ---- The list ----
 
 CK_RV CardRoom::InitUnusedSpace() {
-    CEFInfo file = m_directory.FileOf(kUnusedSpace);
+    CEFInfo file = m_directory.FileOf(kUnusedSpaceFile);
     ByteVector content;
     const CK_RV rv = m_files.ReadEntries(file, content);
     if (rv != CKR_OK)
@@ -108,7 +105,7 @@ CK_RV CardRoom::InitUnusedSpace() {
 }
 
 CK_RV CardRoom::UpdateEFUnusedSpace() {
-    CEFInfo file = m_directory.FileOf(kUnusedSpace);
+    CEFInfo file = m_directory.FileOf(kUnusedSpaceFile);
     const auto rewrite = [&](EntryFile& entries) -> CK_RV {
         // FindSpace finds again what the file has no room for.
         while (m_spaces.Encode().size() > file.getFileSize()) {
@@ -326,7 +323,7 @@ void CardRoom::WipeUnused(const CUnusedSpace& space) {
 std::vector<CUnusedSpace> CardRoom::ValueFiles(const std::vector<CUnusedSpace>& used,
                                                unsigned char userPin) {
     constexpr int kFolder = 4;
-    const ByteVector folder = m_directory.FileOf(kUnusedSpace).getPath().substr(0, kFolder);
+    const ByteVector folder = m_directory.FileOf(kUnusedSpaceFile).getPath().substr(0, kFolder);
     std::vector<ByteVector> others;
     for (const CEFInfo& list : m_directory.Lists())
         others.push_back(list.getPath());
@@ -414,10 +411,10 @@ CK_RV CardRoom::ReleaseAll(unsigned char userPin) {
 // ---- Keys ----
 
 CK_RV CardRoom::ReadContainers(std::list<CObjKeyContainer>& containers) {
-    CEFInfo file = m_directory.FileOf(kKeyContainers);
+    CEFInfo file = m_directory.FileOf(kKeyContainersFile);
     ByteVector content;
     const CK_RV rv = m_files.ReadEntries(file, content);
-    const EntryFile entries(std::move(content), 0, nullptr);
+    const EntryFile entries(std::move(content));
     for (const EntryFile::Entry& each : entries.Entries()) {
         const auto entry = DirectoryEntry::Decode(CKO_PRIVATE_KEY, entries.At(each));
         if (entry == nullptr)
@@ -519,7 +516,7 @@ void CardRoom::DumpUnusedSpaces() try {
             TOK_TRACE("[DumpUnusedSpaces] %s failed (%04X)", command, response.GetSw());
         return !response.IsSuccess();
     };
-    const ByteVector path = m_directory.FileOf(kUnusedSpace).getShortPath();
+    const ByteVector path = m_directory.FileOf(kUnusedSpaceFile).getShortPath();
     m_files.Card().SelectFileByPathFromRoot(path, response);
     if (isRefused("SelectFile"))
         return;

@@ -1,6 +1,9 @@
 // A file of a card with DER elements one behind another, such as a directory of objects. Changes it
 // so that the card has all other elements whole after each single command, whatever ends the work
 // there.
+//
+// An element that goes first becomes a gap: one of the same size that says nothing. Then those
+// behind it move up, one by one. A new one comes behind the last.
 #pragma once
 
 #include "CoreLib/ByteVector.h"
@@ -8,6 +11,7 @@
 #include <p11-kit/pkcs11.h>
 
 #include <functional>
+#include <utility>
 #include <vector>
 
 // The size of the element at the start, with its tag and length; 0 when it isn't whole.
@@ -38,6 +42,8 @@ public:
     // pass it over. One command takes at least 32 bytes.
     EntryFile(VC::ByteVector content, int longestWrite, Write write,
               VC::ByteVector headOfGap = VC::ByteVector());
+    // A file that is only read.
+    explicit EntryFile(VC::ByteVector content) : EntryFile(std::move(content), 0, nullptr) {}
 
     // As the card has them. Changes may bring them into another order.
     const std::vector<Entry>& Entries() const { return m_entries; }

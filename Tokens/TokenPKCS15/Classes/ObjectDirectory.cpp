@@ -49,7 +49,7 @@ ByteVector AskCard(CTokInterface::CardObject& card, Ask ask) try {
     ResponseApdu response;
     ask(response);
     if (response.GetSw() == kNeedsPin) {
-        const Protected channel(card, 1);
+        const Protected channel(card, kWithMac);
         ask(response);
     }
     return response.IsSuccess() ? response.GetData() : ByteVector();
@@ -99,7 +99,7 @@ CK_RV ObjectDirectory::GetEFList() {
     if (m_isListed)
         return CKR_OK;
     m_token.RequireCard();
-    CEFInfo directory = FileOf("5031");
+    CEFInfo directory = FileOf(kObjectDirectoryFile);
     ByteVector content;
     const CK_RV rv = m_files.ReadEntries(directory, content);
     if (rv != CKR_OK)
@@ -125,7 +125,8 @@ CK_RV ObjectDirectory::GetEFList() {
 
 std::vector<CEFInfo> ObjectDirectory::Lists() const {
     std::vector<CEFInfo> lists = {m_authentication};
-    for (const char* const identifier : {"5031", "5032", "5033", "5034"})
+    for (const char* const identifier :
+         {kObjectDirectoryFile, kTokenInfoFile, kUnusedSpaceFile, kKeyContainersFile})
         lists.push_back(FileOf(identifier));
     for (const Part& part : m_parts)
         lists.insert(lists.end(), part.files.begin(), part.files.end());
@@ -176,7 +177,7 @@ CK_RV ObjectDirectory::ReadObjects(CK_OBJECT_CLASS objectClass, CEFInfo& file) {
 
 void ObjectDirectory::AddObjects(CK_OBJECT_CLASS objectClass, const CEFInfo& file,
                                  ByteVector content) {
-    const EntryFile entries(std::move(content), 0, nullptr);
+    const EntryFile entries(std::move(content));
     CTokObjManager& manager = CTokFactory::getInstance().getTokObjectManager();
     // Nobody could do so while the file was private.
     manager.FollowObjects(m_token, {file.getPath().begin(), file.getPath().end()},
@@ -234,7 +235,7 @@ CK_RV ObjectDirectory::ForEachEntry(CK_OBJECT_CLASS objectClass, const Visit& wo
             rv = ReadList(file, content);
         if (rv == CKR_USER_NOT_LOGGED_IN && !isForUser)
             rv = CKR_OK; // its values are in private files, too
-        const EntryFile entries(std::move(content), 0, nullptr);
+        const EntryFile entries(std::move(content));
         for (const EntryFile::Entry& each : entries.Entries()) {
             const auto entry = entries.IsCurrent(each)
                                    ? DirectoryEntry::Decode(objectClass, entries.At(each))
@@ -252,7 +253,7 @@ bool ObjectDirectory::HasOnly(CEFInfo file, const CK_OBJECT_CLASS* objectClass) 
     const CK_RV rv = ReadList(file, content);
     if (rv != CKR_OK)
         return rv == CKR_USER_NOT_LOGGED_IN; // as ForEachEntry has it
-    const EntryFile entries(std::move(content), 0, nullptr);
+    const EntryFile entries(std::move(content));
     return !entries.IsDamaged() &&
            std::all_of(entries.Entries().begin(), entries.Entries().end(), [&](const auto& entry) {
                return entry.isGap ||
@@ -358,7 +359,7 @@ bool ObjectDirectory::FindChanged(const ByteVector& file, SObjRefEntry& entry) {
     CTokObject_PKCS15* const object = Find(entry.handle);
     if (object == nullptr)
         return false;
-    const EntryFile entries(file, 0, nullptr);
+    const EntryFile entries(file);
     int found = 0;
     for (const EntryFile::Entry& each : entries.Entries()) {
         const auto other = entries.IsCurrent(each)

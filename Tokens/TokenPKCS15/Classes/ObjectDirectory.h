@@ -15,6 +15,12 @@
 #include <memory>
 #include <vector>
 
+// The files that each application has, by their identifiers.
+constexpr char kObjectDirectoryFile[] = "5031"; // names the directory files
+constexpr char kTokenInfoFile[] = "5032";
+constexpr char kUnusedSpaceFile[] = "5033";
+constexpr char kKeyContainersFile[] = "5034";
+
 class ObjectDirectory : private CardValues {
 public:
     using ObjectList = std::list<std::unique_ptr<CTokObject_PKCS15>>;
@@ -26,7 +32,7 @@ public:
     // forgotten.
     void setApplication(const VC::ByteVector& path);
     const VC::ByteVector& Application() const { return m_application; }
-    // A file of the application itself, by its identifier, as "5032".
+    // One of the files above.
     CEFInfo FileOf(const char* identifier) const;
 
     // Lists the directory files, unless that was done.

@@ -121,7 +121,7 @@ CK_RV ObjectWriter::CreateObject(const AttributeList& attributes, CTokObject*& o
         Protect(next.entry);
         m_pins.CheckPinValidation(false);
     }
-    const CardFiles::Change change(m_files);
+    const CardFiles::Unpaused change(m_files);
     const AttributeList changes = ChangesOf(given, objectClass);
     CTokObject_PKCS15::Change(next.entry, objectClass, ObjectTemplate(changes));
     const CK_RV rv = objectClass == CKO_PRIVATE_KEY  ? CreatePrivateKey(next)
@@ -232,7 +232,7 @@ CK_RV ObjectWriter::UpdateObject(CTokObject_PKCS15& object, const AttributeList&
     Accept(!object.getIsWriteProtected(), CKR_TOKEN_WRITE_PROTECTED);
     if (object.getIsPrivate())
         m_pins.CheckPinValidation(false);
-    const CardFiles::Change change(m_files);
+    const CardFiles::Unpaused change(m_files);
     return TOK_RESULT(Change(object, ObjectTemplate(attributes), moved));
 } catch (const RefusedTemplate& refusal) {
     return TOK_RESULT(refusal.rv);
@@ -269,7 +269,7 @@ CK_RV ObjectWriter::DeleteObjectOnCard(CTokObject_PKCS15& object,
     Accept(!object.getIsWriteProtected(), CKR_FUNCTION_FAILED);
     if (object.getIsPrivate())
         m_pins.CheckPinValidation(false);
-    const CardFiles::Change change(m_files);
+    const CardFiles::Unpaused change(m_files);
     const SFileReference value = object.getValueFileRef();
     const unsigned char protection = Protection(object.getIsPrivate());
     CK_RV rv = CKR_OK;
@@ -294,7 +294,7 @@ CK_RV ObjectWriter::DeleteObjectOnCard(CTokObject_PKCS15& object,
 
 CK_RV ObjectWriter::DestroyAllObjects() {
     m_pins.CheckPinValidation(false);
-    const CardFiles::Change change(m_files);
+    const CardFiles::Unpaused change(m_files);
     CK_RV rv = m_room.ReleaseAll(Protection(true));
     for (const CK_OBJECT_CLASS objectClass :
          {CKO_DATA, CKO_CERTIFICATE, CKO_PUBLIC_KEY, CKO_PRIVATE_KEY}) {

@@ -92,7 +92,7 @@ ResponseApdu CTokenInterface_PKCS15::SignOnCard(const CObjKeys_PKCS15& key,
                                                 const SOperation& operation,
                                                 const ByteVectorBase& data) {
     CardObject& card = *getSCU();
-    const Protected channel(card, key.getUserConsent() ? 1 : card.GetSecurityLevel());
+    const Protected channel(card, key.getUserConsent() ? kWithMac : card.GetSecurityLevel());
     ResponseApdu response;
     card.MSE_SetDigitalSignatureTemplate(static_cast<unsigned short>(operation.algorithm),
                                          key.getReference(), response);

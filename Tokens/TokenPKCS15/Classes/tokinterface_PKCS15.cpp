@@ -26,12 +26,15 @@ using VC::ByteVectorBase;
 
 namespace {
 
-constexpr char kTokenInfo[] = "5032";
 constexpr std::size_t kLabelLength = 32;
 
 // A text of the card with the length that programs get.
 std::string Cut(const char* text, std::size_t length) {
     return std::string(text != nullptr ? text : "").substr(0, length);
+}
+
+bool IsAbove3(const CK_VERSION& version) {
+    return version.major > 3 || (version.major == 3 && version.minor != 0);
 }
 
 } // namespace
@@ -262,7 +265,7 @@ CK_RV CTokenInterface_PKCS15::ReadCIAInfo(CEFInfo& file, ByteVector& content,
 
 CK_RV CTokenInterface_PKCS15::GetTokenInfo() {
     m_room.Forget(); // other programs use it, too
-    CEFInfo file = m_directory.FileOf(kTokenInfo);
+    CEFInfo file = m_directory.FileOf(kTokenInfoFile);
     ByteVector content;
     OwnedTokenInfo info;
     const CK_RV rv = ReadCIAInfo(file, content, info);
@@ -289,14 +292,6 @@ void CTokenInterface_PKCS15::getFirmware(CK_VERSION& version) {
     }
     version = m_firmware.value_or(CK_VERSION{});
 }
-
-namespace {
-
-bool IsAbove3(const CK_VERSION& version) {
-    return version.major > 3 || (version.major == 3 && version.minor != 0);
-}
-
-} // namespace
 
 std::string CTokenInterface_PKCS15::getModel() {
     CK_VERSION version{};
@@ -325,7 +320,7 @@ CK_RV CTokenInterface_PKCS15::GetMechanismList(std::vector<CK_MECHANISM_TYPE>& l
 
 CK_RV CTokenInterface_PKCS15::UpdateLabel(const unsigned char (&label)[32]) {
     AnnounceChange();
-    CEFInfo file = m_directory.FileOf(kTokenInfo);
+    CEFInfo file = m_directory.FileOf(kTokenInfoFile);
     ByteVector content;
     OwnedTokenInfo info;
     CK_RV rv = ReadCIAInfo(file, content, info);
@@ -576,6 +571,6 @@ CK_RV CTokenInterface_PKCS15::ReadDescriptions(const ByteVector& path, ByteVecto
     CEFInfo file(path);
     const CK_RV rv = m_files.ReadEntries(file, content);
     if (rv == CKR_OK)
-        content = EntryFile(content, 0, nullptr).CurrentContent();
+        content = EntryFile(content).CurrentContent();
     return rv;
 }

@@ -99,6 +99,30 @@ ObjectIdRecord DecodeIdentifier(const ByteVectorBase& value) {
     return id;
 }
 
+// ---- Changes ----
+
+void ChangeKey(KeyInfoRecord& key, CK_OBJECT_CLASS objectClass, const CObjAttribute& change) {
+    const KeyFlag* const flag = FindFlag(objectClass, change.getType());
+    const ByteVector& value = change.getValue();
+    if (flag != nullptr) {
+        Accept(value.size() == sizeof(CK_BBOOL), CKR_ATTRIBUTE_VALUE_INVALID);
+        flag->Set(key, value[0] != CK_FALSE);
+    } else if (change.getType() == CKA_ID) {
+        key.id = IdOf(value);
+    } else if (change.getType() != CKA_SUBJECT) { // which the certificate tells
+        throw RefusedTemplate{CKR_ATTRIBUTE_TYPE_INVALID};
+    }
+}
+
+void ChangeData(DataObjectInfoRecord& data, const CObjAttribute& change) {
+    if (change.getType() == CKA_APPLICATION)
+        SetText(data.applicationName, TextOf(change.getValue()));
+    else if (change.getType() == CKA_OBJECT_ID)
+        data.applicationId = DecodeIdentifier(change.getValue());
+    else
+        Accept(change.getType() == CKA_VALUE, CKR_ATTRIBUTE_TYPE_INVALID);
+}
+
 } // namespace
 
 // ---- All objects ----
@@ -374,32 +398,6 @@ void CObjDatas_PKCS15::AddOwnTypes(std::vector<CK_ATTRIBUTE_TYPE>& types) const 
 }
 
 // ---- Changes ----
-
-namespace {
-
-void ChangeKey(KeyInfoRecord& key, CK_OBJECT_CLASS objectClass, const CObjAttribute& change) {
-    const KeyFlag* const flag = FindFlag(objectClass, change.getType());
-    const ByteVector& value = change.getValue();
-    if (flag != nullptr) {
-        Accept(value.size() == sizeof(CK_BBOOL), CKR_ATTRIBUTE_VALUE_INVALID);
-        flag->Set(key, value[0] != CK_FALSE);
-    } else if (change.getType() == CKA_ID) {
-        key.id = IdOf(value);
-    } else if (change.getType() != CKA_SUBJECT) { // which the certificate tells
-        throw RefusedTemplate{CKR_ATTRIBUTE_TYPE_INVALID};
-    }
-}
-
-void ChangeData(DataObjectInfoRecord& data, const CObjAttribute& change) {
-    if (change.getType() == CKA_APPLICATION)
-        SetText(data.applicationName, TextOf(change.getValue()));
-    else if (change.getType() == CKA_OBJECT_ID)
-        data.applicationId = DecodeIdentifier(change.getValue());
-    else
-        Accept(change.getType() == CKA_VALUE, CKR_ATTRIBUTE_TYPE_INVALID);
-}
-
-} // namespace
 
 void CTokObject_PKCS15::Change(DirectoryEntry& entry, CK_OBJECT_CLASS objectClass,
                                const ObjectTemplate& changes) {
