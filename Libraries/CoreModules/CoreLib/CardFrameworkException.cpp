@@ -20,7 +20,7 @@ void LogError(const char* function, const char* message) noexcept {
         return;
     try {
         const std::string text = std::string("ERROR\t") + function + ":\t" + message + "\n";
-        logger->vex_log_msg(VEX_LOG_ERROR, "[%s@%d(%s())] \n%s", __FILE_NAME__, __LINE__, function,
+        logger->vex_log_msg(VEX_LOG_ERROR, VEX_LOG_PLACE "\n%s", __FILE_NAME__, __LINE__, function,
                             text.c_str());
     } catch (...) {
         // The exception that is being made matters more than its log line.

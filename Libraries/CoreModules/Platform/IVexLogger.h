@@ -12,6 +12,11 @@ enum log_priority_t {
     VEX_LOG_CRITICAL = 3,
 };
 
+// Begins the format of a line that tells where it was written. Its values come before the others:
+//
+//     vex_log_msg(VEX_LOG_INFO, VEX_LOG_PLACE "%d slots", __FILE_NAME__, __LINE__, __func__, 2);
+#define VEX_LOG_PLACE "[%s@%d(%s())] "
+
 // A logger's settings. Outputs and levels are sets of the bits below.
 struct vex_log_param_tag {
     enum Output { DebuggerOutput = 1, TextFileOutput = 2, StdErrOutput = 4 };

@@ -40,8 +40,8 @@ CLogger::CLogger() {
     m_levels = params.levels;
     g_pLoggerDefaultLogger->vex_log_msg(
         VEX_LOG_INFO,
-        "[%s@%d(%s())] \n\nDYNAMIC LOADING OF KESTREL CRYPTOKI LIBRARIES: PKCS#11 v%d.%d\n"
-        "Calling DLL Name: %s\nCalling Module Name: %s\n\n",
+        VEX_LOG_PLACE "\n\nDYNAMIC LOADING OF KESTREL CRYPTOKI LIBRARIES: PKCS#11 v%d.%d\n"
+                      "Calling DLL Name: %s\nCalling Module Name: %s\n\n",
         __FILE_NAME__, __LINE__, __func__, 2, 1, VC::ProgramPath().c_str(), m_application.c_str());
 }
 
@@ -70,6 +70,6 @@ void CLogger::add_track(const char* name, CK_RV rv, const std::string& text) {
                                  "   Total commands execution time: %lld (s)\n\n",
                                  milliseconds, (m_totalMilliseconds += milliseconds) / 1000);
     }
-    g_pLoggerDefaultLogger->vex_log_msg(VEX_LOG_INFO, "[%s@%d(%s())] %s", __FILE_NAME__, __LINE__,
+    g_pLoggerDefaultLogger->vex_log_msg(VEX_LOG_INFO, VEX_LOG_PLACE "%s", __FILE_NAME__, __LINE__,
                                         __func__, record.c_str());
 }

@@ -13,13 +13,13 @@
 #define TRACE(format, ...)                                                                         \
     do {                                                                                           \
         if (g_pLoggerDefaultLogger != nullptr)                                                     \
-            g_pLoggerDefaultLogger->vex_log_msg(VEX_LOG_DEBUG, "[%s@%d(%s())] " format,            \
+            g_pLoggerDefaultLogger->vex_log_msg(VEX_LOG_DEBUG, VEX_LOG_PLACE format,               \
                                                 __FILE_NAME__, __LINE__, __func__, __VA_ARGS__);   \
     } while (false)
 
 inline CK_RV LogStep(const char* file, int line, const char* function, CK_RV rv) {
     if (g_pLoggerDefaultLogger != nullptr)
         g_pLoggerDefaultLogger->vex_log_msg(rv == CKR_OK ? VEX_LOG_DEBUG : VEX_LOG_ERROR,
-                                            "[%s@%d(%s())] rv = 0x%.8lX", file, line, function, rv);
+                                            VEX_LOG_PLACE "rv = 0x%.8lX", file, line, function, rv);
     return rv;
 }

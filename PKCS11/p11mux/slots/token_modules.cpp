@@ -105,7 +105,7 @@ bool TokenModules::LoadAndInitializeToken(const std::string& path) {
     if (SYS_dyn_LoadLibrary(&module, path.c_str()) != 0) {
         if (g_pLoggerDefaultLogger != nullptr)
             g_pLoggerDefaultLogger->vex_log_msg(VEX_LOG_CRITICAL,
-                                                "[%s@%d(%s())] Can't load lib: %s", __FILE_NAME__,
+                                                VEX_LOG_PLACE "Can't load lib: %s", __FILE_NAME__,
                                                 __LINE__, __func__, path.c_str());
         g_ulInternalError = kModuleNotLoaded;
         return false;

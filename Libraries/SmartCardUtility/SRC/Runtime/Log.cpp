@@ -121,7 +121,7 @@ void Logger::Trace(Level level, const char* file, int line, const char* function
     message.append(text).append("\n");
     GetLogger().Log(level, message);
     if (g_pLoggerVexLogSCU != nullptr && words.tracePriority >= 0)
-        g_pLoggerVexLogSCU->vex_log_msg(words.tracePriority, "[%s@%d(%s())] \n%s", file, line,
+        g_pLoggerVexLogSCU->vex_log_msg(words.tracePriority, VEX_LOG_PLACE "\n%s", file, line,
                                         function, message.c_str());
 }
 
@@ -129,7 +129,7 @@ void Logger::Log(Level level, const std::string& text) {
     if (s_isFinalized || !IsEnabled(level))
         return;
     if (m_forwards && g_pLoggerVexLogSCU != nullptr)
-        g_pLoggerVexLogSCU->vex_log_msg(kLevels[level].priority, "[%s@%d(%s())] %s", __FILE_NAME__,
+        g_pLoggerVexLogSCU->vex_log_msg(kLevels[level].priority, VEX_LOG_PLACE "%s", __FILE_NAME__,
                                         __LINE__, kLevels[level].function, text.c_str());
     ForcedLog(text);
 }

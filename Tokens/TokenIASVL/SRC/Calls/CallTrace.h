@@ -67,7 +67,7 @@ CK_RV Traced(const char* function, int width, In in, Work work, Out out) {
     const auto write = [&](const char* file, int line, const auto& describe) {
         std::ostringstream text;
         describe(text);
-        g_pLoggerIASLog->vex_log_msg(VEX_LOG_INFO, "[%s@%d(%s())] %s", file, line, function,
+        g_pLoggerIASLog->vex_log_msg(VEX_LOG_INFO, VEX_LOG_PLACE "%s", file, line, function,
                                      text.str().c_str());
     };
     if (isTraced)

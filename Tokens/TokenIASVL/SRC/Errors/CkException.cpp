@@ -84,7 +84,7 @@ __attribute__((format(printf, 1, 2))) void Log(const char* format, ...) {
     va_start(values, format);
     std::vsnprintf(text, sizeof text, format, values);
     va_end(values);
-    g_pLoggerIASLog->vex_log_msg(VEX_LOG_ERROR, "[%s@%d(%s())] %s", __FILE_NAME__, __LINE__,
+    g_pLoggerIASLog->vex_log_msg(VEX_LOG_ERROR, VEX_LOG_PLACE "%s", __FILE_NAME__, __LINE__,
                                  "asCkError", text);
 }
 
@@ -99,7 +99,7 @@ CkException::CkException(CK_RV rv, const char* file, int line, const char* funct
     : CardFrameworkException("CkException"), m_rv(rv) {
     if (IsLogging())
         g_pLoggerIASLog->vex_log_msg(
-            VEX_LOG_ERROR, "[%s@%d(%s())] %s@%d in %s\nCkException (rv = 0x%lx)\n", __FILE_NAME__,
+            VEX_LOG_ERROR, VEX_LOG_PLACE "%s@%d in %s\nCkException (rv = 0x%lx)\n", __FILE_NAME__,
             __LINE__, __func__, FileNameOf(file), line, function, rv);
 }
 

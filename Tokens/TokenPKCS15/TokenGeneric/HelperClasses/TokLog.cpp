@@ -22,7 +22,7 @@ bool IsLogging() {
 
 void WriteLog(TokPlace place, int priority, const char* text) noexcept try {
     if (IsLogging())
-        g_pLoggerTokenPKCS15.load()->vex_log_msg(priority, "[%s@%d(%s())] %s", place.file,
+        g_pLoggerTokenPKCS15.load()->vex_log_msg(priority, VEX_LOG_PLACE "%s", place.file,
                                                  place.line, place.function, text);
 } catch (const std::exception&) {
 }
