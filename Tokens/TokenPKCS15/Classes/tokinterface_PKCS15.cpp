@@ -4,7 +4,6 @@
 #include "CoreLib/CardFrameworkException.h"
 #include "DialogBridge/Dialogs/LoggingConsent.h"
 #include "P15ASN1Codec/dir.h"
-#include "SmartCardUtility/SRC/Readers/BusyCard.h"
 #include "SmartCardUtility/SRC/Readers/SCardCommException.h"
 #include "SmartCardUtility/SRC/SharedState/SharingException.h"
 #include "SmartCardUtility/SRC/Values/BerTLV.h"
@@ -121,7 +120,7 @@ bool CTokenInterface_PKCS15::IsCardConnectionValid() try {
     PCSCStatus status;
     bool mustCheck = false;
     g_cardTracker->GetReaderState(getStatus().strReader, status, mustCheck);
-    if (mustCheck && !SCU::IsCardBusy(getSCU()->GetCardHandle()))
+    if (mustCheck && !isCardBusy())
         getSCU()->GetCardStatus(status);
     return TOK_ANSWER(status.dwState != SCARD_UNKNOWN && status.dwState != SCARD_ABSENT);
 } catch (const VC::CardFrameworkException& e) {

@@ -146,7 +146,8 @@ bool SCUBase::IsOpen_(bool handleOnly) {
 }
 
 long SCUBase::TestConnection() {
-    if (IsCardBusy(GetCardHandle_())) // which the service tells only those who are connected
+    // Which the service tells only those who are connected.
+    if (ConditionOf(GetCardHandle_()) == CardCondition::Busy)
         return SCARD_S_SUCCESS;
     try {
         PCSCStatus status;

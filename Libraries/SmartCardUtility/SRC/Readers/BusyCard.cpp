@@ -137,10 +137,6 @@ milliseconds TimeToConnect(SCARDCONTEXT context, const std::string& reader) {
 
 } // namespace
 
-bool IsCardBusy(SCARDHANDLE card) {
-    return card != 0 && Ask(card) == SCARD_E_SHARING_VIOLATION;
-}
-
 CardCondition ConditionOf(SCARDHANDLE card) {
     switch (card != 0 ? Ask(card) : SCARD_E_INVALID_HANDLE) {
     case SCARD_S_SUCCESS:
@@ -156,7 +152,7 @@ CardCondition ConditionOf(SCARDHANDLE card) {
 void AwaitCard(SCARDHANDLE card) {
     constexpr milliseconds kPause(20);
     const auto deadline = Clock::now() + PatienceOfThread();
-    while (IsCardBusy(card)) {
+    while (ConditionOf(card) == CardCondition::Busy) {
         if (Clock::now() >= deadline)
             throw PCSCException(SCARD_E_TIMEOUT);
         std::this_thread::sleep_for(kPause);

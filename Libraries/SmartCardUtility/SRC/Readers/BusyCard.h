@@ -11,14 +11,12 @@
 
 namespace SCU {
 
-// Whether another program has the card for itself at this moment.
-bool IsCardBusy(SCARDHANDLE card);
-
 enum class CardCondition {
     Ready,     // a transaction can begin at once, and the card was neither reset nor pulled
     Busy,      // another program has it for itself
     Disturbed, // none of these, or the reader can't tell
 };
+// At this moment; never Busy for 0, which is no card.
 CardCondition ConditionOf(SCARDHANDLE card);
 
 // How long the thread waits for such cards while the object lives: usually as long as for a lock.
