@@ -220,8 +220,8 @@ void SCUKestrelV2Internal::PutDataPublicKeyDST_(unsigned short keyRef,
 }
 
 void SCUKestrelV2Internal::PutDataPublicKeyDST_(unsigned short keyRef,
-                                                const VC::ByteVector& exponent,
                                                 const VC::ByteVector& modulus,
+                                                const VC::ByteVector& exponent,
                                                 ResponseApdu& response) {
     PutDataPublicKeyDST_(
         keyRef, OptionalObject(kExponent, exponent) += OptionalObject(kModulus, modulus), response);

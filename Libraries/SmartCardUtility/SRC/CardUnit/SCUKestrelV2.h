@@ -33,7 +33,7 @@ public:
                              const VC::ByteVector& exponent, ResponseApdu& response) {
         Send(__func__, State_Selected,
              {{"keyRef", keyRef}, {"modulus", modulus}, {"exponent", exponent}}, response,
-             [&] { PutDataPublicKeyDST_(keyRef, exponent, modulus, response); });
+             [&] { PutDataPublicKeyDST_(keyRef, modulus, exponent, response); });
     }
     void PutDataPrivateKeyDST(unsigned short keyRef, KeyCRTElement element,
                               const VC::ByteVector& value, ResponseApdu& response) {

@@ -71,8 +71,8 @@ public:
     virtual void PutDataPublicKeyDST_(unsigned short keyRef, const VC::ByteVector& keyValue,
                                       ResponseApdu& response);
     // An empty number is left out.
-    virtual void PutDataPublicKeyDST_(unsigned short keyRef, const VC::ByteVector& exponent,
-                                      const VC::ByteVector& modulus, ResponseApdu& response);
+    virtual void PutDataPublicKeyDST_(unsigned short keyRef, const VC::ByteVector& modulus,
+                                      const VC::ByteVector& exponent, ResponseApdu& response);
     virtual void PutDataDHKeyExchange_(unsigned short keyRef, const VC::ByteVector& DHParamValue,
                                        ResponseApdu& response); // not implemented
 

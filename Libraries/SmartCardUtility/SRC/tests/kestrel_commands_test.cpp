@@ -209,10 +209,12 @@ TEST_F(KestrelCommands, BecomeTheCardsCommands) {
          },
          {},
          VC::ExcFormatDecodingError},
-        {[&](auto& unit, auto& answer) { unit.PutDataPublicKeyDST_(2, value, value, answer); },
-         {{"0cdb00ff 10 b603830102 7f4908 82020a0b 81020a0b", "9000"}},
+        {[&](auto& unit, auto& answer) {
+             unit.PutDataPublicKeyDST_(2, value, VC::ByteVector("0C0D"), answer);
+         },
+         {{"0cdb00ff 10 b603830102 7f4908 82020c0d 81020a0b", "9000"}},
          "9000"},
-        {[&](auto& unit, auto& answer) { unit.PutDataPublicKeyDST_(2, none, value, answer); },
+        {[&](auto& unit, auto& answer) { unit.PutDataPublicKeyDST_(2, value, none, answer); },
          {{"0cdb00ff 0c b603830102 7f4904 81020a0b", "9000"}},
          "9000"},
         {[&](auto& unit, auto& answer) { unit.PutDataDHKeyExchange_(2, value, answer); },

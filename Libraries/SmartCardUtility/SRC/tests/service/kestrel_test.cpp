@@ -67,9 +67,10 @@ protected:
                                        VectorOf(Parameter(key, name)), response);
             ASSERT_EQ(response.GetSw(), kOk) << name;
         }
-        unit.PutDataPublicKeyDST_(
-            KestrelCard::kEmptyKey, VectorOf(Parameter(key, OSSL_PKEY_PARAM_RSA_E)),
-            ByteVector("00") += VectorOf(Parameter(key, OSSL_PKEY_PARAM_RSA_N)), response);
+        unit.PutDataPublicKeyDST_(KestrelCard::kEmptyKey,
+                                  ByteVector("00") +=
+                                  VectorOf(Parameter(key, OSSL_PKEY_PARAM_RSA_N)),
+                                  VectorOf(Parameter(key, OSSL_PKEY_PARAM_RSA_E)), response);
         ASSERT_EQ(response.GetBytes(), ByteVector("9000"));
     }
 
@@ -166,8 +167,9 @@ TEST_F(KestrelTest, OpensTheChannelAgainForLongCommands) {
     m_unit.SendDirectPCSCAPDU_(wrong, response);
     EXPECT_FALSE(m_card->HasChannel());
     const auto write = [&] {
-        m_unit.PutDataPublicKeyDST_(KestrelCard::kEmptyKey, ByteVector("010001"),
-                                    VectorOf(Parameter(key, OSSL_PKEY_PARAM_RSA_N)), response);
+        m_unit.PutDataPublicKeyDST_(KestrelCard::kEmptyKey,
+                                    VectorOf(Parameter(key, OSSL_PKEY_PARAM_RSA_N)),
+                                    ByteVector("010001"), response);
         return response.GetSw();
     };
     EXPECT_EQ(write(), 0x6982);
