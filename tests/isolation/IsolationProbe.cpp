@@ -41,8 +41,6 @@ void UseCards(const std::string& reader) {
         SCUFactory::PCSCStatus status;
         SCUFactory::LocateCards(reader, {"card type"}, status);
     });
-    SCUFactory::Start();
-    SCUFactory::Stop();
     CCardTracker tracker;
     tracker.start(true);
     tracker.stop();

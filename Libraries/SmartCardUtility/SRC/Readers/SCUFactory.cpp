@@ -1,44 +1,21 @@
 #include "SmartCardUtility/SRC/Readers/SCUFactory.h"
 
 #include "CoreLib/CardFrameworkException.h"
-#include "Platform/program.h"
 #include "SmartCardUtility/SRC/Readers/PCSCWrapperMicrosoftRegulator.h"
-#include "SmartCardUtility/SRC/Readers/PoolingThread.h"
 #include "SmartCardUtility/SRC/Runtime/CallTrace.h"
-#include "SmartCardUtility/SRC/Runtime/Config.h"
 #include "SmartCardUtility/SRC/Runtime/Log.h"
 #include "SmartCardUtility/SRC/Runtime/PerfCounter.h"
 #include "SmartCardUtility/SRC/SharedState/CacheManager.h"
 #include "SmartCardUtility/SRC/SharedState/ContextStore.h"
 
-#include <unistd.h>
-
 #include <atomic>
 #include <exception>
-#include <memory>
 
 namespace SCU {
 
 namespace {
 
-struct Hub {
-    const pid_t process = VC::ProcessId();
-    std::unique_ptr<PoolingThread> pooling;
-};
-
-std::atomic<Hub*> s_hub = nullptr;
 std::atomic<bool> s_areReadersEnabled = true;
-
-// A forked process starts anew: the thread is its parent's.
-Hub& GetHub() {
-    Hub* hub = s_hub;
-    while (hub == nullptr || hub->process != VC::ProcessId()) {
-        auto fresh = std::make_unique<Hub>();
-        if (s_hub.compare_exchange_strong(hub, fresh.get()))
-            hub = fresh.release();
-    }
-    return *hub;
-}
 
 std::string StatesToString(const std::list<SCUFactory::PCSCStatus>& statuses, const char* arrow) {
     std::ostringstream text;
@@ -159,37 +136,11 @@ bool SCUFactory::AreReadersEnabled() {
     return s_areReadersEnabled;
 }
 
-void SCUFactory::Start() {
-    Hub& hub = GetHub();
-    if (hub.pooling != nullptr)
-        return;
-    if (!Config::PCSCPoolingEnabled()) {
-        SCU_TRACE(INFO, "PCSC pooling disabled by config.");
-        return;
-    }
-    try {
-        hub.pooling = std::make_unique<PoolingThread>(Config::PCSCPoolingTimeout());
-    } catch (const VC::CardFrameworkException& e) {
-        SCU_TRACE(ERROR, e.GetDebugMessage());
-    }
-}
-
-void SCUFactory::Stop() {
-    GetHub().pooling.reset();
-}
-
 void SCUFactory::releaseIt() noexcept {
     try {
         ContextStore::LeaveAll();
     } catch (...) {
         // The rest is to be given back all the same.
-    }
-    Hub* const hub = s_hub;
-    if (hub != nullptr && hub->process == VC::ProcessId()) {
-        if (hub->pooling != nullptr) // still uses everything, and can't be waited for here
-            return hub->pooling->AskToEnd();
-        s_hub = nullptr;
-        delete hub;
     }
     Logger::Finalize();
 }

@@ -59,9 +59,7 @@ public:
     static void EnableAllReaders();
     static bool AreReadersEnabled();
 
-    // Start a thread that raises an event for every card that comes or goes, unless the settings
-    // forbid it, and end it, which takes up to a second, or as long as the service hangs. Whoever
-    // starts the thread stops it before the library is unloaded. Not from two threads at once.
+    // Unused/PoolingThread.h has these two, with which a process notices cards that go.
     static void Start();
     static void Stop();
 

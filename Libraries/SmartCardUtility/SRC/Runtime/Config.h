@@ -11,25 +11,11 @@ namespace SCU {
 // and length take any text as a number, 0 without digits. Nothing here fails.
 class Config {
 public:
-    enum Security { SecurityNone = 0, MacSign = 1, MacEncryption = 2 };
-    enum SerialNumberMode { SerialNumberDefault = 0, Chip = 1, CardGp92 = 2 };
-
     // The value of a key in a section, cut to 255 characters; false, and an unchanged `value`, when
     // there is none.
     static bool GetValue(const std::string& section, const std::string& key, std::string& value);
     // The same in the library's own section, empty when there is none.
     static std::string GetOverrideValue(const std::string& key);
-
-    // The library's own log files, see Logger::Init.
-    static std::string LogFile();
-    static int LogLevel(); // a Logger::Level
-    static bool LogByPid();
-    static bool LogByThread();
-    static bool LogVerbose();
-    static bool LogDebug();
-    static bool LogInfo();
-    static bool LogWarning();
-    static bool LogError();
 
     // The cache of card files: on unless switched off, 640 KiB.
     static bool CacheEnabled();
@@ -39,14 +25,12 @@ public:
     static std::uint16_t CacheCounterOffset(std::uint16_t otherwise);
     static std::uint16_t CacheCounterLength(std::uint16_t otherwise);
 
-    static Security SecurityLevel();
-    static SerialNumberMode CardSerialNumberMode();
+    // Only the log tells what became of it.
+    static bool PCSCCheckIfStarted();
 
-    // The PC/SC service. Polling is on unless switched off, once in 1,000 milliseconds.
-    static std::int32_t PCSCStatusValidityTime(); // 10
-    static bool PCSCCheckIfStarted();             // true
-    static bool PCSCPoolingEnabled();
-    static std::int32_t PCSCPoolingTimeout();
+protected:
+    static bool IsNotSwitchedOff(const char* key);
+    static std::int32_t PositiveNumber(const char* key, std::int32_t otherwise);
 };
 
 } // namespace SCU

@@ -3,7 +3,6 @@
 #include "CoreLib/CardFrameworkException.h"
 #include "Platform/VexLoggerFactory.h"
 #include "Platform/program.h"
-#include "SmartCardUtility/SRC/Runtime/Config.h"
 
 #include <pthread.h>
 #include <unistd.h>
@@ -40,19 +39,6 @@ constexpr LevelWords kLevels[] = {
     {"Warning", "WARNING\t", VEX_LOG_ERROR, VEX_LOG_INFO},
     {"Error", "ERROR\t", VEX_LOG_CRITICAL, VEX_LOG_INFO},
 };
-
-void AppendToFile(const std::string& path, const std::string& text) {
-    if (!path.empty())
-        VC::AppendToLog(path, VC::VisibleLines(text.c_str()));
-}
-
-// "scu.log" and "_pid1" make "scu_pid1.log".
-std::string WithSuffix(std::string path, const std::string& suffix) {
-    const std::size_t name = path.find_last_of('/') + 1;
-    const std::size_t dot = path.find_last_of('.');
-    path.insert(dot == std::string::npos || dot < name ? path.size() : dot, suffix);
-    return path;
-}
 
 } // namespace
 
@@ -96,20 +82,7 @@ Logger::Logger() {
     m_switches[LEVEL_DEBUG] = takes(VEX_LOG_DEBUG);
     m_switches[LEVEL_INFO] = m_switches[LEVEL_WARNING] = takes(VEX_LOG_INFO);
     m_switches[LEVEL_ERROR] = takes(VEX_LOG_ERROR);
-    m_file = settings.location;
     m_forwards = true;
-}
-
-void Logger::Init() {
-    m_file = Config::LogFile();
-    m_level = static_cast<Level>(Config::LogLevel());
-    m_byPid = Config::LogByPid();
-    m_byThread = Config::LogByThread();
-    m_switches[LEVEL_VERBOSE] = Config::LogVerbose();
-    m_switches[LEVEL_DEBUG] = Config::LogDebug();
-    m_switches[LEVEL_INFO] = Config::LogInfo();
-    m_switches[LEVEL_WARNING] = Config::LogWarning();
-    m_switches[LEVEL_ERROR] = Config::LogError();
 }
 
 void Logger::Trace(Level level, const char* file, int line, const char* function,
@@ -135,14 +108,8 @@ void Logger::Log(Level level, const std::string& text) {
 }
 
 void Logger::ForcedLog(const std::string& text) {
-    if (s_isFinalized)
-        return;
-    if (!m_forwards)
-        AppendToFile(m_file, text);
-    if (m_byPid)
-        AppendToFile(WithSuffix(m_file, "_pid" + std::to_string(getpid())), text);
-    if (m_byThread)
-        AppendToFile(WithSuffix(m_file, "_thread-1"), text);
+    if (!s_isFinalized && m_writeOwnFiles)
+        m_writeOwnFiles(text);
 }
 
 std::ostream& logprocess(std::ostream& stream) {

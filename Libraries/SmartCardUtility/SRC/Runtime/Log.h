@@ -8,6 +8,7 @@
 #include "Platform/log_output.h"
 
 #include <atomic>
+#include <functional>
 #include <iosfwd>
 #include <sstream>
 #include <string>
@@ -56,8 +57,8 @@ public:
     static void Trace(Level level, const char* file, int line, const char* function,
                       const std::string& text);
 
-    // Additionally writes to files of the library's own, as the "Log..." settings of section "SCU"
-    // say. Not while other threads log.
+    // Unused/LogFiles.cpp has this one: additionally writes to files of the library's own, as the
+    // "Log..." settings of section "SCU" say. Not while other threads log.
     void Init();
 
     // Messages of this level and above pass whatever the switches of the settings say.
@@ -75,12 +76,10 @@ public:
 private:
     Logger();
 
-    std::string m_file;
     std::atomic<Level> m_level = LEVEL_NONE;
     bool m_switches[LEVEL_NONE] = {};
-    bool m_byPid = false;
-    bool m_byThread = false;
     bool m_forwards = false;
+    std::function<void(const std::string&)> m_writeOwnFiles; // since Init
 };
 
 // The start of a call's trace: "[program pid:1234 th:-1]".

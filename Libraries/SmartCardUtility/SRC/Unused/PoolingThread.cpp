@@ -1,15 +1,18 @@
-#include "SmartCardUtility/SRC/Readers/PoolingThread.h"
+#include "SmartCardUtility/SRC/Unused/PoolingThread.h"
 
+#include "Platform/program.h"
 #include "Platform/thread.h"
 #include "SmartCardUtility/SRC/Readers/SCUFactory.h"
 #include "SmartCardUtility/SRC/Readers/SCardCommException.h"
 #include "SmartCardUtility/SRC/Runtime/Log.h"
+#include "SmartCardUtility/SRC/Unused/MoreConfig.h"
 
 #include <winscard.h>
 
 #include <algorithm>
 #include <chrono>
 #include <exception>
+#include <memory>
 
 namespace SCU {
 
@@ -33,7 +36,36 @@ bool IsOtherCard(unsigned long before, unsigned long now) {
     return (before & now & SCARD_STATE_PRESENT) != 0 && before >> 16 != now >> 16;
 }
 
+std::unique_ptr<PoolingThread>& ProcessThread() {
+    static std::unique_ptr<PoolingThread> thread;
+    static pid_t process = VC::ProcessId();
+    if (process != VC::ProcessId()) { // a forked one starts anew: the thread is its parent's
+        process = VC::ProcessId();
+        static_cast<void>(thread.release());
+    }
+    return thread;
+}
+
 } // namespace
+
+void SCUFactory::Start() {
+    auto& thread = ProcessThread();
+    if (thread != nullptr)
+        return;
+    if (!MoreConfig::PCSCPoolingEnabled()) {
+        SCU_TRACE(INFO, "PCSC pooling disabled by config.");
+        return;
+    }
+    try {
+        thread = std::make_unique<PoolingThread>(MoreConfig::PCSCPoolingTimeout());
+    } catch (const VC::CardFrameworkException& e) {
+        SCU_TRACE(ERROR, e.GetDebugMessage());
+    }
+}
+
+void SCUFactory::Stop() {
+    ProcessThread().reset();
+}
 
 PoolingThread::PoolingThread(int periodMs) : m_periodMs(std::min(periodMs, kLongestPeriodMs)) {
     const auto run = [](void* thread) -> void* {
@@ -45,14 +77,12 @@ PoolingThread::PoolingThread(int periodMs) : m_periodMs(std::min(periodMs, kLong
 }
 
 PoolingThread::~PoolingThread() {
-    AskToEnd();
+    {
+        const std::lock_guard hold(m_mutex);
+        m_isEnding = true;
+        m_end.notify_one();
+    }
     pthread_join(m_thread, nullptr);
-}
-
-void PoolingThread::AskToEnd() {
-    const std::lock_guard hold(m_mutex);
-    m_isEnding = true;
-    m_end.notify_one();
 }
 
 bool PoolingThread::IsEnding() {

@@ -1,4 +1,9 @@
-// Polls the readers and ends the shared context of each card that has gone.
+// Polls the readers and ends the shared context of each card that has gone, for a process that has
+// no tracker of readers to do it.
+//
+// SCUFactory::Start begins that, unless the settings forbid it, and SCUFactory::Stop ends it, which
+// takes up to a second, or as long as the service hangs. Whoever starts the thread stops it before
+// the library is unloaded or released. Not from two threads at once.
 #pragma once
 
 #include "SmartCardUtility/SRC/Readers/PCSCWrapper.h"
@@ -22,9 +27,6 @@ public:
     ~PoolingThread();
     PoolingThread(const PoolingThread&) = delete;
     PoolingThread& operator=(const PoolingThread&) = delete;
-
-    // Lets the thread end without waiting for it.
-    void AskToEnd();
 
 private:
     using PCSCStatus = PCSCWrapper::PCSCStatus;

@@ -32,35 +32,25 @@ TEST(Config, ReadsEachSettingAnew) {
         long (*read)();
         long expected;
     } cases[] = {
-        {"", [] { return long{Config::LogLevel()}; }, SCU::Logger::LEVEL_NONE},
-        {"LogLevel: DEBUG", [] { return long{Config::LogLevel()}; }, SCU::Logger::LEVEL_DEBUG},
-        {"LogLevel: debug", [] { return long{Config::LogLevel()}; }, SCU::Logger::LEVEL_NONE},
-        {"", [] { return long{Config::LogDebug()}; }, false},
-        {"LogDebug: TRUE", [] { return long{Config::LogDebug()}; }, true},
-        {"LogDebug: True", [] { return long{Config::LogDebug()}; }, false},
         {"", [] { return long{Config::CacheEnabled()}; }, true},
         {"CacheEnabled: False", [] { return long{Config::CacheEnabled()}; }, true},
         {"CacheEnabled: false", [] { return long{Config::CacheEnabled()}; }, false},
-        {"PCSCPoolingEnabled: FALSE", [] { return long{Config::PCSCPoolingEnabled()}; }, false},
         {"", [] { return long{Config::CacheSize()}; }, 640},
         {"CacheSize: 0x100", [] { return long{Config::CacheSize()}; }, 256},
         {"CacheSize: 010", [] { return long{Config::CacheSize()}; }, 8},
         {"CacheSize: 12abc", [] { return long{Config::CacheSize()}; }, 12},
         {"CacheSize: -5", [] { return long{Config::CacheSize()}; }, 640},
-        {"PCSCPoolingTimeout: soon", [] { return long{Config::PCSCPoolingTimeout()}; }, 1000},
         {"", [] { return long{Config::CacheCounterLength(32)}; }, 32},
         {"CacheCounterLength: abc", [] { return long{Config::CacheCounterLength(32)}; }, 0},
         {"CacheCounterOffset: 0x10002", [] { return long{Config::CacheCounterOffset(7)}; }, 2},
-        {"SecurityLevel: MAC_ENCRYPTION", [] { return long{Config::SecurityLevel()}; }, 2},
-        {"CardSerialNumberMode: CHIP", [] { return long{Config::CardSerialNumberMode()}; }, 1},
     };
     EXPECT_EQ(Config::CacheCounterPath("00 02"), "00 02") << "no file at all";
     for (const auto& [line, read, expected] : cases) {
         test::WriteFile(root / "SCU/conf", line + std::string("\n"));
         EXPECT_EQ(read(), expected) << line;
     }
-    test::WriteFile(root / "SCU/conf", "LogFile: " + std::string(300, 'x'));
-    EXPECT_EQ(Config::LogFile(), std::string(255, 'x'));
+    test::WriteFile(root / "SCU/conf", "CacheCounterPath: " + std::string(300, 'x'));
+    EXPECT_EQ(Config::CacheCounterPath(""), std::string(255, 'x'));
 }
 
 TEST(Synchronize, GuardHoldsTheNamedLock) {

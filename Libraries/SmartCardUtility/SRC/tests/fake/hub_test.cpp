@@ -1,137 +1,19 @@
-#include "SmartCardUtility/SRC/Readers/SCUFactory.h"
+#include "SmartCardUtility/SRC/tests/fake/HubTest.h"
 
-#include "FakeSCard.h"
 #include "SmartCardUtility/SRC/Readers/SCardCommException.h"
-#include "SmartCardUtility/SRC/SharedState/ContextStore.h"
-#include "TestSupport.h"
 
-#include <gtest/gtest.h>
-#include <unistd.h>
-
-#include <algorithm>
 #include <atomic>
-#include <chrono>
-#include <condition_variable>
 #include <future>
-#include <map>
-#include <mutex>
-#include <thread>
+#include <list>
 
 namespace {
 
-using SCU::ContextStore;
 using SCU::SCUFactory;
 using SCU::SharedContext;
-using std::chrono::milliseconds;
+using test::HubTest;
+using test::kCard;
+using test::kEmpty;
 using StatusList = std::list<SCUFactory::PCSCStatus>;
-
-constexpr unsigned long kEmpty = SCARD_STATE_EMPTY;
-constexpr unsigned long kCard = SCARD_STATE_PRESENT;
-constexpr unsigned long kOneEvent = 0x10000; // the service counts how often a card came or went
-constexpr std::chrono::seconds kPatience(20);
-
-// Readers that the test plugs, fills and empties.
-class HubTest : public testing::Test {
-protected:
-    HubTest() {
-        test::WriteFile(m_settings / "SCU/conf", "PCSCPoolingTimeout: 20\n");
-        test::g_scard.ListReaders = [this](SCARDCONTEXT, LPCSTR, LPSTR names, DWORD* length) {
-            return ListReaders(names, *length);
-        };
-        test::g_scard.GetStatusChange = [this](SCARDCONTEXT, DWORD timeout,
-                                               SCARD_READERSTATE* states, DWORD count) {
-            std::unique_lock hold(m_mutex);
-            LONG code = SCARD_E_TIMEOUT;
-            m_waits += timeout > 0;
-            m_change.notify_all();
-            m_change.wait_for(hold, milliseconds(timeout), [&] {
-                code = Compare(states, count);
-                return code != SCARD_E_TIMEOUT;
-            });
-            return code;
-        };
-    }
-    ~HubTest() override { SCUFactory::Stop(); }
-
-    void Change(const std::function<void()>& change) {
-        const std::lock_guard hold(m_mutex);
-        change();
-        m_change.notify_all();
-    }
-    void Set(const std::string& reader, unsigned long state) {
-        Change([&] { m_readers[reader] = state; });
-    }
-    void Fail(LONG code) {
-        Change([&] { m_failure = code; });
-    }
-
-    int Waits() {
-        const std::lock_guard hold(m_mutex);
-        return m_waits;
-    }
-    // Returns once that many waits for a change have begun in all.
-    void AwaitWaits(int count) {
-        std::unique_lock hold(m_mutex);
-        EXPECT_TRUE(m_change.wait_for(hold, kPatience, [&] { return m_waits >= count; }));
-    }
-
-    // The shared context of the reader, used as a card unit does.
-    static SharedContext& Open(const std::string& reader) {
-        SharedContext& context = ContextStore::GetContext(ContextStore::CreateContext(reader));
-        context.SetState(SCU::State_Connected);
-        return context;
-    }
-    static bool IsOpen(const SharedContext& context) { return context.GetState() != 0; }
-    static bool Ends(const SharedContext& context) {
-        const auto end = std::chrono::steady_clock::now() + kPatience;
-        while (IsOpen(context) && std::chrono::steady_clock::now() < end)
-            std::this_thread::sleep_for(milliseconds(1));
-        return !IsOpen(context);
-    }
-
-    const std::string m_reader = "Reader " + std::to_string(getpid());
-    const std::string m_other = m_reader + " too";
-
-    std::map<std::string, unsigned long> m_readers;
-
-private:
-    LONG ListReaders(char* names, DWORD& length) {
-        const std::lock_guard hold(m_mutex);
-        std::string text;
-        for (const auto& [name, state] : m_readers)
-            text.append(name).push_back('\0');
-        text.push_back('\0');
-        const DWORD capacity = std::exchange(length, text.size());
-        if (m_failure != 0 || m_readers.empty())
-            return m_failure != 0 ? m_failure : SCARD_E_NO_READERS_AVAILABLE;
-        if (capacity < text.size())
-            return SCARD_E_INSUFFICIENT_BUFFER;
-        std::copy(text.begin(), text.end(), names);
-        return SCARD_S_SUCCESS;
-    }
-
-    LONG Compare(SCARD_READERSTATE* states, DWORD count) const {
-        LONG code = m_failure != 0 ? m_failure : SCARD_E_TIMEOUT;
-        for (DWORD i = 0; i < count && m_failure == 0; ++i) {
-            const auto reader = m_readers.find(states[i].szReader);
-            if (reader == m_readers.end())
-                return SCARD_E_UNKNOWN_READER;
-            states[i].dwEventState = reader->second;
-            if (states[i].dwCurrentState == reader->second)
-                continue;
-            states[i].dwEventState |= SCARD_STATE_CHANGED;
-            code = SCARD_S_SUCCESS;
-        }
-        return code;
-    }
-
-    const test::TempDir m_settings;
-    const test::ScopedEnv m_environment{"VC_PATH", m_settings.Path()};
-    std::mutex m_mutex;
-    std::condition_variable m_change;
-    LONG m_failure = 0;
-    int m_waits = 0;
-};
 
 TEST_F(HubTest, ContextEndsWithTheCard) {
     const std::function<void()> queries[] = {
@@ -214,34 +96,6 @@ TEST_F(HubTest, ReleaseLeavesAloneWhatOtherThreadsUse) {
     EXPECT_FALSE(IsOpen(context));
 }
 
-// The polling thread is in the middle of a call when the program forks.
-TEST_F(HubTest, ForkedProcessStartsAnew) {
-    Set(m_reader, kCard);
-    std::promise<void> isInside;
-    std::promise<void> hasForked;
-    std::atomic<int> calls = 0;
-    const auto list = std::exchange(test::g_scard.ListReaders, [&](auto...) -> LONG {
-        if (++calls == 1) {
-            isInside.set_value();
-            hasForked.get_future().wait();
-        }
-        return SCARD_E_NO_READERS_AVAILABLE;
-    });
-    SCUFactory::Start();
-    isInside.get_future().wait();
-    test::ChildProcess child([&](const auto&) {
-        test::g_scard.ListReaders = list;
-        SCUFactory::Stop();
-        SCU::StringList readers;
-        SCUFactory::GetReaderList(readers);
-        SCUFactory::releaseIt();
-        return readers.GetCount();
-    });
-    EXPECT_EQ(child.Join(), 1);
-    hasForked.set_value();
-    SCUFactory::Stop();
-}
-
 TEST_F(HubTest, DisablingReadersEndsTheContextsOfTheirCards) {
     Set(m_reader, kCard);
     Set(m_other, kCard);
@@ -259,7 +113,7 @@ TEST_F(HubTest, DisablingReadersEndsTheContextsOfTheirCards) {
     EXPECT_FALSE(SCUFactory::AreReadersEnabled());
 }
 
-TEST_F(HubTest, ReleaseIsHarmlessTwiceAndDuringPolling) {
+TEST_F(HubTest, ReleaseIsHarmlessTwice) {
     Set(m_reader, kCard);
     std::atomic<int> contexts = 0;
     test::g_scard.EstablishContext = [&](DWORD, LPCVOID, LPCVOID, SCARDCONTEXT* context) -> LONG {
@@ -275,41 +129,7 @@ TEST_F(HubTest, ReleaseIsHarmlessTwiceAndDuringPolling) {
     EXPECT_EQ(contexts, 0) << "to end a connection could hang when the program exits";
     SCUFactory::releaseIt();
     SCUFactory::releaseIt();
-    SCUFactory::Start();
-    AwaitWaits(1);
-    SCUFactory::releaseIt();
-    SCUFactory::Stop();
     EXPECT_EQ(contexts, 0);
-}
-
-TEST_F(HubTest, PollingNoticesEveryCardThatGoes) {
-    const std::function<void()> changes[] = {
-        [this] { Set(m_reader, kEmpty | kOneEvent); },
-        [this] { Set(m_reader, kCard | 2 * kOneEvent); }, // another one came at once
-        [this] {                                          // one reader for another
-            Change([this] {
-                m_readers.erase(m_reader);
-                m_readers[m_other] = kCard;
-            });
-        },
-        [this] { Fail(SCARD_E_SERVICE_STOPPED); },
-    };
-    for (int i = 0; i < 20; ++i)
-        Set("Unused reader " + std::to_string(i), kEmpty);
-    for (const auto& change : changes) {
-        Set(m_reader, kCard);
-        SCUFactory::Start();
-        const SharedContext& context = Open(m_reader);
-        AwaitWaits(Waits() + 2);
-        Set(m_reader, kCard | SCARD_STATE_INUSE);
-        AwaitWaits(Waits() + 2);
-        EXPECT_TRUE(IsOpen(context));
-        change();
-        EXPECT_TRUE(Ends(context));
-        SCUFactory::Stop();
-        Fail(0);
-        Change([this] { m_readers.erase(m_other); });
-    }
 }
 
 } // namespace

@@ -54,27 +54,4 @@ TEST(HubServiceTest, QueriesFollowCardAndService) {
     EXPECT_TRUE(state() & SCARD_STATE_EMPTY);
 }
 
-TEST(HubServiceTest, PollingNoticesARestartAndAPulledCard) {
-    test::PcscService service;
-    const auto ends = [](const SCU::SharedContext& context) {
-        const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(20);
-        while (context.GetState() != 0 && std::chrono::steady_clock::now() < end)
-            std::this_thread::sleep_for(std::chrono::milliseconds(1));
-        return context.GetState() == 0;
-    };
-    test::InsertedCard inserted(std::make_shared<test::FileCard>());
-    const SCU::SharedContext& context = OpenContext();
-    const SCU::SharedContext& withoutCard = OpenContext(test::PcscService::kSecondReader);
-    SCUFactory::Start();
-    EXPECT_TRUE(ends(withoutCard));
-    EXPECT_EQ(context.GetState(), SCU::State_Connected);
-    service.Stop();
-    service.Start();
-    EXPECT_TRUE(ends(context));
-    OpenContext();
-    inserted.Pull();
-    EXPECT_TRUE(ends(context));
-    SCUFactory::Stop();
-}
-
 } // namespace
