@@ -154,10 +154,6 @@ CAuthCache::CAuthCache(ICard& card) : m_private(std::make_unique<Private>(card))
 
 CAuthCache::~CAuthCache() = default;
 
-bool CAuthCache::isConnected() const {
-    return m_private->Access().owns_lock();
-}
-
 void CAuthCache::save(int cia, const ByteVector& authId, const AuthData& data) {
     const auto access = m_private->Access();
     Require(access.owns_lock(), VC::ExcFunctionNotAllowed);
@@ -179,6 +175,29 @@ CAuthCache::AuthData CAuthCache::restore(int cia, const ByteVector& authId) cons
     const auto access = m_private->Access();
     Require(access.owns_lock(), VC::ExcFunctionNotAllowed);
     return m_private->Restore(MakeKey(cia, authId));
+}
+
+void CAuthCache::purge(int cia, const ByteVector& authId) {
+    const auto access = m_private->Access();
+    Require(access.owns_lock(), VC::ExcObjectNotFound);
+    const ByteVector key = MakeKey(cia, authId);
+    m_private->entries.erase(key);
+    m_private->cache->removeDataObject(kType, key);
+}
+
+void CAuthCache::purgeLocal(int cia) {
+    const auto access = m_private->Access();
+    if (!access.owns_lock())
+        return;
+    auto& entries = m_private->entries;
+    for (auto entry = entries.begin(); entry != entries.end();)
+        entry = entry->first[0] == cia ? entries.erase(entry) : std::next(entry);
+}
+
+// ---- For callers to come ----
+
+bool CAuthCache::isConnected() const {
+    return m_private->Access().owns_lock();
 }
 
 CAuthCache::AuthData CAuthCache::readShared(int cia, const ByteVector& authId) const {
@@ -206,14 +225,6 @@ bool CAuthCache::compare(int cia, const ByteVector& authId, const AuthData& data
     return true;
 }
 
-void CAuthCache::purge(int cia, const ByteVector& authId) {
-    const auto access = m_private->Access();
-    Require(access.owns_lock(), VC::ExcObjectNotFound);
-    const ByteVector key = MakeKey(cia, authId);
-    m_private->entries.erase(key);
-    m_private->cache->removeDataObject(kType, key);
-}
-
 void CAuthCache::purge(ShareOption option) {
     const auto access = m_private->Access();
     if (!access.owns_lock())
@@ -221,15 +232,6 @@ void CAuthCache::purge(ShareOption option) {
     m_private->entries.clear();
     if (option == Shared)
         m_private->cache->removeDataObjects(kType);
-}
-
-void CAuthCache::purgeLocal(int cia) {
-    const auto access = m_private->Access();
-    if (!access.owns_lock())
-        return;
-    auto& entries = m_private->entries;
-    for (auto entry = entries.begin(); entry != entries.end();)
-        entry = entry->first[0] == cia ? entries.erase(entry) : std::next(entry);
 }
 
 void CAuthCache::purgeLocal(int cia, const ByteVector& authId) {
