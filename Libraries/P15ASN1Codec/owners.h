@@ -3,7 +3,6 @@
 
 #include <cstdlib>
 #include <memory>
-#include <utility>
 
 #include "P15ASN1Codec/pkcs15.h"
 
@@ -33,11 +32,8 @@ using OwnedP15Card = OwnedRecord<P15CardRecord, cc_pkcs15_clear_lists>;
 class OwnedOctets {
 public:
     OwnedOctets() = default;
-    OwnedOctets(OwnedOctets&& other) noexcept : m_octets(other.m_octets) { other.m_octets = {}; }
-    OwnedOctets& operator=(OwnedOctets&& other) noexcept {
-        std::swap(m_octets, other.m_octets);
-        return *this;
-    }
+    OwnedOctets(const OwnedOctets&) = delete;
+    OwnedOctets& operator=(const OwnedOctets&) = delete;
     ~OwnedOctets() { std::free(m_octets.value); }
 
     // Each frees what was held.

@@ -65,7 +65,7 @@ public:
     bool ShowErrorAndRepeat(CK_RV rv, bool wasSent = true);
 
 private:
-    class Box;
+    class Box; // see PinDialogs.cpp
     class TrustedChange;
 
     const SPin* GetPinInfo(unsigned char pinRef) const; // null for one that isn't there
