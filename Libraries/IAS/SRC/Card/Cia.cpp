@@ -113,7 +113,7 @@ void Cia::SetUp() {
     Clear();
     ReadDirectory();
     for (int number = 0; number < static_cast<int>(m_contents.files.size()); ++number) {
-        if (m_contents.files[static_cast<std::size_t>(number)].type == Authentications)
+        if (m_contents.files[static_cast<std::size_t>(number)].IsListOf<CCioAuthentication>())
             ReadAuthentications(number);
     }
     ReadEnvironments();
@@ -160,36 +160,39 @@ std::shared_ptr<CCioFile> Cia::OpenList(const CCiaPath& path) {
                                                          &m_session.fileCache());
 }
 
+// Of the kind of records that EF.OD says; null for others.
+std::shared_ptr<CCioFile> Cia::OpenList(int choice, const CCiaPath& path) {
+    switch (choice) {
+    case 0:
+        return OpenList<CCioPrivateKey>(path);
+    case 1:
+    case 2:
+        return OpenList<CCioPublicKey>(path);
+    case 4:
+    case 5:
+    case 6:
+        return OpenList<CCioCertificate>(path);
+    case 7:
+        return OpenList<CCioDataContainer>(path);
+    case 8:
+        return OpenList<CCioAuthentication>(path);
+    default:
+        return nullptr;
+    }
+}
+
 Cia::DirectoryFile Cia::Open(int choice, const CCiaPath& path) {
-    static constexpr struct {
-        int choice;
-        CioType type;
-        std::shared_ptr<CCioFile> (Cia::*open)(const CCiaPath&);
-    } kLists[] = {
-        {0, PrivateKeys, &Cia::OpenList<CCioPrivateKey>},
-        {1, PublicKeys, &Cia::OpenList<CCioPublicKey>},
-        {2, PublicKeys, &Cia::OpenList<CCioPublicKey>},
-        {4, Certificates, &Cia::OpenList<CCioCertificate>},
-        {5, Certificates, &Cia::OpenList<CCioCertificate>},
-        {6, Certificates, &Cia::OpenList<CCioCertificate>},
-        {7, DataContainers, &Cia::OpenList<CCioDataContainer>},
-        {8, Authentications, &Cia::OpenList<CCioAuthentication>},
-    };
     DirectoryFile file;
     file.path = path;
-    const auto* const list = std::find_if(std::begin(kLists), std::end(kLists),
-                                          [&](const auto& each) { return each.choice == choice; });
-    if (list == std::end(kLists))
-        return file;
     try {
-        file.file = (this->*list->open)(path);
+        file.file = OpenList(choice, path);
     } catch (const SCU::IsoException& refusal) {
         constexpr int kFileNotFound = 0x6A82;
         if (refusal.sw12() != kFileNotFound)
             throw;
-        return file;
     }
-    file.type = list->type;
+    if (file.file == nullptr)
+        return file;
     // Now it is selected. That it can't be read matters only to those who ask for it.
     file.isLoaded = IsAlways(fcpToSC(file.file->fileControlParameters(), kReadFile)) &&
                     Succeeds([&] { file.file->loadTLV(); });
@@ -245,7 +248,7 @@ void Cia::ForgetFile(int number) {
 
 void Cia::ForgetAuthentications() {
     for (DirectoryFile& file : m_contents.files) {
-        if (file.type != Authentications)
+        if (!file.IsListOf<CCioAuthentication>())
             continue;
         file.isLoaded = false;
         file.file->clearCache();

@@ -24,24 +24,20 @@ namespace IAS {
 // was only read in part is read again the next time.
 class Cia {
 public:
-    // The lists that a directory file can hold.
-    enum CioType : int {
-        NoObjects = 0,
-        PrivateKeys = 1,
-        PublicKeys = 2,
-        Certificates = 4,
-        Authentications = 5,
-        DataContainers = 6,
-    };
+    // One that EF.OD names.
     struct DirectoryFile {
-        CioType type = NoObjects;
-        CCiaPath path;                  // of other files, too
-        std::shared_ptr<CCioFile> file; // null for the numbers of other files
+        CCiaPath path;
+        std::shared_ptr<CCioFile> file; // null for records that nothing here needs in a list
         CCioSecurityCondition readCondition;
         CCioSecurityCondition updateCondition;
         ProtectionClass readClass = PROT_FORBIDDEN;
         ProtectionClass updateClass = PROT_FORBIDDEN;
         bool isLoaded = false;
+
+        template <typename Record>
+        bool IsListOf() const {
+            return dynamic_cast<const CCryptoInfoObjectFile<Record>*>(file.get()) != nullptr;
+        }
     };
     // One that authenticates users.
     struct SecurityEnvironment {
@@ -140,6 +136,7 @@ private:
     void ReadDirectory();
     template <typename Kind>
     std::shared_ptr<CCioFile> OpenList(const CCiaPath& path);
+    std::shared_ptr<CCioFile> OpenList(int choice, const CCiaPath& path);
     DirectoryFile Open(int choice, const CCiaPath& path);
 
     void ReadAuthentications(int file);

@@ -48,15 +48,15 @@ void AddReferences(const Cia::DirectoryFile& file, std::set<int>& references) {
 // Those that the records of keys name.
 std::set<int> UsedReferences(Cia& cia) {
     const auto isOfKeys = [&](std::size_t file) {
-        const Cia::CioType type = cia.files()[file].type;
-        return type == Cia::PrivateKeys || type == Cia::PublicKeys;
+        const Cia::DirectoryFile& list = cia.files()[file];
+        return list.IsListOf<CCioPrivateKey>() || list.IsListOf<CCioPublicKey>();
     };
     std::set<int> references;
     for (std::size_t number = 0; number < cia.files().size(); ++number) {
         if (!isOfKeys(number))
             continue;
         const Cia::DirectoryFile& file = cia.getFile(static_cast<int>(number), false);
-        if (file.type == Cia::PrivateKeys)
+        if (file.IsListOf<CCioPrivateKey>())
             AddReferences<CCioPrivateKey>(file, references);
         else
             AddReferences<CCioPublicKey>(file, references);

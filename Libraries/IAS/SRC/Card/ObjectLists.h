@@ -2,6 +2,10 @@
 #pragma once
 
 #include "IAS/SRC/Card/CardObjects.h"
+#include "IAS/SRC/CardInformation/CioCertificate.h"
+#include "IAS/SRC/CardInformation/CioDataContainer.h"
+#include "IAS/SRC/CardInformation/CioPrivateKey.h"
+#include "IAS/SRC/CardInformation/CioPublicKey.h"
 
 #include <map>
 #include <memory>
@@ -10,17 +14,43 @@
 
 namespace IAS {
 
-struct ObjectLists {
-    template <typename Object>
-    using List = std::vector<std::shared_ptr<Object>>;
-    // A list that isn't there hasn't been read.
-    template <typename Object>
-    using Lists = std::map<std::pair<int, AccessClass>, List<Object>>;
+// Which object stands for the records of each kind.
+template <typename Record>
+struct ObjectOf;
+template <>
+struct ObjectOf<CCioCertificate> {
+    using Type = ICertificate;
+};
+template <>
+struct ObjectOf<CCioDataContainer> {
+    using Type = IDataObject;
+};
+template <>
+struct ObjectOf<CCioPublicKey> {
+    using Type = IPublicKey;
+};
+template <>
+struct ObjectOf<CCioPrivateKey> {
+    using Type = IPrivateKey;
+};
 
-    Lists<IPrivateKey> privateKeys;
-    Lists<IPublicKey> publicKeys;
-    Lists<ICertificate> certificates;
-    Lists<IDataObject> dataObjects;
+// The list that the object for a record is in.
+inline AccessClass AccessOf(const CCioObject& record) {
+    return (record.flags() & CCioObject::Private) != 0 ? ACCESS_PRIVATE : ACCESS_PUBLIC;
+}
+
+template <typename Record>
+using ObjectsOf = std::vector<std::shared_ptr<typename ObjectOf<Record>::Type>>;
+
+struct ObjectLists {
+    // A list that isn't there hasn't been read.
+    template <typename Record>
+    using Lists = std::map<std::pair<int, AccessClass>, ObjectsOf<Record>>;
+
+    Lists<CCioPrivateKey> privateKeys;
+    Lists<CCioPublicKey> publicKeys;
+    Lists<CCioCertificate> certificates;
+    Lists<CCioDataContainer> dataObjects;
 };
 
 } // namespace IAS

@@ -4,11 +4,8 @@
 
 #include "IAS/SRC/Applet/IPasswordVerifier.h"
 #include "IAS/SRC/Card/ICard.h"
+#include "IAS/SRC/Card/ObjectLists.h"
 #include "IAS/SRC/CardInformation/CioAuthentication.h"
-#include "IAS/SRC/CardInformation/CioCertificate.h"
-#include "IAS/SRC/CardInformation/CioDataContainer.h"
-#include "IAS/SRC/CardInformation/CioPrivateKey.h"
-#include "IAS/SRC/CardInformation/CioPublicKey.h"
 #include "IAS/SRC/Values/KeyBlobs.h"
 
 #include <memory>
@@ -147,63 +144,47 @@ public:
     static bool allowLowerSizeKeyGen();
     CObjectTable& objectTable();
 
-    // The card object's lists of one application: objects put themselves in when they are on the
+    // Records in the card's directory files, and the objects that stand for them. Calls name the
+    // kind of records: CCioCertificate, CCioPublicKey, CCioPrivateKey or CCioDataContainer. Ways to
+    // authenticate, CCioAuthentication, are only read and changed.
+
+    // The card object's list of one application: objects put themselves in when they are on the
     // card, and take themselves out.
-    std::vector<std::shared_ptr<ICertificate>>& certificates(int cia, AccessClass access);
-    std::vector<std::shared_ptr<IPublicKey>>& publicKeys(int cia, AccessClass access);
-    std::vector<std::shared_ptr<IPrivateKey>>& privateKeys(int cia, AccessClass access);
-    std::vector<std::shared_ptr<IDataObject>>& dataObjects(int cia, AccessClass access);
+    template <typename Record>
+    ObjectsOf<Record>& objects(int cia, AccessClass access);
 
     // The record that a handle names; null for one that can't be read. A handle that names none
     // throws "An unknown error occurred.".
-    CCioCertificate* getCertificate(const ObjectHandle& handle) const;
-    CCioPublicKey* getPublicKey(const ObjectHandle& handle) const;
-    CCioPrivateKey* getPrivateKey(const ObjectHandle& handle) const;
-    CCioDataContainer* getDataContainer(const ObjectHandle& handle) const;
-    CCioAuthentication* getAuthentication(const ObjectHandle& handle) const;
-    // Reads them from the card again when they are wanted next.
-    void forgetAuthentications() const;
-    // Of a way to authenticate in a file that everybody may read; unknown ones throw "An unknown
-    // error occurred.".
-    ObjectHandle authenticationFromId(int cia, const VC::ByteVector& authId) const;
+    template <typename Record>
+    Record* getRecord(const ObjectHandle& handle) const;
 
     // The directory file for a new record of those classes: the nearest that there is. Throws
     // "Access conditions not met." on a read-only application, and "There is no more space on the
     // card." when there is none.
-    int getFileNewCertificate(int cia, ProtectionClass read, ProtectionClass update) const;
-    int getFileNewPublicKey(int cia, ProtectionClass read, ProtectionClass update) const;
-    int getFileNewPrivateKey(int cia, ProtectionClass read, ProtectionClass update) const;
-    int getFileNewDataContainer(int cia, ProtectionClass read, ProtectionClass update) const;
+    template <typename Record>
+    int fileForNewRecord(int cia, ProtectionClass read, ProtectionClass update) const;
 
     // Whether a new or changed record fits in its file: throw "There is no more space on the card."
     // before anything is written.
-    void checkCreateCertificate(int cia, int file, const CCioCertificate& record) const;
-    void checkCreatePublicKey(int cia, int file, const CCioPublicKey& record) const;
-    void checkCreatePrivateKey(int cia, int file, const CCioPrivateKey& record) const;
-    void checkCreateDataContainer(int cia, int file, const CCioDataContainer& record) const;
-    void checkUpdateCertificate(const ObjectHandle& handle, const CCioCertificate& record) const;
-    void checkUpdatePublicKey(const ObjectHandle& handle, const CCioPublicKey& record) const;
-    void checkUpdatePrivateKey(const ObjectHandle& handle, const CCioPrivateKey& record) const;
-    void checkUpdateDataContainer(const ObjectHandle& handle,
-                                  const CCioDataContainer& record) const;
-    void checkUpdateAuthentication(const ObjectHandle& handle,
-                                   const CCioAuthentication& record) const;
+    template <typename Record>
+    void checkNewRecord(int cia, int file, const Record& record) const;
+    template <typename Record>
+    void checkChangedRecord(const ObjectHandle& handle, const Record& record) const;
 
     // Write a copy of the record, with the file's own condition established.
-    ObjectHandle createCertificate(int cia, int file, const CCioCertificate& record);
-    ObjectHandle createPublicKey(int cia, int file, const CCioPublicKey& record);
-    ObjectHandle createPrivateKey(int cia, int file, const CCioPrivateKey& record);
-    ObjectHandle createDataContainer(int cia, int file, const CCioDataContainer& record);
-    void updateCertificate(const ObjectHandle& handle, const CCioCertificate& record);
-    void updatePublicKey(const ObjectHandle& handle, const CCioPublicKey& record);
-    void updatePrivateKey(const ObjectHandle& handle, const CCioPrivateKey& record);
-    void updateDataContainer(const ObjectHandle& handle, const CCioDataContainer& record);
-    void updateAuthentication(const ObjectHandle& handle, const CCioAuthentication& record);
+    template <typename Record>
+    ObjectHandle createRecord(int cia, int file, const Record& record);
+    template <typename Record>
+    void updateRecord(const ObjectHandle& handle, const Record& record);
     // The handles of all other objects stay.
-    void deleteCertificate(const ObjectHandle& handle);
-    void deletePublicKey(const ObjectHandle& handle);
-    void deletePrivateKey(const ObjectHandle& handle);
-    void deleteDataContainer(const ObjectHandle& handle);
+    template <typename Record>
+    void deleteRecord(const ObjectHandle& handle);
+
+    // Of a way to authenticate in a file that everybody may read; unknown ones throw "An unknown
+    // error occurred.".
+    ObjectHandle authenticationFromId(int cia, const VC::ByteVector& authId) const;
+    // Reads their records from the card again when they are wanted next.
+    void forgetAuthentications() const;
 
     // Access conditions in an application; see Cia.
     static CCioSecurityCondition scOfObject(const CCioObject& record, int accessMode);

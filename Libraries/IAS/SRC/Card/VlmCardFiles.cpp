@@ -6,7 +6,6 @@
 #include "SmartCardUtility/SRC/Readers/ApduTrace.h"
 
 #include <algorithm>
-#include <optional>
 
 namespace IAS {
 
@@ -16,39 +15,6 @@ using VC::Require;
 namespace {
 
 constexpr unsigned short kNotFound = 0x6A82;
-
-// The next class that lets more people in; nothing when there is none.
-std::optional<ProtectionClass> Wider(ProtectionClass protection) {
-    if (protection == kUserRole || protection == kAdministratorRole)
-        return kUserOrAdministrator;
-    if (protection == kUserOrAdministrator)
-        return PROT_FREE;
-    return std::nullopt;
-}
-
-int FindFile(const Cia& cia, Cia::CioType type, ProtectionClass read, ProtectionClass update) {
-    const auto matches = [](ProtectionClass wanted, ProtectionClass given) {
-        return wanted == PROT_ANY || wanted == given;
-    };
-    const auto found =
-        std::find_if(cia.files().begin(), cia.files().end(), [&](const Cia::DirectoryFile& file) {
-            return file.type == type && matches(read, file.readClass) &&
-                   matches(update, file.updateClass);
-        });
-    return found != cia.files().end() ? static_cast<int>(found - cia.files().begin()) : -1;
-}
-
-int FileForNew(Cia& cia, Cia::CioType type, ProtectionClass read, ProtectionClass update) {
-    Require(!cia.isReadOnly(), VC::ExcNoAccess);
-    for (std::optional<ProtectionClass> u = update; u; u = Wider(*u)) {
-        for (std::optional<ProtectionClass> r = read; r; r = Wider(*r)) {
-            const int file = FindFile(cia, type, *r, *u);
-            if (file >= 0)
-                return file;
-        }
-    }
-    throw VC::CardFrameworkException(VC::ExcCardFull);
-}
 
 // One attribute for the ways to use a file that are reading and changing it.
 CFileControlParameters::SecurityAttributes Attributes(unsigned char read, unsigned char update) {
@@ -158,22 +124,6 @@ bool VlmCard::Private::FileNames::Lack(const ByteVector& identifier) {
 
 bool VlmCard::Private::FileNames::DeleteUnnamed(const ByteVector& identifier) {
     return Lack(identifier) && Succeeds([&] { m_card.owner.deleteFile(PathOf(identifier)); });
-}
-
-int VlmCard::getFileNewCertificate(int cia, ProtectionClass read, ProtectionClass update) const {
-    return FileForNew(m_private->SetUp(cia), Cia::Certificates, read, update);
-}
-
-int VlmCard::getFileNewPublicKey(int cia, ProtectionClass read, ProtectionClass update) const {
-    return FileForNew(m_private->SetUp(cia), Cia::PublicKeys, read, update);
-}
-
-int VlmCard::getFileNewPrivateKey(int cia, ProtectionClass read, ProtectionClass update) const {
-    return FileForNew(m_private->SetUp(cia), Cia::PrivateKeys, read, update);
-}
-
-int VlmCard::getFileNewDataContainer(int cia, ProtectionClass read, ProtectionClass update) const {
-    return FileForNew(m_private->SetUp(cia), Cia::DataContainers, read, update);
 }
 
 void VlmCard::validateProt(ProtectionClass protection, int accessMode) {

@@ -208,7 +208,7 @@ ObjectHandle VlmCard::authenticationFromId(int cia, const ByteVector& authId) co
     Cia& application = m_private->SetUp(cia);
     for (int file = 0; file < static_cast<int>(application.files().size()); ++file) {
         const Cia::DirectoryFile& known = application.files().at(static_cast<std::size_t>(file));
-        if (known.type != Cia::Authentications || known.readClass != PROT_FREE)
+        if (!known.IsListOf<CCioAuthentication>() || known.readClass != PROT_FREE)
             continue;
         const auto& list = ListOf<CCioAuthentication>(application.getFile(file, false));
         for (int entry = 0; entry < list.count(); ++entry) {

@@ -10,31 +10,29 @@ using VC::ByteVector;
 
 namespace {
 
-// Which object stands for a record, who makes it, and where it is listed.
+// Who makes the object for a record, and where it is listed.
 template <typename Record>
 struct Kind;
-
-template <typename ObjectType, Cia::CioType File, auto Make, auto Lists>
-struct KindOf {
-    using Object = ObjectType;
-    static constexpr Cia::CioType file = File;
-    static constexpr auto make = Make;
-    static constexpr auto lists = Lists;
-};
-
 template <>
-struct Kind<CCioCertificate> : KindOf<ICertificate, Cia::Certificates, &ICardObjects::certificate,
-                                      &ObjectLists::certificates> {};
-template <>
-struct Kind<CCioPublicKey>
-    : KindOf<IPublicKey, Cia::PublicKeys, &ICardObjects::publicKey, &ObjectLists::publicKeys> {};
-template <>
-struct Kind<CCioPrivateKey>
-    : KindOf<IPrivateKey, Cia::PrivateKeys, &ICardObjects::privateKey, &ObjectLists::privateKeys> {
+struct Kind<CCioCertificate> {
+    static constexpr auto make = &ICardObjects::certificate;
+    static constexpr auto lists = &ObjectLists::certificates;
 };
 template <>
-struct Kind<CCioDataContainer> : KindOf<IDataObject, Cia::DataContainers, &ICardObjects::dataObject,
-                                        &ObjectLists::dataObjects> {};
+struct Kind<CCioPublicKey> {
+    static constexpr auto make = &ICardObjects::publicKey;
+    static constexpr auto lists = &ObjectLists::publicKeys;
+};
+template <>
+struct Kind<CCioPrivateKey> {
+    static constexpr auto make = &ICardObjects::privateKey;
+    static constexpr auto lists = &ObjectLists::privateKeys;
+};
+template <>
+struct Kind<CCioDataContainer> {
+    static constexpr auto make = &ICardObjects::dataObject;
+    static constexpr auto lists = &ObjectLists::dataObjects;
+};
 
 } // namespace
 
@@ -42,8 +40,7 @@ struct Kind<CCioDataContainer> : KindOf<IDataObject, Cia::DataContainers, &ICard
 template <typename Record>
 class VlmCard::Private::Objects {
 public:
-    using Object = typename Kind<Record>::Object;
-    using List = ObjectLists::List<Object>;
+    using List = ObjectsOf<Record>;
 
     explicit Objects(Private& card) : m_card(card) {}
 
@@ -84,8 +81,7 @@ std::vector<int> VlmCard::Private::Objects<Record>::FilesFor(const Cia& cia, Acc
     std::vector<int> found;
     for (const ProtectionClass readClass : {PROT_FREE, kUserRole, kUserOrAdministrator}) {
         for (std::size_t file = 0; file < cia.files().size() && readClass <= last; ++file) {
-            if (cia.files()[file].type == Kind<Record>::file &&
-                cia.files()[file].readClass == readClass)
+            if (cia.files()[file].IsListOf<Record>() && cia.files()[file].readClass == readClass)
                 found.push_back(static_cast<int>(file));
         }
     }
@@ -97,8 +93,7 @@ void VlmCard::Private::Objects<Record>::Add(Cia& cia, int file, AccessClass acce
     const auto& records = ListOf<Record>(cia.getFile(file, false));
     for (int entry = 0; entry < records.count(); ++entry) {
         const Record* const record = records.object(entry);
-        const bool isPrivate = record != nullptr && (record->flags() & CCioObject::Private) != 0;
-        if (record == nullptr || isPrivate != (access != ACCESS_PUBLIC))
+        if (record == nullptr || AccessOf(*record) != access)
             continue;
         // Left out when the table has no place for it, or no object can be made of it.
         Succeeds([&] {
@@ -140,17 +135,19 @@ std::exception_ptr VlmCard::Private::Objects<Record>::Destroy(int cia, AccessCla
     return failure;
 }
 
-std::vector<std::shared_ptr<ICertificate>>& VlmCard::certificates(int cia, AccessClass access) {
-    return Private::Objects<CCioCertificate>(*m_private).Of(cia, access);
+template <typename Record>
+ObjectsOf<Record>& VlmCard::objects(int cia, AccessClass access) {
+    return Private::Objects<Record>(*m_private).Of(cia, access);
 }
+
+template ObjectsOf<CCioCertificate>& VlmCard::objects<CCioCertificate>(int, AccessClass);
+template ObjectsOf<CCioPublicKey>& VlmCard::objects<CCioPublicKey>(int, AccessClass);
+template ObjectsOf<CCioPrivateKey>& VlmCard::objects<CCioPrivateKey>(int, AccessClass);
+template ObjectsOf<CCioDataContainer>& VlmCard::objects<CCioDataContainer>(int, AccessClass);
 
 std::vector<std::shared_ptr<ICertificate>> VlmCard::enumCertificates(int cia,
                                                                      AccessClass access) const {
     return Private::Objects<CCioCertificate>(*m_private).OfAll(cia, access);
-}
-
-std::vector<std::shared_ptr<IPublicKey>>& VlmCard::publicKeys(int cia, AccessClass access) {
-    return Private::Objects<CCioPublicKey>(*m_private).Of(cia, access);
 }
 
 std::vector<std::shared_ptr<IPublicKey>> VlmCard::enumPublicKeys(int cia,
@@ -158,17 +155,9 @@ std::vector<std::shared_ptr<IPublicKey>> VlmCard::enumPublicKeys(int cia,
     return Private::Objects<CCioPublicKey>(*m_private).OfAll(cia, access);
 }
 
-std::vector<std::shared_ptr<IPrivateKey>>& VlmCard::privateKeys(int cia, AccessClass access) {
-    return Private::Objects<CCioPrivateKey>(*m_private).Of(cia, access);
-}
-
 std::vector<std::shared_ptr<IPrivateKey>> VlmCard::enumPrivateKeys(int cia,
                                                                    AccessClass access) const {
     return Private::Objects<CCioPrivateKey>(*m_private).OfAll(cia, access);
-}
-
-std::vector<std::shared_ptr<IDataObject>>& VlmCard::dataObjects(int cia, AccessClass access) {
-    return Private::Objects<CCioDataContainer>(*m_private).Of(cia, access);
 }
 
 std::vector<std::shared_ptr<IDataObject>> VlmCard::enumDataObjects(int cia,

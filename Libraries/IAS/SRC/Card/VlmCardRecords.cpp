@@ -6,6 +6,7 @@
 #include "IAS/SRC/Commands/Failures.h"
 
 #include <algorithm>
+#include <optional>
 #include <type_traits>
 
 namespace IAS {
@@ -13,22 +14,47 @@ namespace IAS {
 using VC::ByteVector;
 using VC::Require;
 
+namespace {
+
+// The next class that lets more people in; nothing when there is none.
+std::optional<ProtectionClass> Wider(ProtectionClass protection) {
+    if (protection == kUserRole || protection == kAdministratorRole)
+        return kUserOrAdministrator;
+    if (protection == kUserOrAdministrator)
+        return PROT_FREE;
+    return std::nullopt;
+}
+
+template <typename Record>
+int FindFile(const Cia& cia, ProtectionClass read, ProtectionClass update) {
+    const auto matches = [](ProtectionClass wanted, ProtectionClass given) {
+        return wanted == PROT_ANY || wanted == given;
+    };
+    const auto found =
+        std::find_if(cia.files().begin(), cia.files().end(), [&](const Cia::DirectoryFile& file) {
+            return file.IsListOf<Record>() && matches(read, file.readClass) &&
+                   matches(update, file.updateClass);
+        });
+    return found != cia.files().end() ? static_cast<int>(found - cia.files().begin()) : -1;
+}
+
+} // namespace
+
 // The records of one kind in the card's directory files.
 template <typename Record>
 class VlmCard::Private::Records {
 public:
     explicit Records(Private& card) : m_card(card) {}
 
-    Record* Find(const ObjectHandle& handle);
+    Record* Get(const ObjectHandle& handle);
 
+    int FileForNew(int cia, ProtectionClass read, ProtectionClass update);
     void CheckNew(int cia, int file, const Record& record);
     void CheckChanged(const ObjectHandle& handle, const Record& record);
 
-    // `lists` gives the list that the record's object will be put into.
-    template <typename Lists>
-    ObjectHandle Append(int cia, int file, const Record& record, Lists lists);
-    void Replace(const ObjectHandle& handle, const Record& record);
-    void Remove(const ObjectHandle& handle);
+    ObjectHandle Create(int cia, int file, const Record& record);
+    void Update(const ObjectHandle& handle, const Record& record);
+    void Delete(const ObjectHandle& handle);
 
     void Refresh(Cia& cia, int file);
     // False when the card hasn't the list any more that is known here, which is forgotten then.
@@ -96,7 +122,7 @@ CCryptoInfoObjectFile<Record>& VlmCard::Private::Records<Record>::ListIn(Cia& ci
 }
 
 template <typename Record>
-Record* VlmCard::Private::Records<Record>::Find(const ObjectHandle& handle) {
+Record* VlmCard::Private::Records<Record>::Get(const ObjectHandle& handle) {
     const Place place = Locate(handle);
     List& list = ListIn(place.cia, place.file);
     // Others may have made it shorter.
@@ -115,6 +141,21 @@ ByteVector VlmCard::Private::Records<Record>::Changed(Cia& cia, int file, Change
     const ByteVector bytes(changed);
     Require(bytes.size() <= list.path().length(), VC::ExcCardFull);
     return bytes;
+}
+
+template <typename Record>
+int VlmCard::Private::Records<Record>::FileForNew(int cia, ProtectionClass read,
+                                                  ProtectionClass update) {
+    Cia& application = m_card.SetUp(cia);
+    Require(!application.isReadOnly(), VC::ExcNoAccess);
+    for (std::optional<ProtectionClass> u = update; u; u = Wider(*u)) {
+        for (std::optional<ProtectionClass> r = read; r; r = Wider(*r)) {
+            const int file = FindFile<Record>(application, *r, *u);
+            if (file >= 0)
+                return file;
+        }
+    }
+    throw VC::CardFrameworkException(VC::ExcCardFull);
 }
 
 template <typename Record>
@@ -232,14 +273,11 @@ int VlmCard::Private::Records<Record>::GapFor(Cia& cia, int file, const Record& 
 }
 
 template <typename Record>
-template <typename Lists>
-ObjectHandle VlmCard::Private::Records<Record>::Append(int cia, int file, const Record& record,
-                                                       Lists lists) {
+ObjectHandle VlmCard::Private::Records<Record>::Create(int cia, int file, const Record& record) {
     Cia& application = m_card.SetUp(cia);
     Prepare(application, file);
     // Read afterwards, it would have an object of its own for the new record.
-    (m_card.owner.*lists)(cia, (record.flags() & CCioObject::Private) != 0 ? ACCESS_PRIVATE
-                                                                           : ACCESS_PUBLIC);
+    m_card.owner.objects<Record>(cia, AccessOf(record));
     const int gap = GapFor(application, file, record);
     const int entry = gap >= 0 ? gap : ListIn(application, file).count();
     const ObjectHandle handle{cia, file, m_card.session.objectTable().sharedId(cia, file, entry)};
@@ -256,7 +294,7 @@ ObjectHandle VlmCard::Private::Records<Record>::Append(int cia, int file, const 
 }
 
 template <typename Record>
-void VlmCard::Private::Records<Record>::Replace(const ObjectHandle& handle, const Record& record) {
+void VlmCard::Private::Records<Record>::Update(const ObjectHandle& handle, const Record& record) {
     const std::unique_ptr<Record> copy = record.clone(); // it may be the known one
     const Place place = LocateToChange(handle);
     WriteMoving(place, false, [&](List& list) { list.replace(place.entry, *copy); });
@@ -264,7 +302,7 @@ void VlmCard::Private::Records<Record>::Replace(const ObjectHandle& handle, cons
 }
 
 template <typename Record>
-void VlmCard::Private::Records<Record>::Remove(const ObjectHandle& handle) {
+void VlmCard::Private::Records<Record>::Delete(const ObjectHandle& handle) {
     const Place place = LocateToChange(handle);
     Require(place.entry < ListIn(place.cia, place.file).count());
     WriteMoving(place, true, [&](List& list) { list.remove(place.entry); });
@@ -332,10 +370,10 @@ void VlmCard::Private::Records<Record>::GiveIdentifiers(const Place& from,
 
 void VlmCard::Private::RefreshKeyLists(Cia& cia) {
     for (int file = 0; file < static_cast<int>(cia.files().size()); ++file) {
-        const Cia::CioType type = cia.files()[static_cast<std::size_t>(file)].type;
-        if (type == Cia::PrivateKeys)
+        const Cia::DirectoryFile& list = cia.files()[static_cast<std::size_t>(file)];
+        if (list.IsListOf<CCioPrivateKey>())
             Records<CCioPrivateKey>(*this).Refresh(cia, file);
-        else if (type == Cia::PublicKeys)
+        else if (list.IsListOf<CCioPublicKey>())
             Records<CCioPublicKey>(*this).Refresh(cia, file);
     }
 }
@@ -357,130 +395,66 @@ void VlmCard::Private::CheckLoadedList(Cia& cia, int file) {
     };
     if (!list.isLoaded)
         return;
-    if (list.type == Cia::PrivateKeys)
+    if (list.IsListOf<CCioPrivateKey>())
         check(Records<CCioPrivateKey>(*this));
-    else if (list.type == Cia::PublicKeys)
+    else if (list.IsListOf<CCioPublicKey>())
         check(Records<CCioPublicKey>(*this));
-    else if (list.type == Cia::Certificates)
+    else if (list.IsListOf<CCioCertificate>())
         check(Records<CCioCertificate>(*this));
-    else if (list.type == Cia::DataContainers)
+    else if (list.IsListOf<CCioDataContainer>())
         check(Records<CCioDataContainer>(*this));
 }
 
-CCioCertificate* VlmCard::getCertificate(const ObjectHandle& handle) const {
-    return Private::Records<CCioCertificate>(*m_private).Find(handle);
+template <typename Record>
+Record* VlmCard::getRecord(const ObjectHandle& handle) const {
+    return Private::Records<Record>(*m_private).Get(handle);
 }
 
-void VlmCard::checkCreateCertificate(int cia, int file, const CCioCertificate& record) const {
-    Private::Records<CCioCertificate>(*m_private).CheckNew(cia, file, record);
+template <typename Record>
+int VlmCard::fileForNewRecord(int cia, ProtectionClass read, ProtectionClass update) const {
+    return Private::Records<Record>(*m_private).FileForNew(cia, read, update);
 }
 
-ObjectHandle VlmCard::createCertificate(int cia, int file, const CCioCertificate& record) {
-    return Private::Records<CCioCertificate>(*m_private)
-        .Append(cia, file, record, &VlmCard::certificates);
+template <typename Record>
+void VlmCard::checkNewRecord(int cia, int file, const Record& record) const {
+    Private::Records<Record>(*m_private).CheckNew(cia, file, record);
 }
 
-void VlmCard::deleteCertificate(const ObjectHandle& handle) {
-    Private::Records<CCioCertificate>(*m_private).Remove(handle);
+template <typename Record>
+void VlmCard::checkChangedRecord(const ObjectHandle& handle, const Record& record) const {
+    Private::Records<Record>(*m_private).CheckChanged(handle, record);
 }
 
-void VlmCard::checkUpdateCertificate(const ObjectHandle& handle,
-                                     const CCioCertificate& record) const {
-    Private::Records<CCioCertificate>(*m_private).CheckChanged(handle, record);
+template <typename Record>
+ObjectHandle VlmCard::createRecord(int cia, int file, const Record& record) {
+    return Private::Records<Record>(*m_private).Create(cia, file, record);
 }
 
-void VlmCard::updateCertificate(const ObjectHandle& handle, const CCioCertificate& record) {
-    Private::Records<CCioCertificate>(*m_private).Replace(handle, record);
+template <typename Record>
+void VlmCard::updateRecord(const ObjectHandle& handle, const Record& record) {
+    Private::Records<Record>(*m_private).Update(handle, record);
 }
 
-CCioPublicKey* VlmCard::getPublicKey(const ObjectHandle& handle) const {
-    return Private::Records<CCioPublicKey>(*m_private).Find(handle);
+template <typename Record>
+void VlmCard::deleteRecord(const ObjectHandle& handle) {
+    Private::Records<Record>(*m_private).Delete(handle);
 }
 
-void VlmCard::checkCreatePublicKey(int cia, int file, const CCioPublicKey& record) const {
-    Private::Records<CCioPublicKey>(*m_private).CheckNew(cia, file, record);
-}
+#define READ_AND_CHANGE(Record)                                                                    \
+    template Record* VlmCard::getRecord(const ObjectHandle&) const;                                \
+    template void VlmCard::checkChangedRecord(const ObjectHandle&, const Record&) const;           \
+    template void VlmCard::updateRecord(const ObjectHandle&, const Record&)
+#define DO_ALL(Record)                                                                             \
+    READ_AND_CHANGE(Record);                                                                       \
+    template int VlmCard::fileForNewRecord<Record>(int, ProtectionClass, ProtectionClass) const;   \
+    template void VlmCard::checkNewRecord(int, int, const Record&) const;                          \
+    template ObjectHandle VlmCard::createRecord(int, int, const Record&);                          \
+    template void VlmCard::deleteRecord<Record>(const ObjectHandle&)
 
-ObjectHandle VlmCard::createPublicKey(int cia, int file, const CCioPublicKey& record) {
-    return Private::Records<CCioPublicKey>(*m_private)
-        .Append(cia, file, record, &VlmCard::publicKeys);
-}
-
-void VlmCard::deletePublicKey(const ObjectHandle& handle) {
-    Private::Records<CCioPublicKey>(*m_private).Remove(handle);
-}
-
-void VlmCard::checkUpdatePublicKey(const ObjectHandle& handle, const CCioPublicKey& record) const {
-    Private::Records<CCioPublicKey>(*m_private).CheckChanged(handle, record);
-}
-
-void VlmCard::updatePublicKey(const ObjectHandle& handle, const CCioPublicKey& record) {
-    Private::Records<CCioPublicKey>(*m_private).Replace(handle, record);
-}
-
-CCioPrivateKey* VlmCard::getPrivateKey(const ObjectHandle& handle) const {
-    return Private::Records<CCioPrivateKey>(*m_private).Find(handle);
-}
-
-void VlmCard::checkCreatePrivateKey(int cia, int file, const CCioPrivateKey& record) const {
-    Private::Records<CCioPrivateKey>(*m_private).CheckNew(cia, file, record);
-}
-
-ObjectHandle VlmCard::createPrivateKey(int cia, int file, const CCioPrivateKey& record) {
-    return Private::Records<CCioPrivateKey>(*m_private)
-        .Append(cia, file, record, &VlmCard::privateKeys);
-}
-
-void VlmCard::deletePrivateKey(const ObjectHandle& handle) {
-    Private::Records<CCioPrivateKey>(*m_private).Remove(handle);
-}
-
-void VlmCard::checkUpdatePrivateKey(const ObjectHandle& handle,
-                                    const CCioPrivateKey& record) const {
-    Private::Records<CCioPrivateKey>(*m_private).CheckChanged(handle, record);
-}
-
-void VlmCard::updatePrivateKey(const ObjectHandle& handle, const CCioPrivateKey& record) {
-    Private::Records<CCioPrivateKey>(*m_private).Replace(handle, record);
-}
-
-CCioDataContainer* VlmCard::getDataContainer(const ObjectHandle& handle) const {
-    return Private::Records<CCioDataContainer>(*m_private).Find(handle);
-}
-
-void VlmCard::checkCreateDataContainer(int cia, int file, const CCioDataContainer& record) const {
-    Private::Records<CCioDataContainer>(*m_private).CheckNew(cia, file, record);
-}
-
-ObjectHandle VlmCard::createDataContainer(int cia, int file, const CCioDataContainer& record) {
-    return Private::Records<CCioDataContainer>(*m_private)
-        .Append(cia, file, record, &VlmCard::dataObjects);
-}
-
-void VlmCard::deleteDataContainer(const ObjectHandle& handle) {
-    Private::Records<CCioDataContainer>(*m_private).Remove(handle);
-}
-
-void VlmCard::checkUpdateDataContainer(const ObjectHandle& handle,
-                                       const CCioDataContainer& record) const {
-    Private::Records<CCioDataContainer>(*m_private).CheckChanged(handle, record);
-}
-
-void VlmCard::updateDataContainer(const ObjectHandle& handle, const CCioDataContainer& record) {
-    Private::Records<CCioDataContainer>(*m_private).Replace(handle, record);
-}
-
-CCioAuthentication* VlmCard::getAuthentication(const ObjectHandle& handle) const {
-    return Private::Records<CCioAuthentication>(*m_private).Find(handle);
-}
-
-void VlmCard::checkUpdateAuthentication(const ObjectHandle& handle,
-                                        const CCioAuthentication& record) const {
-    Private::Records<CCioAuthentication>(*m_private).CheckChanged(handle, record);
-}
-
-void VlmCard::updateAuthentication(const ObjectHandle& handle, const CCioAuthentication& record) {
-    Private::Records<CCioAuthentication>(*m_private).Replace(handle, record);
-}
+DO_ALL(CCioCertificate);
+DO_ALL(CCioPublicKey);
+DO_ALL(CCioPrivateKey);
+DO_ALL(CCioDataContainer);
+READ_AND_CHANGE(CCioAuthentication);
 
 } // namespace IAS

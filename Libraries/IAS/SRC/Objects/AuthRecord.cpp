@@ -9,13 +9,13 @@ namespace IAS {
 // While the user is asked another user's program may change the card, which ends all handles.
 const CCioAuthentication* AuthRecord::Find() const {
     try {
-        return m_card.getAuthentication(m_handle);
+        return m_card.getRecord<CCioAuthentication>(m_handle);
     } catch (const VC::CardFrameworkException& failure) {
         if (m_authId.empty() || std::strcmp(failure.GetDebugMessage(), VC::ExcFail) != 0)
             throw;
     }
     m_handle = m_card.authenticationFromId(cia(), m_authId);
-    return m_card.getAuthentication(m_handle);
+    return m_card.getRecord<CCioAuthentication>(m_handle);
 }
 
 const CCioAuthentication& AuthRecord::Current() const {
@@ -47,7 +47,7 @@ void AuthRecord::BeginTry() const {
 bool AuthRecord::Write(const CCioAuthentication& changed) const {
     try {
         if (changed.encode() != Current().encode())
-            m_card.updateAuthentication(m_handle, changed);
+            m_card.updateRecord<CCioAuthentication>(m_handle, changed);
         return true;
     } catch (...) {
         SCU_TRACE(WARNING, "The record of an authentication can't be changed");

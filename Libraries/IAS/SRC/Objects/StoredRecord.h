@@ -8,27 +8,8 @@
 
 namespace IAS {
 
-// What stands for the records of that kind.
-template <typename Kind>
-struct ObjectOf;
-template <>
-struct ObjectOf<CCioCertificate> {
-    using Type = ICertificate;
-};
-template <>
-struct ObjectOf<CCioDataContainer> {
-    using Type = IDataObject;
-};
-template <>
-struct ObjectOf<CCioPublicKey> {
-    using Type = IPublicKey;
-};
-template <>
-struct ObjectOf<CCioPrivateKey> {
-    using Type = IPrivateKey;
-};
-
-// Kind is one of those. Used within card transactions, for a card that outlives it.
+// Kind is one that VlmCard has objects for. Used within card transactions, for a card that outlives
+// it.
 //
 // References to records hold until the next call that may ask the user or write to the card. Those
 // who need one for longer take a copy.
@@ -74,7 +55,7 @@ public:
 
     // Before a file is made that a record is to name, so that nobody is asked until it does: what
     // changing that list takes is established then.
-    void Prepare(int file, int flags) const;
+    void Prepare(int file, const Kind& record) const;
 
     // Write a record that was checked to fit, and keep the card object's lists. Create and Delete
     // take the object that stands for the record.

@@ -156,7 +156,7 @@ void ValueObject<Interface, Kind, Type, FileNumbers>::Create(Type& record,
     m_record.CheckNew(list, record);
     Establish(VlmCard::scOfObject(record, Rule::Update));
     EstablishCreation();
-    m_record.Prepare(list, record.flags());
+    m_record.Prepare(list, record);
     const ValueFile file = value.empty() ? none : NewFile();
     setFile(file);
     if (!value.empty())

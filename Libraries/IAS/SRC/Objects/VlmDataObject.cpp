@@ -124,7 +124,7 @@ void VlmDataObject::ReplaceValue(CCioOpaqueDO& record, const ByteVector& value) 
 
 void VlmDataObject::Prepare(const CCioOpaqueDO& record) const {
     EstablishCreation();
-    m_record.Prepare(m_record.handle().file, record.flags());
+    m_record.Prepare(m_record.handle().file, record);
 }
 
 // Chosen when nobody is asked any more.

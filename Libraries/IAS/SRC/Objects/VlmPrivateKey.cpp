@@ -57,7 +57,7 @@ unsigned char CommandReference(const CCioPrivateKey& record) {
 } // namespace
 
 std::shared_ptr<IPrivateKey> VlmPrivateKey::create(VlmCard& card, const ObjectHandle& handle) {
-    const CCioPrivateKey* const record = card.getPrivateKey(handle);
+    const CCioPrivateKey* const record = card.getRecord<CCioPrivateKey>(handle);
     Require(record != nullptr, VC::ExcObjectNotFound);
     switch (record->choice()) {
     case CCioPrivateRSAKey::choiceTag():
@@ -332,7 +332,7 @@ bool VlmPrivateKey::IsInRecords(int keyReference, const ByteVector* id) const {
     const VlmCard& card = m_record.card();
     for (const AccessClass access : {ACCESS_PUBLIC, ACCESS_PRIVATE}) {
         for (const auto& key : card.enumPrivateKeys(cia(), access)) {
-            const CCioPrivateKey* const record = card.getPrivateKey(key->objHandle());
+            const CCioPrivateKey* const record = card.getRecord<CCioPrivateKey>(key->objHandle());
             if (record != nullptr && CardReference(record->keyReference()) == keyReference &&
                 (id == nullptr || record->iD() == *id))
                 return true;

@@ -40,7 +40,7 @@ std::vector<Rule> RulesOf(const CCioPrivateKey& place) {
 } // namespace
 
 std::shared_ptr<IPublicKey> VlmPublicKey::create(VlmCard& card, const ObjectHandle& handle) {
-    const CCioPublicKey* const record = card.getPublicKey(handle);
+    const CCioPublicKey* const record = card.getRecord<CCioPublicKey>(handle);
     VC::Require(record != nullptr, VC::ExcObjectNotFound);
     if (dynamic_cast<const CCioPublicRSAKey*>(record) != nullptr)
         return std::make_shared<VlmPublicRsaKey>(card, handle);

@@ -54,12 +54,12 @@ protected:
     }
 
     const Record& PinRecord() const {
-        return dynamic_cast<const Record&>(*m_card->getAuthentication(m_handle));
+        return dynamic_cast<const Record&>(*m_card->getRecord<IAS::CCioAuthentication>(m_handle));
     }
     void ChangeRecord(const std::function<void(Record&)>& change) {
         Record record = PinRecord();
         change(record);
-        m_card->updateAuthentication(m_handle, record);
+        m_card->updateRecord<IAS::CCioAuthentication>(m_handle, record);
     }
 
     const test::OwnMachine m_machine;
@@ -105,7 +105,7 @@ TEST_F(PinPadEntryTest, KnowsWhichPinsTheReaderTakes) {
     const Record before = PinRecord();
     for (const auto& each : cases) {
         SCOPED_TRACE(each.name);
-        m_card->updateAuthentication(m_handle, before);
+        m_card->updateRecord<IAS::CCioAuthentication>(m_handle, before);
         ChangeRecord(each.change);
         EXPECT_EQ(m_pin->speSupported(), each.isSupported);
     }

@@ -136,7 +136,8 @@ TEST_F(CardInfoTest, CountsChangesOnTheCard) {
     const auto changeObject = [&] { card->label(0, card->label(0) + "."); };
     const auto changePin = [&] {
         const IAS::ObjectHandle pin = card->authenticationFromId(0, ByteVector("AD01"));
-        card->updateAuthentication(pin, *card->getAuthentication(pin));
+        card->updateRecord<IAS::CCioAuthentication>(pin,
+                                                    *card->getRecord<IAS::CCioAuthentication>(pin));
     };
     const std::string longFlags(2 * 60, '7');
     const struct {
@@ -290,10 +291,10 @@ TEST_F(CardInfoTest, TellsWhatConditionsTake) {
     // The unblocking PIN and the finger protect each other.
     const auto protect = [&](const char* authId, const char* by) {
         const IAS::ObjectHandle handle = card->authenticationFromId(0, ByteVector(authId));
-        const auto record = card->getAuthentication(handle)->clone();
+        const auto record = card->getRecord<IAS::CCioAuthentication>(handle)->clone();
         record->setAccessControlRules(
             {IAS::CCioAccessControlRule(IAS::CCioAccessControlRule::Execute, user(by))});
-        card->updateAuthentication(handle, *record);
+        card->updateRecord<IAS::CCioAuthentication>(handle, *record);
     };
     protect("AD00", "AD02");
     protect("AD02", "AD00");

@@ -390,9 +390,9 @@ TEST_F(CiaTest, ReadsNothingThatAnotherHasRead) {
     };
     const auto changed = [&] {
         const IAS::CTransaction transaction(*first);
-        auto record = first->getAuthentication(pin(*first))->clone();
+        auto record = first->getRecord<IAS::CCioAuthentication>(pin(*first))->clone();
         record->setLabel(VC::ByteVector("41"));
-        first->updateAuthentication(pin(*first), *record);
+        first->updateRecord<IAS::CCioAuthentication>(pin(*first), *record);
     };
     const auto known = [&] {
         const IAS::CTransaction transaction(*second);
@@ -402,7 +402,8 @@ TEST_F(CiaTest, ReadsNothingThatAnotherHasRead) {
     changed();
     EXPECT_EQ(known(), before);
     const IAS::CTransaction transaction(*second);
-    EXPECT_EQ(second->getAuthentication(pin(*second))->label(), VC::ByteVector("41"));
+    EXPECT_EQ(second->getRecord<IAS::CCioAuthentication>(pin(*second))->label(),
+              VC::ByteVector("41"));
 }
 
 } // namespace

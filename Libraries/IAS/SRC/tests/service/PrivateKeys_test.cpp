@@ -451,7 +451,7 @@ TEST_F(ContactlessPrivateKeysTest, CanBeProtectedByThePin) {
     EXPECT_EQ(keys.front()->protectionClass(4), IAS::kUserRole);
     EXPECT_FALSE(IAS::IsAlways(keys.front()->securityCondition(4)));
     EXPECT_EQ(Keys(*card).size(), 0U); // listed once
-    EXPECT_EQ(card->getPrivateKey(keys.front()->objHandle())->flags(), 0);
+    EXPECT_EQ(card->getRecord<IAS::CCioPrivateKey>(keys.front()->objHandle())->flags(), 0);
 }
 
 } // namespace

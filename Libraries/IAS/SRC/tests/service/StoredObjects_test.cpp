@@ -51,7 +51,7 @@ protected:
     }
 
     static std::string LabelOf(VlmCard& card, const ObjectHandle& handle) {
-        return VC::AsString(card.getCertificate(handle)->label());
+        return VC::AsString(card.getRecord<IAS::CCioCertificate>(handle)->label());
     }
 
     static Texts Labels(VlmCard& card) {
@@ -96,7 +96,8 @@ TEST_P(SeveralProcessesTest, SeeWhatOthersChange) {
         const CTransaction transaction(*card);
         EXPECT_EQ(handles.size(), 4U);
         EXPECT_EQ(LabelOf(*card, handles[0]), kRsa);
-        EXPECT_EQ(test::FailureOf([&] { card->getCertificate(handles[1]); }), VC::ExcFail);
+        EXPECT_EQ(test::FailureOf([&] { card->getRecord<IAS::CCioCertificate>(handles[1]); }),
+                  VC::ExcFail);
         EXPECT_EQ(LabelOf(*card, handles[2]), "first");
         EXPECT_EQ(LabelOf(*card, handles[3]), "second");
         return HasFailure() ? 1 : 0;
@@ -184,9 +185,9 @@ TEST_F(StoredObjectsTest, KilledProcessesLoseNothing) {
             const CTransaction transaction(*card);
             const ObjectHandle first =
                 card->enumCertificates(0, IAS::ACCESS_PUBLIC).at(0)->objHandle();
-            const auto record = card->getCertificate(first)->clone();
+            const auto record = card->getRecord<IAS::CCioCertificate>(first)->clone();
             record->setLabel(VC::AsByteVector(std::string(length, 'a')));
-            card->updateCertificate(first, *record);
+            card->updateRecord<IAS::CCioCertificate>(first, *record);
         }
         Store(*card, "new", kValueSize);
         Delete(*card, "new");
@@ -292,7 +293,8 @@ TEST_F(StoredObjectsTest, WritesOverWhatStandsOnTheCardNow) {
 
     {
         const CTransaction transaction(*card);
-        EXPECT_EQ(test::FailureOf([&] { card->deleteCertificate(handles.at(0)); }), VC::ExcFail);
+        EXPECT_EQ(test::FailureOf([&] { card->deleteRecord<IAS::CCioCertificate>(handles.at(0)); }),
+                  VC::ExcFail);
     }
     Store(*card, "new");
     EXPECT_EQ(LabelsOnCard(), (Texts{kEc, "new"}));
@@ -354,10 +356,13 @@ TEST_F(StoredObjectsTest, WhateverStandsOnTheCardNothingIsLost) {
 TEST_F(StoredObjectsTest, NewObjectsGetTheNearestFileAndItsConditions) {
     const auto card = Open();
     const CTransaction transaction(*card);
-    const int file = card->getFileNewCertificate(0, IAS::PROT_FREE, IAS::kUserRole);
-    EXPECT_EQ(card->getFileNewCertificate(0, IAS::kUserRole, IAS::kUserRole), file);
-    EXPECT_EQ(card->getFileNewCertificate(0, IAS::PROT_ANY, IAS::PROT_ANY), file);
-    EXPECT_EQ(test::FailureOf([&] { card->getFileNewCertificate(0, 1, 2); }), VC::ExcCardFull);
+    const int file =
+        card->fileForNewRecord<IAS::CCioCertificate>(0, IAS::PROT_FREE, IAS::kUserRole);
+    EXPECT_EQ(card->fileForNewRecord<IAS::CCioCertificate>(0, IAS::kUserRole, IAS::kUserRole),
+              file);
+    EXPECT_EQ(card->fileForNewRecord<IAS::CCioCertificate>(0, IAS::PROT_ANY, IAS::PROT_ANY), file);
+    EXPECT_EQ(test::FailureOf([&] { card->fileForNewRecord<IAS::CCioCertificate>(0, 1, 2); }),
+              VC::ExcCardFull);
 
     const struct {
         IAS::ProtectionClass read, update;
@@ -387,8 +392,8 @@ TEST_F(StoredObjectsTest, ReadsValuesWhereverTheyStand) {
     for (const IAS::AccessClass access : {IAS::ACCESS_PUBLIC, IAS::ACCESS_PRIVATE}) {
         for (const auto& object : card->enumDataObjects(0, access)) {
             const ObjectHandle handle = object->objHandle();
-            const auto& record =
-                dynamic_cast<const IAS::CCioOpaqueDO&>(*card->getDataContainer(handle));
+            const auto& record = dynamic_cast<const IAS::CCioOpaqueDO&>(
+                *card->getRecord<IAS::CCioDataContainer>(handle));
             values.push_back(test::Hex(card->getObjectValue(
                 0, card->cioFilePath(0, handle.file).parent(), record.value(),
                 VlmCard::scOfObject(record, IAS::CCioAccessControlRule::Read))));
