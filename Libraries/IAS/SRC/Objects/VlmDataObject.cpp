@@ -108,7 +108,8 @@ void VlmDataObject::ReplaceValue(CCioOpaqueDO& record, const ByteVector& value) 
     const bool isFixed = IsFixed(record);
     if (!parameters) {
         const CFileControlParameters fresh = ParametersFor(record);
-        return PutInto(isFixed ? file : PreparedFile(record), value, fresh, record);
+        Prepare(record);
+        return PutInto(isFixed ? file : NewFile(), value, fresh, record);
     }
     const bool hasSameLength = !file.IsPart() && parameters->size() == value.size();
     if (isFixed && hasSameLength)
@@ -122,15 +123,10 @@ void VlmDataObject::ReplaceValue(CCioOpaqueDO& record, const ByteVector& value) 
     Overwrite(value, *parameters, &record);
 }
 
+// For PutInto. A new file is chosen afterwards, when nobody is asked any more.
 void VlmDataObject::Prepare(const CCioOpaqueDO& record) const {
     EstablishCreation();
     m_record.Prepare(m_record.handle().file, record);
-}
-
-// Chosen when nobody is asked any more.
-ValueFile VlmDataObject::PreparedFile(const CCioOpaqueDO& record) const {
-    Prepare(record);
-    return NewFile();
 }
 
 // Makes the file, and then lets the record name it.
@@ -138,7 +134,6 @@ void VlmDataObject::PutInto(const ValueFile& file, const ByteVector& value,
                             const CFileControlParameters& parameters, CCioOpaqueDO& record) {
     record.setValue(file.Reference(m_record.Folder()));
     m_record.CheckChanged(record);
-    Prepare(record);
     CreateFile(file, value, parameters);
     try {
         m_record.Update(record);
@@ -156,7 +151,8 @@ void VlmDataObject::PutInto(const ValueFile& file, const ByteVector& value,
 bool VlmDataObject::Move(const ByteVector& value, const CFileControlParameters& parameters,
                          CCioOpaqueDO record) {
     try {
-        PutInto(PreparedFile(record), value, ValueFile::ParametersLike(parameters), record);
+        Prepare(record);
+        PutInto(NewFile(), value, ValueFile::ParametersLike(parameters), record);
         return true;
     } catch (const VC::CardFrameworkException& e) {
         if (std::strcmp(e.GetDebugMessage(), VC::ExcCardFull) != 0)

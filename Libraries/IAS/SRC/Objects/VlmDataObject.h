@@ -39,7 +39,6 @@ private:
     void RemoveValue(CCioOpaqueDO& record);
     void ReplaceValue(CCioOpaqueDO& record, const VC::ByteVector& value);
     void Prepare(const CCioOpaqueDO& record) const;
-    ValueFile PreparedFile(const CCioOpaqueDO& record) const;
     void PutInto(const ValueFile& file, const VC::ByteVector& value,
                  const CFileControlParameters& parameters, CCioOpaqueDO& record);
     bool Move(const VC::ByteVector& value, const CFileControlParameters& parameters,
