@@ -109,6 +109,9 @@ public:
     virtual unsigned char paddingCharacter() const = 0;
     // When the user changed it; no date for never.
     virtual Date timeOfLastChange() const = 0;
+    // Whether its user has chosen it. Before that it may be a transport PIN, which follows other
+    // rules than his.
+    bool isChosen() const { return isInitialized() && timeOfLastChange().isSet(); }
     // Makes it one that is to be changed. False when that can't be written.
     virtual bool clearTimeOfLastChange() = 0;
     virtual bool isUsingSignPin() const = 0; // the card's

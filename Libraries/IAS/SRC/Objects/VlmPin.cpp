@@ -324,15 +324,13 @@ SCU::PinForm VlmPin::Form() const {
             record.padChar()};
 }
 
-// Only who has changed it has chosen it. A card with rules of its own may have taken what the
-// record excludes.
+// A card with rules of its own may have taken what the record excludes.
 bool VlmPin::IsAllowed(const ByteVector& pin) const {
-    const bool isChosen = isInitialized() && timeOfLastChange().isSet();
-    if (Form().CanBe(pin, isChosen))
+    if (Form().CanBe(pin, isChosen()))
         return true;
     const PinPolicyData policy = getPinPolicyData();
     return policy.source == PinPolicyData::FromCard &&
-           FormByRules(Form(), needsPadding(), policy).CanBe(pin, isChosen);
+           FormByRules(Form(), needsPadding(), policy).CanBe(pin, isChosen());
 }
 
 // Others may have given the card another PIN with another record, and told nobody.

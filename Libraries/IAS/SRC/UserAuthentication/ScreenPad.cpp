@@ -10,10 +10,9 @@ namespace IAS {
 
 namespace {
 
-// The one that a PIN has now. A transport PIN may be shorter than those that its user chooses.
+// A transport PIN may be shorter than those that its user chooses.
 int ShortestOld(const IPin& pin) {
-    const bool isChosen = pin.isInitialized() && pin.timeOfLastChange().isSet();
-    return isChosen ? pin.minPinLength() : 1;
+    return pin.isChosen() ? pin.minPinLength() : 1;
 }
 
 // `bounds` is the PIN that is entered.
