@@ -25,8 +25,8 @@ public:
     // Write the list and fill the window behind it.
     virtual void update() = 0; // with FF
     virtual void update(unsigned char pad) = 0;
-    virtual VC::ByteVector
-    source() const = 0; // the records as they were read, whatever has changed
+    // The records as they were read, whatever has changed.
+    virtual VC::ByteVector source() const = 0;
 
 protected:
     // The tag of a record in the file, as CCioObjectFactory numbers it.

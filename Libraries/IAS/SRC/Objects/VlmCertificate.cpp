@@ -25,17 +25,17 @@ struct Names {
     }
 };
 
-} // namespace
-
 // A record has both ends or none. Zeros in their places, as older records have them, keep other
 // programs from reading the whole list.
-static void DropPartOfValidity(CCioX509Certificate& record) {
+void DropPartOfValidity(CCioX509Certificate& record) {
     const CCioObject::Validity validity = record.validity();
     for (const std::string& end : {validity.notBefore, validity.notAfter}) {
         if (!Date().fromBER(end).isSet())
             record.setValidity({});
     }
 }
+
+} // namespace
 
 VlmCertificate::VlmCertificate(VlmCard& card, int cia, ProtectionClass read, ProtectionClass update)
     : ValueObject(card, cia, read, update) {}
