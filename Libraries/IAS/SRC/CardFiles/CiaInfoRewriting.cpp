@@ -129,6 +129,13 @@ Parts PartsOf(const ByteVector& info) {
 }
 
 // ---- Repair ----
+//
+// RewriteInfo moves bytes to the end first. When it is cut off, they stand there twice: right one
+// behind the other, as in "ABCCD" for "ABCD", or with something between them, behind content that
+// can be read as it is.
+//
+// Other programs write from the start on. They leave the beginning of the new content, the end of
+// the old one, and damage where they meet: what is whole before and behind that is kept.
 
 // Whether it can be read, and nothing stands behind it.
 bool IsWhole(const ByteVector& window) {
@@ -159,8 +166,8 @@ int EndOfContent(const ByteVector& window) {
     return end;
 }
 
-// While something moves, some bytes stand there twice, one behind the other: as many as there are
-// more than the length says.
+// Without the bytes from there on that stand there twice; no bytes when there are none, or the rest
+// isn't whole. They are as many as there are more than the length says.
 ByteVector WithoutRepetition(const ByteVector& window, int start) {
     constexpr int kMostFill = 2; // that the content itself ends with
     const int surplus = EndOfContent(window) - CBerTlv::getBerTlvSize(window, 0);
@@ -175,6 +182,24 @@ ByteVector WithoutRepetition(const ByteVector& window, int start) {
             return info;
     }
     return ByteVector();
+}
+
+ByteVector WithoutRepetition(const ByteVector& window) {
+    const Parts parts = PartsOf(window);
+    std::vector<int> starts = {parts.End()};
+    for (const Part& part : parts.All())
+        starts.insert(starts.end(), {part.start, part.start + part.size});
+    for (const int start : starts) {
+        const ByteVector info = WithoutRepetition(window, start);
+        if (!info.empty())
+            return info;
+    }
+    // Others don't stop where a part ends, and then it isn't always clear what stands there twice.
+    std::set<ByteVector> found;
+    for (int start = 0; start < window.size(); ++start)
+        found.insert(WithoutRepetition(window, start));
+    found.erase(ByteVector());
+    return found.size() == 1 ? *found.begin() : ByteVector();
 }
 
 ByteVector Joined(const ByteVector& window, const std::vector<Part>& parts) {
@@ -194,29 +219,34 @@ ByteVector Joined(const ByteVector& window, const std::vector<Part>& parts) {
     return WithHeader(kSequence, content);
 }
 
-// What stands before the damage and behind it.
-ByteVector WithoutDamage(const ByteVector& window) {
-    const Parts before = PartsOf(window);
-    std::vector<Part> parts = before.All();
-    std::vector<Part> others;
-    const int last = parts.empty() ? window.size() : parts.back().start;
-    for (int start = last + 1; start < window.size() && !before.AreAll(); ++start) {
-        const Parts behind = IsFill(window[start]) ? before : before.From(start);
-        if (!behind.AreAll())
+// The parts behind the damage: the first ones that go on up to the end.
+std::vector<Part> PartsBehind(const ByteVector& window, const Parts& before) {
+    if (before.AreAll() || before.All().empty())
+        return {};
+    for (int start = before.All().back().start + 1; start < window.size(); ++start) {
+        if (IsFill(window[start]))
             continue;
-        others = behind.All();
-        break;
+        const Parts behind = before.From(start);
+        if (behind.AreAll())
+            return behind.All();
     }
+    return {};
+}
+
+ByteVector WithoutDamage(const ByteVector& window) {
+    const Parts start = PartsOf(window);
+    std::vector<Part> before = start.All();
+    std::vector<Part> behind = PartsBehind(window, start);
     // The damage may have begun within the last one.
-    if (!before.AreAll() && !parts.empty() && parts.back().isAlgorithm)
-        parts.pop_back();
-    while (!parts.empty()) {
-        std::vector<Part> all = parts;
-        all.insert(all.end(), others.begin(), others.end());
+    if (!start.AreAll() && !before.empty() && before.back().isAlgorithm)
+        before.pop_back();
+    while (!before.empty()) {
+        std::vector<Part> all = before;
+        all.insert(all.end(), behind.begin(), behind.end());
         const ByteVector info = Joined(window, all);
         if (CanBeRead(info))
             return info;
-        (others.empty() ? parts : others).pop_back();
+        (behind.empty() ? before : behind).pop_back();
     }
     return ByteVector();
 }
@@ -225,23 +255,9 @@ ByteVector Repaired(const ByteVector& window) {
     constexpr int kMost = 0x1000; // no card tells more of itself
     if (EndOfContent(window) > kMost)
         return window;
-    const Parts parts = PartsOf(window);
-    std::vector<int> starts = {parts.End()};
-    for (const Part& part : parts.All())
-        starts.insert(starts.end(), {part.start, part.start + part.size});
-    for (const int start : starts) {
-        const ByteVector info = WithoutRepetition(window, start);
-        if (!info.empty())
-            return info;
-    }
-    // Others don't stop where a part ends, and then it isn't always clear what stands there twice.
-    std::set<ByteVector> found;
-    for (int start = 0; start < window.size(); ++start)
-        found.insert(WithoutRepetition(window, start));
-    found.erase(ByteVector());
-    if (found.size() == 1)
-        return *found.begin();
-    // Something else may stand behind it.
+    const ByteVector info = WithoutRepetition(window);
+    if (!info.empty())
+        return info;
     return CanBeRead(window) ? window : WithoutDamage(window);
 }
 
