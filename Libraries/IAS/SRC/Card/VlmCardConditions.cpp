@@ -1,5 +1,7 @@
 #include "IAS/SRC/Card/VlmCardPrivate.h"
 
+#include "CoreLib/CardFrameworkException.h"
+
 namespace IAS {
 
 CCioSecurityCondition VlmCard::scOfObject(const CCioObject& record, int accessMode) {
@@ -15,15 +17,18 @@ ProtectionClass VlmCard::protFromSC(int cia, const CCioSecurityCondition& condit
     return m_private->SetUp(cia).protFromSC(condition);
 }
 
-VC::ByteVector VlmCard::readFile(const CCiaPath& path) {
-    const int cia = defaultCia();
-    const std::shared_ptr<CCiaFile> file = getSharedFile(path, true);
-    const CCioSecurityCondition condition = fcpToSC(cia, file->fileControlParameters(), kReadFile);
-    // Other processes get only what everybody may read.
-    if (!IsAlways(condition))
-        file->enableCaching(false);
-    establishSC(cia, condition, false);
-    return file->read();
+void VlmCard::validateProt(ProtectionClass protection, int accessMode) {
+    const bool isFurther = protection >= kSignatureRole;
+    bool isValid = false;
+    if (accessMode == CCioAccessControlRule::Read || accessMode == CCioAccessControlRule::Update)
+        isValid = protection >= PROT_FREE && protection <= kUserOrAdministrator;
+    else if (accessMode == CCioAccessControlRule::Execute)
+        isValid = protection == PROT_FREE || protection == kUserRole || isFurther;
+    VC::Require(isValid, VC::ExcIllegalParameter);
+}
+
+CCioSecurityCondition VlmCard::scFromProt(int cia, ProtectionClass protection) const {
+    return m_private->SetUp(cia).scFromProt(protection);
 }
 
 } // namespace IAS

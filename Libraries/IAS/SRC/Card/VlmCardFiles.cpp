@@ -126,20 +126,6 @@ bool VlmCard::Private::FileNames::DeleteUnnamed(const ByteVector& identifier) {
     return Lack(identifier) && Succeeds([&] { m_card.owner.deleteFile(PathOf(identifier)); });
 }
 
-void VlmCard::validateProt(ProtectionClass protection, int accessMode) {
-    const bool isFurther = protection >= kSignatureRole;
-    bool isValid = false;
-    if (accessMode == CCioAccessControlRule::Read || accessMode == CCioAccessControlRule::Update)
-        isValid = protection >= PROT_FREE && protection <= kUserOrAdministrator;
-    else if (accessMode == CCioAccessControlRule::Execute)
-        isValid = protection == PROT_FREE || protection == kUserRole || isFurther;
-    Require(isValid, VC::ExcIllegalParameter);
-}
-
-CCioSecurityCondition VlmCard::scFromProt(int cia, ProtectionClass protection) const {
-    return m_private->SetUp(cia).scFromProt(protection);
-}
-
 CCiaPath VlmCard::iasPath(int cia) const {
     return m_private->At(cia).dfPath();
 }
@@ -262,6 +248,17 @@ std::shared_ptr<CCiaFile> VlmCard::getSharedFile(const CCiaPath& path, bool useC
     if (!useCardCache)
         ForgetContent(session, path);
     return session.getSharedFile(path, useCardCache);
+}
+
+ByteVector VlmCard::readFile(const CCiaPath& path) {
+    const int cia = defaultCia();
+    const std::shared_ptr<CCiaFile> file = getSharedFile(path, true);
+    const CCioSecurityCondition condition = fcpToSC(cia, file->fileControlParameters(), kReadFile);
+    // Other processes get only what everybody may read.
+    if (!IsAlways(condition))
+        file->enableCaching(false);
+    establishSC(cia, condition, false);
+    return file->read();
 }
 
 ByteVector VlmCard::getObjectValue(int cia, const CCiaPath& base, const CCioObjectValue& value,
