@@ -11,6 +11,8 @@ namespace IAS {
 
 class ICard;
 
+// `create` and `registerFactory` are for callers to come: nothing in the system uses them.
+//
 // The caller owns the cards that it is given; null when nobody knows the card.
 class ICardFactory {
 public:

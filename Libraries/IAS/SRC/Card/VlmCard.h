@@ -130,6 +130,8 @@ public:
 
     // The rest is for the objects on the card.
 
+    // ---- Use ----
+
     // Like establishSC, but takes for verified what this process has verified before, without a
     // question to the card. True if it did so: should the card then refuse the use, the condition
     // is to be established with establishSC.
@@ -142,11 +144,12 @@ public:
     void leaveOtherAid() const;          // see VlmAppletSelector
     static bool getPINProtectFreeKeys();
     static bool allowLowerSizeKeyGen();
-    CObjectTable& objectTable();
 
-    // Records in the card's directory files, and the objects that stand for them. Calls name the
-    // kind of records: CCioCertificate, CCioPublicKey, CCioPrivateKey or CCioDataContainer. Ways to
-    // authenticate, CCioAuthentication, are only read and changed.
+    // ---- Records in the card's directory files, and the objects that stand for them ----
+    //
+    // Calls name the kind of records: CCioCertificate, CCioPublicKey, CCioPrivateKey or
+    // CCioDataContainer. Those of ways to authenticate, CCioAuthentication, are only read and
+    // changed.
 
     // The card object's list of one application: objects put themselves in when they are on the
     // card, and take themselves out.
@@ -186,7 +189,8 @@ public:
     // Reads their records from the card again when they are wanted next.
     void forgetAuthentications() const;
 
-    // Access conditions in an application; see Cia.
+    // ---- Access conditions in an application; see Cia ----
+
     static CCioSecurityCondition scOfObject(const CCioObject& record, int accessMode);
     CCioSecurityCondition fcpToSC(int cia, const CFileControlParameters& fcp, int access) const;
     CCioSecurityCondition scDfCia(int cia, int access) const;
@@ -196,7 +200,8 @@ public:
     // access: 1 read, 2 update, 4 use of a private key.
     static void validateProt(ProtectionClass protection, int accessMode);
 
-    // Files with values.
+    // ---- Files with values ----
+
     // The folder for them. Keys and PINs have their numbers in it, too: whoever sends a command for
     // one selects it before, and after conditions were established. Elsewhere the same number may
     // be another key.
@@ -232,12 +237,10 @@ public:
     // The value of a record, whose paths are relative to `base`. Reading sees to the condition.
     VC::ByteVector getObjectValue(int cia, const CCiaPath& base, const CCioObjectValue& value,
                                   const CCioSecurityCondition& read);
-    void deleteObjectValue(const CCiaPath& base, const CCioObjectValue& value);
 
-    // Places for key pairs; see KeyContainers and KeyPairs.
+    // ---- Places for key pairs, and what keys can do; see KeyContainers and KeyPairs ----
+
     std::vector<CCioPrivateKey*> getKeyContainers(int cia, bool free, bool used) const;
-    CCioPrivateKey* getKeyContainer(int cia, int keyReference) const;
-    bool isEfKeyContReadOnly(int cia);
     // As it is on the card now, whatever was known: a place that no key uses may be overwritten.
     bool keyReferenceExists(int cia, int keyReference) const;
     void storeRsaKeyPair(int cia, const RsaPrivateKeyBlob& key, int keyReference);
@@ -252,6 +255,13 @@ public:
     // Throws "An unknown error occurred." for an operation that the application doesn't have.
     unsigned char cardAlgID(int cia, CryptoOperation operation) const;
     bool sessionPinSupported(unsigned char pinReference) const;
+
+    // ---- For callers to come: nothing in the system uses these ----
+
+    CObjectTable& objectTable();
+    void deleteObjectValue(const CCiaPath& base, const CCioObjectValue& value);
+    CCioPrivateKey* getKeyContainer(int cia, int keyReference) const;
+    bool isEfKeyContReadOnly(int cia);
 
 private:
     class Private;

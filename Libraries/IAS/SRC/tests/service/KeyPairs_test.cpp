@@ -1,4 +1,5 @@
 // Key pairs on their way to a card, the places for them, and their public keys.
+#include "CompactAttributes.h"
 #include "CoreLib/ByteVectorUtils.h"
 #include "CoreLib/Digest.h"
 #include "CoreLib/tests/FailureOf.h"
@@ -311,6 +312,16 @@ TEST_F(ContainersTest, TellWhatTheyAreFor) {
     EXPECT_EQ(card->supportedKeyLengths(0, IAS::RsaGenerate), Lengths(2048, 3072));
     EXPECT_EQ(card->supportedKeyLengths(0, IAS::Ecdsa), Lengths(0, 384));
     EXPECT_EQ(card->supportedKeyLengths(0, IAS::RandomNumbers), Lengths(-1, -1));
+}
+
+TEST_F(ContainersTest, TellWhetherTheirListCanBeChanged) {
+    for (const std::uint8_t update : {test::ConditionByte::Always, test::ConditionByte::Never}) {
+        m_card->SetAttributes(Info::kKeyContainers, {test::Access::Update | test::Access::Read,
+                                                     update, test::ConditionByte::Always});
+        const auto card = Open();
+        const CTransaction transaction(*card);
+        EXPECT_EQ(card->isEfKeyContReadOnly(0), update == test::ConditionByte::Never);
+    }
 }
 
 class ContactlessContainersTest : public ContainersTest {

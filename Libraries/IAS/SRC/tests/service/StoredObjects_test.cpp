@@ -402,6 +402,22 @@ TEST_F(StoredObjectsTest, ReadsValuesWhereverTheyStand) {
     EXPECT_EQ(values, (Texts{"00112233", "0403010203", "44556677"}));
 }
 
+TEST_F(StoredObjectsTest, DeletesTheFileOfAValue) {
+    const auto card = Open();
+    const CTransaction transaction(*card);
+    const ObjectHandle handle = card->enumCertificates(0, IAS::ACCESS_PUBLIC).at(0)->objHandle();
+    const IAS::CCiaPath folder = card->cioFilePath(0, handle.file).parent();
+    const auto record = card->getRecord<IAS::CCioCertificate>(handle)->clone();
+    const IAS::CCioObjectValue value =
+        dynamic_cast<const IAS::CCioX509Certificate&>(*record).value();
+    card->establishSC(0, VlmCard::scOfObject(*record, IAS::CCioAccessControlRule::Delete), false);
+    for (int i = 0; i < 2; ++i) { // what isn't there any more is no failure
+        card->deleteObjectValue(folder, value);
+        EXPECT_EQ(test::StatusOf([&] { card->getObjectValue(0, folder, value, IAS::scFree()); }),
+                  0x6A82);
+    }
+}
+
 TEST_F(StoredObjectsTest, InitialisingDeletesAllItCanAndReportsTheRest) {
     const auto card = Open();
     const CTransaction transaction(*card);
