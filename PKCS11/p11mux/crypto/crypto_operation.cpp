@@ -46,25 +46,25 @@ CK_RV CheckMechanism(const CK_MECHANISM* mechanism) {
     return CKR_OK;
 }
 
-CK_RV CheckStart(const CryptoOperation* running, const CK_MECHANISM* mechanism) {
+CK_RV CheckStart(const SessionOperation* running, const CK_MECHANISM* mechanism) {
     if (running != nullptr && !running->IsExhausted())
         return LOGGED(CKR_OPERATION_ACTIVE);
     return CheckMechanism(mechanism);
 }
 
-CryptoOperation::~CryptoOperation() {
+SessionOperation::~SessionOperation() {
     if (m_slot.moduleOperation == this)
         m_slot.moduleOperation = nullptr;
 }
 
 // ---- The beginning ----
 
-CK_RV CryptoOperation::Init(const CK_MECHANISM& mechanism, CK_OBJECT_HANDLE key) {
+CK_RV SessionOperation::Init(const CK_MECHANISM& mechanism, CK_OBJECT_HANDLE key) {
     const CK_RV rv = CheckInit(mechanism, key);
     return rv == CKR_OK ? Launch() : rv;
 }
 
-CK_RV CryptoOperation::CopyMechanism(const CK_MECHANISM& mechanism) {
+CK_RV SessionOperation::CopyMechanism(const CK_MECHANISM& mechanism) {
     m_mechanism = mechanism;
     if (mechanism.ulParameterLen == 0)
         return CKR_OK;
@@ -86,7 +86,7 @@ CK_RV CryptoOperation::CopyMechanism(const CK_MECHANISM& mechanism) {
     return CKR_OK;
 }
 
-CK_RV CryptoOperation::CheckInit(const CK_MECHANISM& mechanism, CK_OBJECT_HANDLE key) {
+CK_RV SessionOperation::CheckInit(const CK_MECHANISM& mechanism, CK_OBJECT_HANDLE key) {
     m_key = key;
     CK_RV rv = CopyMechanism(mechanism);
     if (rv == CKR_OK)
@@ -111,7 +111,7 @@ CK_RV CryptoOperation::CheckInit(const CK_MECHANISM& mechanism, CK_OBJECT_HANDLE
     return m_isInSoftware ? CKR_OK : CheckModuleKey();
 }
 
-CK_RV CryptoOperation::Launch() {
+CK_RV SessionOperation::Launch() {
     if (m_isInSoftware &&
         (m_tokenKey == 0 || g_settings.cryptoPriority == CryptoPriority::Software))
         return CKR_OK;
@@ -124,7 +124,7 @@ CK_RV CryptoOperation::Launch() {
 
 // ---- The key ----
 
-CK_RV CryptoOperation::SelectKey() {
+CK_RV SessionOperation::SelectKey() {
     const CK_RV rv = m_slot.SelectKey(m_key, &m_keyTable);
     if (rv != CKR_OK)
         return rv;
@@ -136,7 +136,7 @@ CK_RV CryptoOperation::SelectKey() {
     return m_keyTable->GetCurrentObjectHandle(&m_tokenKey);
 }
 
-CK_RV CryptoOperation::CheckKey() const {
+CK_RV SessionOperation::CheckKey() const {
     std::optional<CK_OBJECT_CLASS> objectClass;
     std::optional<CK_KEY_TYPE> type;
     std::optional<CK_BBOOL> isAllowed;
@@ -157,7 +157,7 @@ CK_RV CryptoOperation::CheckKey() const {
     return CKR_OK;
 }
 
-CK_RV CryptoOperation::CheckModuleKey() const {
+CK_RV SessionOperation::CheckModuleKey() const {
     if (m_tokenKey != 0)
         return CKR_OK;
     CK_MECHANISM_INFO info{};
@@ -166,14 +166,14 @@ CK_RV CryptoOperation::CheckModuleKey() const {
     return LOGGED(rv == CKR_MECHANISM_INVALID ? rv : CKR_KEY_FUNCTION_NOT_PERMITTED);
 }
 
-CK_RV CryptoOperation::ReadRsaKey(CCryptEngine::RsaPublicKey* key) const {
+CK_RV SessionOperation::ReadRsaKey(CCryptEngine::RsaPublicKey* key) const {
     const CK_RV rv = ReadModulus(*m_keyTable, &key->modulus);
     return rv == CKR_OK ? ReadAttribute(*m_keyTable, CKA_PUBLIC_EXPONENT, &key->exponent) : rv;
 }
 
 // ---- Lengths ----
 
-CK_RV CryptoOperation::FindSize() {
+CK_RV SessionOperation::FindSize() {
     crypto::SecretVector value;
     CK_RV rv = CKR_OK;
     switch (m_rule->size) {
@@ -216,7 +216,7 @@ CK_RV CryptoOperation::FindSize() {
     return CKR_OK;
 }
 
-std::size_t CryptoOperation::NamedDigestLength() const {
+std::size_t SessionOperation::NamedDigestLength() const {
     const std::size_t expected = m_mechanism.mechanism == CKM_RSA_PKCS_OAEP
                                      ? sizeof(CK_RSA_PKCS_OAEP_PARAMS)
                                      : sizeof(CK_RSA_PKCS_PSS_PARAMS);
@@ -228,8 +228,8 @@ std::size_t CryptoOperation::NamedDigestLength() const {
     return length > 0 ? static_cast<std::size_t>(length) : 0;
 }
 
-std::optional<CK_RV> CryptoOperation::AnswerLength(std::size_t needed, const CK_BYTE* output,
-                                                   CK_ULONG* outputLength) {
+std::optional<CK_RV> SessionOperation::AnswerLength(std::size_t needed, const CK_BYTE* output,
+                                                    CK_ULONG* outputLength) {
     if (output != nullptr && *outputLength >= needed)
         return std::nullopt;
     *outputLength = needed;
@@ -239,13 +239,13 @@ std::optional<CK_RV> CryptoOperation::AnswerLength(std::size_t needed, const CK_
 
 // ---- Further calls ----
 
-CK_RV CryptoOperation::Resume() {
+CK_RV SessionOperation::Resume() {
     m_goesOn = false;
     m_isExhausted = false;
     return m_kind == kDigest ? CKR_OK : SelectKey();
 }
 
-CK_RV CryptoOperation::PrepareModule() {
+CK_RV SessionOperation::PrepareModule() {
     m_slot.moduleOperation = nullptr; // a refused preparation may end the one before as well
     const CK_RV rv =
         m_kind == kDigest
@@ -257,7 +257,7 @@ CK_RV CryptoOperation::PrepareModule() {
     return LOGGED(rv);
 }
 
-CK_RV CryptoOperation::ClaimModule() {
+CK_RV SessionOperation::ClaimModule() {
     if (m_slot.moduleOperation == this)
         return CKR_OK;
     // A parameter that only the module understands may point to memory that the caller has freed.
@@ -266,7 +266,7 @@ CK_RV CryptoOperation::ClaimModule() {
     return PrepareModule();
 }
 
-CK_RV CryptoOperation::ReclaimModule() {
+CK_RV SessionOperation::ReclaimModule() {
     const CK_RV rv = m_isInSoftware ? CKR_OK : ClaimModule();
     m_goesOn = rv == CKR_OK;
     return rv;

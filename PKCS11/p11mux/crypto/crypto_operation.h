@@ -12,14 +12,14 @@
 #include <cstdint>
 #include <optional>
 
-class CryptoOperation;
+class SessionOperation;
 
 // CKR_MECHANISM_INVALID without a mechanism, CKR_MECHANISM_PARAM_INVALID when it has a length but
 // no parameter.
 CK_RV CheckMechanism(const CK_MECHANISM* mechanism);
 
 // The same for a new operation; CKR_OPERATION_ACTIVE while another one, which may be null, runs.
-CK_RV CheckStart(const CryptoOperation* running, const CK_MECHANISM* mechanism);
+CK_RV CheckStart(const SessionOperation* running, const CK_MECHANISM* mechanism);
 
 // Whether the module's answer leaves the work to the library.
 inline bool IsLeftToSoftware(CK_RV rv) {
@@ -28,12 +28,12 @@ inline bool IsLeftToSoftware(CK_RV rv) {
 
 // Init comes first and once. Resume begins every later call; the operation is over after the call
 // unless it GoesOn or the answer is CKR_BUFFER_TOO_SMALL.
-class CryptoOperation {
+class SessionOperation {
 public:
-    CryptoOperation(SlotState& slot, OperationKind kind) : m_slot(slot), m_kind(kind) {}
-    virtual ~CryptoOperation();
-    CryptoOperation(const CryptoOperation&) = delete;
-    CryptoOperation& operator=(const CryptoOperation&) = delete;
+    SessionOperation(SlotState& slot, OperationKind kind) : m_slot(slot), m_kind(kind) {}
+    virtual ~SessionOperation();
+    SessionOperation(const SessionOperation&) = delete;
+    SessionOperation& operator=(const SessionOperation&) = delete;
 
     // Copies the mechanism. A digest takes no notice of the key.
     virtual CK_RV Init(const CK_MECHANISM& mechanism, CK_OBJECT_HANDLE key);
@@ -99,9 +99,9 @@ private:
 };
 
 // Signs and verifies, also with recovery.
-class SignatureOperation : public CryptoOperation {
+class SignatureOperation : public SessionOperation {
 public:
-    using CryptoOperation::CryptoOperation;
+    using SessionOperation::SessionOperation;
 
     CK_RV Collect(CK_BYTE* part, CK_ULONG length);
     CK_RV Sign(CK_BYTE* data, CK_ULONG length, CK_BYTE* signature, CK_ULONG* signatureLength);
@@ -121,9 +121,9 @@ private:
 };
 
 // Enciphers and deciphers.
-class CipherOperation : public CryptoOperation {
+class CipherOperation : public SessionOperation {
 public:
-    using CryptoOperation::CryptoOperation;
+    using SessionOperation::SessionOperation;
 
     CK_RV Init(const CK_MECHANISM& mechanism, CK_OBJECT_HANDLE key) override;
     CK_RV Update(CK_BYTE* data, CK_ULONG length, CK_BYTE* output, CK_ULONG* outputLength,
@@ -147,9 +147,9 @@ private:
     bool m_isRsaDone = false;
 };
 
-class DigestOperation : public CryptoOperation {
+class DigestOperation : public SessionOperation {
 public:
-    using CryptoOperation::CryptoOperation;
+    using SessionOperation::SessionOperation;
     ~DigestOperation() override { SYS_CLEAN(&m_hash, sizeof m_hash); }
 
     CK_RV Init(const CK_MECHANISM& mechanism, CK_OBJECT_HANDLE key) override;

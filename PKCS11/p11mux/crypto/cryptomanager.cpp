@@ -7,7 +7,7 @@
 
 namespace {
 
-using Running = std::unique_ptr<CryptoOperation>;
+using Running = std::unique_ptr<SessionOperation>;
 
 template <typename Operation>
 CK_RV Begin(Running& running, SlotState& slot, OperationKind kind, const CK_MECHANISM* mechanism,
@@ -49,7 +49,7 @@ CCryptoManager::~CCryptoManager() = default;
 CK_RV CCryptoManager::ReclaimModule() {
     if (m_operation == nullptr)
         return LOGGED(CKR_OPERATION_NOT_INITIALIZED);
-    return Continue(m_operation, m_operation->Kind(), &CryptoOperation::ReclaimModule);
+    return Continue(m_operation, m_operation->Kind(), &SessionOperation::ReclaimModule);
 }
 
 // ---- Signatures ----

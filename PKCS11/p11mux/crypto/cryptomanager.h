@@ -5,7 +5,7 @@
 
 #include <memory>
 
-class CryptoOperation;
+class SessionOperation;
 
 // One operation runs at a time: from its Init to its last step or its first failure. It goes on
 // after a question for a length, CKR_BUFFER_TOO_SMALL, a call that belongs to another operation,
@@ -66,6 +66,6 @@ public:
 
 private:
     SlotState& m_slot;
-    std::unique_ptr<CryptoOperation> m_operation; // null while none runs
-    bool m_usesOwnRandom = false;                 // the card's generator is left alone from then on
+    std::unique_ptr<SessionOperation> m_operation; // null while none runs
+    bool m_usesOwnRandom = false; // the card's generator is left alone from then on
 };

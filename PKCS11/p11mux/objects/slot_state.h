@@ -6,7 +6,7 @@
 
 #include <memory>
 
-class CryptoOperation;
+class SessionOperation;
 
 struct SlotState {
     CK_SLOT_ID slot = 0;    // the module's id for it
@@ -23,9 +23,9 @@ struct SlotState {
     // kNobodyLoggedIn, kUserLoggedIn or kSecurityOfficerLoggedIn; the same for all sessions.
     unsigned char login = kNobodyLoggedIn;
 
-    // The module has one operation per slot. This is the CryptoOperation that prepared it last, or
+    // The module has one operation per slot. This is the SessionOperation that prepared it last, or
     // null when something else has taken its place since.
-    const CryptoOperation* moduleOperation = nullptr;
+    const SessionOperation* moduleOperation = nullptr;
 
     // Sets the login, and with it whether private objects can be seen.
     void SetLogin(unsigned char newLogin);
