@@ -8,23 +8,23 @@ namespace {
 
 constexpr CK_FLAGS kCurve = CKF_EC_F_P | CKF_EC_NAMEDCURVE | CKF_EC_UNCOMPRESS;
 
-constexpr CryptOperation Pair(IAS::CryptoOperation operation, IAS::AsymKeyType type,
-                              CK_MECHANISM_TYPE mechanism, CK_FLAGS curve) {
+constexpr MechanismRow Pair(IAS::CryptoOperation operation, IAS::AsymKeyType type,
+                            CK_MECHANISM_TYPE mechanism, CK_FLAGS curve) {
     return {operation, type, mechanism, CKF_GENERATE_KEY_PAIR, CKF_GENERATE_KEY_PAIR, curve};
 }
-constexpr CryptOperation RsaSignature(IAS::CryptoOperation operation, CK_MECHANISM_TYPE mechanism) {
+constexpr MechanismRow RsaSignature(IAS::CryptoOperation operation, CK_MECHANISM_TYPE mechanism) {
     return {operation, IAS::RsaKeyType, mechanism, CKF_SIGN, CKF_VERIFY, 0};
 }
-constexpr CryptOperation Oaep(IAS::CryptoOperation operation) {
+constexpr MechanismRow Oaep(IAS::CryptoOperation operation) {
     return {operation, IAS::RsaKeyType, CKM_RSA_PKCS_OAEP, CKF_DECRYPT, CKF_ENCRYPT, 0};
 }
-constexpr CryptOperation EcSignature(IAS::CryptoOperation operation, CK_MECHANISM_TYPE mechanism) {
+constexpr MechanismRow EcSignature(IAS::CryptoOperation operation, CK_MECHANISM_TYPE mechanism) {
     return {operation, IAS::EcKeyType, mechanism, CKF_SIGN, CKF_VERIFY, kCurve};
 }
 
-CK_FLAGS FlagsOf(IAS::AsymKeyType type, CK_FLAGS CryptOperation::*flags) {
+CK_FLAGS FlagsOf(IAS::AsymKeyType type, CK_FLAGS MechanismRow::*flags) {
     CK_FLAGS all = 0;
-    for (const CryptOperation& row : CryptOperMap)
+    for (const MechanismRow& row : CryptOperMap)
         if (row.keyType == type)
             all |= row.*flags;
     return all;
@@ -32,7 +32,7 @@ CK_FLAGS FlagsOf(IAS::AsymKeyType type, CK_FLAGS CryptOperation::*flags) {
 
 } // namespace
 
-const std::array<CryptOperation, 28> CryptOperMap = {{
+const std::array<MechanismRow, 28> CryptOperMap = {{
     Pair(IAS::RsaGenerate, IAS::RsaKeyType, CKM_RSA_PKCS_KEY_PAIR_GEN, 0),
     {IAS::RsaPkcsDecrypt, IAS::RsaKeyType, CKM_RSA_PKCS, CKF_DECRYPT | CKF_UNWRAP,
      CKF_ENCRYPT | CKF_WRAP, 0},
@@ -65,19 +65,19 @@ const std::array<CryptOperation, 28> CryptOperMap = {{
     {IAS::EcdhDerive, IAS::EcKeyType, CKM_ECDH1_DERIVE, CKF_DERIVE, CKF_DERIVE, kCurve},
 }};
 
-const CryptOperation* FindOperation(IAS::CryptoOperation operation) {
+const MechanismRow* FindMechanism(IAS::CryptoOperation operation) {
     const auto found =
         std::find_if(CryptOperMap.begin(), CryptOperMap.end(),
-                     [&](const CryptOperation& row) { return row.operation == operation; });
+                     [&](const MechanismRow& row) { return row.operation == operation; });
     return found != CryptOperMap.end() ? &*found : nullptr;
 }
 
 CK_FLAGS PrivateKeyFlagsOf(IAS::AsymKeyType type) {
-    return FlagsOf(type, &CryptOperation::privateKeyFlags);
+    return FlagsOf(type, &MechanismRow::privateKeyFlags);
 }
 
 CK_FLAGS PublicKeyFlagsOf(IAS::AsymKeyType type) {
-    return FlagsOf(type, &CryptOperation::publicKeyFlags);
+    return FlagsOf(type, &MechanismRow::publicKeyFlags);
 }
 
 } // namespace TokenIAS

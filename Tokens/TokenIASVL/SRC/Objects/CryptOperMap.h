@@ -9,7 +9,7 @@
 
 namespace TokenIAS {
 
-struct CryptOperation {
+struct MechanismRow {
     IAS::CryptoOperation operation;
     IAS::AsymKeyType keyType;
     CK_MECHANISM_TYPE mechanism;
@@ -19,11 +19,11 @@ struct CryptOperation {
 };
 
 // Those who look for a mechanism or an operation take the first row that they find. Two operations
-// are CKM_RSA_PKCS, one for each of the usages.
-extern const std::array<CryptOperation, 28> CryptOperMap;
+// are CKM_RSA_PKCS, one for each of the usages, and all of the OAEP family are CKM_RSA_PKCS_OAEP.
+extern const std::array<MechanismRow, 28> CryptOperMap;
 
 // Null for an operation that isn't in the table.
-const CryptOperation* FindOperation(IAS::CryptoOperation operation);
+const MechanismRow* FindMechanism(IAS::CryptoOperation operation);
 
 // The flags of all operations with that kind of key together.
 CK_FLAGS PrivateKeyFlagsOf(IAS::AsymKeyType type);

@@ -30,7 +30,7 @@ constexpr Usage kUsages[] = {
 ByteVector AllowedMechanisms(const IAS::IPrivateKey& key) {
     std::set<CK_MECHANISM_TYPE> mechanisms;
     for (const IAS::CryptoOperation operation : key.cryptoOperations())
-        if (const CryptOperation* const row = FindOperation(operation))
+        if (const MechanismRow* const row = FindMechanism(operation))
             mechanisms.insert(row->mechanism);
     return ListOf(mechanisms);
 }
@@ -175,7 +175,7 @@ std::set<IAS::CryptoOperation> OperationsOf(const NewKey& key) {
     std::set<IAS::CryptoOperation> operations;
     for (const CK_MECHANISM_TYPE mechanism : key.allowedMechanisms) {
         const auto row =
-            std::find_if(CryptOperMap.begin(), CryptOperMap.end(), [&](const CryptOperation& each) {
+            std::find_if(CryptOperMap.begin(), CryptOperMap.end(), [&](const MechanismRow& each) {
                 const bool isOtherKind = each.keyType != *key.kind;
                 return each.mechanism == mechanism &&
                        (isOtherKind || (each.privateKeyFlags & key.usage) != 0);

@@ -27,7 +27,7 @@ ByteVector AllowedMechanisms(const IAS::IPublicKey& key) {
         flags |= (key.*usage.get)() ? usage.flag : 0;
     const IAS::AsymKeyType kind = KindOf(key);
     std::set<CK_MECHANISM_TYPE> mechanisms;
-    for (const CryptOperation& row : CryptOperMap)
+    for (const MechanismRow& row : CryptOperMap)
         if (row.keyType == kind && (row.publicKeyFlags & flags) != 0)
             mechanisms.insert(row.mechanism);
     return ListOf(mechanisms);
@@ -157,7 +157,7 @@ void CheckUsage(const NewKey& key) {
     for (const CK_MECHANISM_TYPE mechanism : key.allowedMechanisms) {
         const auto row =
             std::find_if(CryptOperMap.begin(), CryptOperMap.end(),
-                         [&](const CryptOperation& each) { return each.mechanism == mechanism; });
+                         [&](const MechanismRow& each) { return each.mechanism == mechanism; });
         Check(row != CryptOperMap.end(), CKR_ATTRIBUTE_VALUE_INVALID);
         Check(row->keyType == *key.kind && (row->publicKeyFlags & key.usage) != 0,
               CKR_TEMPLATE_INCONSISTENT);

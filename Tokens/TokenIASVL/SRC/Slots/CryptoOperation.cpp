@@ -145,7 +145,7 @@ CCryptoOperation::CCryptoOperation(CK_FLAGS type, const CK_MECHANISM& mechanism,
 
 IAS::CryptoOperation CCryptoOperation::OperationFor(CK_MECHANISM_TYPE mechanism) const {
     const auto row =
-        std::find_if(CryptOperMap.begin(), CryptOperMap.end(), [&](const CryptOperation& each) {
+        std::find_if(CryptOperMap.begin(), CryptOperMap.end(), [&](const MechanismRow& each) {
             return each.mechanism == mechanism && (each.privateKeyFlags & m_type) != 0;
         });
     Check(row != CryptOperMap.end(), CKR_MECHANISM_INVALID);

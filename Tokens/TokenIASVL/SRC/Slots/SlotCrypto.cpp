@@ -36,7 +36,7 @@ void CSlot::mechanismList(CK_MECHANISM_TYPE* list, CK_ULONG* count) const {
         std::set<CK_MECHANISM_TYPE> mechanisms;
         for (const IAS::CryptoOperation operation :
              m_private->Card().supportedCardFunctions(ciaId()))
-            if (const CryptOperation* const row = FindOperation(operation))
+            if (const MechanismRow* const row = FindMechanism(operation))
                 mechanisms.insert(row->mechanism);
         const CK_ULONG room = *count;
         *count = mechanisms.size();
@@ -52,7 +52,7 @@ void CSlot::mechanismInfo(CK_MECHANISM_TYPE type, CK_MECHANISM_INFO* info) const
         const IAS::ICard& card = m_private->Card();
         CK_FLAGS flags = 0;
         int shortest = 0, longest = 0; // 0 while no operation tells
-        for (const CryptOperation& row : CryptOperMap) {
+        for (const MechanismRow& row : CryptOperMap) {
             if (row.mechanism != type || !card.supportedCardFunction(ciaId(), row.operation))
                 continue;
             flags |= row.privateKeyFlags | row.curveFlags;
