@@ -27,6 +27,7 @@ enum AccessClass : int { ACCESS_PUBLIC = 0, ACCESS_PRIVATE = 1 };
 
 enum AsymKeyType : int { RsaKeyType = 0, EcKeyType = 1 };
 
+// What a card does with its keys, as a kind. OperationTable.h tells what is behind each of them.
 enum CryptoOperation : int {
     NoOperation = 0,
     RsaPkcsDecrypt = 1,

@@ -1,5 +1,6 @@
 #include "IAS/SRC/Card/KeyContainers.h"
 
+#include "IAS/SRC/Card/OperationTable.h"
 #include "IAS/SRC/Card/Switches.h"
 #include "IAS/SRC/CardInformation/CioPublicKey.h"
 #include "IAS/SRC/Commands/Failures.h"
@@ -232,12 +233,11 @@ std::pair<int, int> KeyContainers::KeyLengths(Cia& cia, AsymKeyType type) {
 }
 
 std::pair<int, int> KeyContainers::KeyLengths(Cia& cia, CryptoOperation operation) {
-    if ((operation >= RsaPkcsDecrypt && operation <= RsaOaepSha512) || operation == AnyRsa)
-        return KeyLengths(cia, RsaKeyType);
-    if ((operation >= EcGenerate && operation <= EcdhDerive) || operation == AnyEc)
-        return KeyLengths(cia, EcKeyType);
-    if (operation != RsaGenerate)
+    const std::optional<AsymKeyType> type = RowOf(operation).keyType;
+    if (!type)
         return {-1, -1};
+    if (operation != RsaGenerate)
+        return KeyLengths(cia, *type);
     constexpr int kLongest = 4096;
     const auto [least, most] = KeyLengths(cia, RsaKeyType);
     if (least < 1 || least > kLongest)

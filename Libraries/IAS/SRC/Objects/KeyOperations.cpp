@@ -1,17 +1,15 @@
 #include "IAS/SRC/Objects/KeyOperations.h"
 
 #include "CoreLib/CardFrameworkException.h"
+#include "IAS/SRC/Card/OperationTable.h"
 #include "IAS/SRC/Card/SignaturePinUse.h"
 #include "IAS/SRC/CardInformation/AlgorithmIdentifier.h"
 #include "IAS/SRC/Commands/Card.h"
 #include "IAS/SRC/Commands/CardException.h"
 #include "IAS/SRC/Commands/Failures.h"
 #include "IAS/SRC/Commands/IasTerminal.h"
-#include "IAS/SRC/Objects/OperationHashes.h"
 #include "IAS/SRC/Scu/DigestInfo.h"
 
-#include <algorithm>
-#include <iterator>
 #include <optional>
 
 namespace IAS {
@@ -22,12 +20,13 @@ using VC::ByteVector;
 using VC::CDigest;
 using VC::Require;
 
-// The family's operation for the hash that fits.
+// The family's operation for the hash that fits, of those that cards know.
 template <typename Fits>
-CryptoOperation Find(CryptoOperation first, const Fits& fits, const char* otherwise) {
-    const auto* const hash = std::find_if(std::begin(kHashes), std::end(kHashes), fits);
-    Require(hash != std::end(kHashes), otherwise);
-    return static_cast<CryptoOperation>(first + (hash - kHashes));
+CryptoOperation Find(Family family, const Fits& fits, const char* otherwise) {
+    for (const OperationRow& row : kOperations)
+        if (row.family == family && row.cardId && row.hash != nullptr && fits(*row.hash))
+            return row.operation;
+    throw VC::CardFrameworkException(otherwise);
 }
 
 // ---- Commands ----
@@ -192,10 +191,9 @@ ToSign FromDigestInfo(const ByteVector& data) {
         return {RsaPkcsSign, data};
     const DigestInfo info(data);
     const std::string name = info.digestAlgorithm().algorithm();
-    ToSign toSign = {Find(
-                         RsaPkcsSha1, [&](const auto& hash) { return hash.name == name; },
-                         VC::ExcNotImplemented),
-                     info.digest()};
+    const auto isNamed = [&](const OperationHash& hash) { return hash.name == name; };
+    const ToSign toSign = {Find(Family::Pkcs1Signature, isNamed, VC::ExcNotImplemented),
+                           info.digest()};
     // Nobody gets a signature of something else than he gave.
     Require(SignedBlock(toSign.operation, toSign.hash) == data, VC::ExcWrongDataLength);
     return toSign;
@@ -204,15 +202,14 @@ ToSign FromDigestInfo(const ByteVector& data) {
 ToSign WhatToSign(CryptoOperation operation, const ByteVector& data) {
     if (operation == RsaPkcsSign)
         return FromDigestInfo(data);
-    if (operation == Ecdsa)
-        return {
-            Find(
-                EcdsaSha1,
-                [&](const auto& hash) { return CDigest::length(hash.algorithm) == data.size(); },
-                VC::ExcIllegalParameter),
-            data};
-    Require(IsOfFamily(RsaPssSha1, operation), VC::ExcIllegalParameter);
-    Require(data.size() == CDigest::length(HashOf(operation)), VC::ExcWrongDataLength);
+    if (operation == Ecdsa) {
+        const auto isAsLong = [&](const OperationHash& hash) {
+            return CDigest::length(hash.algorithm) == data.size();
+        };
+        return {Find(Family::Ecdsa, isAsLong, VC::ExcIllegalParameter), data};
+    }
+    Require(RowOf(operation).family == Family::Pss, VC::ExcIllegalParameter);
+    Require(data.size() == CDigest::length(HashOf(operation).algorithm), VC::ExcWrongDataLength);
     return {operation, data};
 }
 
@@ -232,15 +229,16 @@ ByteVector StateOf(const CDigest& digest) {
 
 bool FitsOperation(AsymKeyType type, CryptoOperation operation,
                    const CryptoParameters* parameters) {
-    if (type == EcKeyType)
-        return operation >= EcGenerate && operation <= EcdhDerive && parameters == nullptr;
-    const bool isPss = IsOfFamily(RsaPssSha1, operation);
-    if (!isPss && !IsOfFamily(RsaOaepSha1, operation)) {
-        const bool isKnown = operation >= RsaPkcsDecrypt && operation <= RsaPkcsSha512;
-        return (isKnown || operation == RsaGenerate) && parameters == nullptr;
-    }
-    const CDigest::Algorithm hash = HashOf(operation);
-    return parameters != nullptr && parameters->maskHash == hash &&
+    const OperationRow& row = RowOf(operation);
+    if (row.keyType != type || row.family == Family::None)
+        return false;
+    const bool isPss = row.family == Family::Pss;
+    if (!isPss && row.family != Family::Oaep)
+        return parameters == nullptr;
+    if (row.hash == nullptr || parameters == nullptr)
+        return false;
+    const CDigest::Algorithm hash = row.hash->algorithm;
+    return parameters->maskHash == hash &&
            (isPss ? parameters->saltLength == CDigest::length(hash) : parameters->label.empty());
 }
 
@@ -254,8 +252,9 @@ ByteVector Sign(const KeyInUse& key, CryptoOperation operation, const CryptoPara
 
 ByteVector Sign(const KeyInUse& key, CryptoOperation operation, const CryptoParameters* parameters,
                 const CDigest& digest) {
-    Require(FitsOperation(key.type, operation, parameters) && !IsOfFamily(RsaOaepSha1, operation) &&
-                digest.alg() == HashOf(operation),
+    Require(FitsOperation(key.type, operation, parameters) &&
+                RowOf(operation).family != Family::Oaep &&
+                digest.alg() == HashOf(operation).algorithm,
             VC::ExcIllegalParameter);
     if (operation == RsaPkcsMd5) // which cards don't know
         return Sign(key, RsaPkcsSign, nullptr, IASSCU::EncodeDigestInfo(CDigest::MD5, digest));
@@ -267,8 +266,9 @@ ByteVector Decipher(const KeyInUse& key, CryptoOperation operation,
     constexpr unsigned char kConfidentiality = 0xB8;
     constexpr int kWrongData = 0x6A80;
     const bool isEc = key.type == EcKeyType;
-    const bool deciphers = isEc ? operation == EcdhDerive
-                                : operation == RsaPkcsDecrypt || IsOfFamily(RsaOaepSha1, operation);
+    const Family family = RowOf(operation).family;
+    const bool deciphers =
+        family == Family::Pkcs1Encryption || family == Family::Oaep || family == Family::Ecdh;
     Require(deciphers && FitsOperation(key.type, operation, parameters), VC::ExcIllegalParameter);
     ByteVector cryptogram(static_cast<unsigned char>(isEc ? 0x00 : 0x81), 1);
     cryptogram += data;

@@ -1,8 +1,8 @@
 #include "IAS/SRC/Objects/PublicHalf.h"
 
 #include "CoreLib/ByteVectorUtils.h"
+#include "IAS/SRC/Card/OperationTable.h"
 #include "IAS/SRC/CardInformation/AlgorithmIdentifier.h"
-#include "IAS/SRC/Objects/OperationHashes.h"
 
 namespace IAS {
 
@@ -11,9 +11,9 @@ using VC::ByteVector;
 ByteVector SignedBlock(CryptoOperation operation, const ByteVector& hash) {
     if (operation == RsaPkcsSign)
         return hash;
-    VC::Require(IsOfFamily(RsaPkcsSha1, operation), VC::ExcIllegalParameter);
+    VC::Require(RowOf(operation).family == Family::Pkcs1Signature, VC::ExcIllegalParameter);
     DigestInfo info;
-    info.setDigestAlgorithm(CAlgId(kHashes[operation - RsaPkcsSha1].name, ByteVector("0500")));
+    info.setDigestAlgorithm(CAlgId(HashOf(operation).name, ByteVector("0500")));
     info.setDigest(hash);
     return info.encode();
 }
@@ -29,12 +29,13 @@ PublicHalf::PublicHalf(const EcPublicKeyBlob& key) {
 
 bool PublicHalf::HasSigned(CryptoOperation operation, const ByteVector& hash,
                            const ByteVector& signature) const {
-    if (IsOfFamily(EcdsaSha1, operation)) {
+    const Family family = RowOf(operation).family;
+    if (family == Family::Ecdsa) {
         const int half = signature.size() / 2;
         return m_ec.Verify(hash, signature.substr(0, half), signature.substr(half, half));
     }
-    if (IsOfFamily(RsaPssSha1, operation)) {
-        const VC::CDigest::Algorithm algorithm = HashOf(operation);
+    if (family == Family::Pss) {
+        const VC::CDigest::Algorithm algorithm = HashOf(operation).algorithm;
         return m_rsa.PublicVerifyPSS(signature, algorithm, hash, VC::CDigest::length(algorithm));
     }
     return m_rsa.PublicDecryptPKCS1(signature) == SignedBlock(operation, hash);

@@ -1,6 +1,7 @@
 #include "IAS/SRC/Objects/VlmPrivateKey.h"
 
 #include "IAS/SRC/Card/KeyContainers.h"
+#include "IAS/SRC/Card/OperationTable.h"
 #include "IAS/SRC/Card/Switches.h"
 #include "IAS/SRC/Objects/KeyPlaces.h"
 #include "IAS/SRC/Objects/VlmPrivateEcKey.h"
@@ -169,9 +170,9 @@ std::set<CryptoOperation> VlmPrivateKey::cryptoOperations() const {
         operations.insert(operation);
         if (operation == RsaPkcsSign)
             operations.insert(RsaPkcsMd5);
-        if (operation >= RsaPssSha1 && operation <= RsaPssSha512)
+        if (RowOf(operation).family == Family::Pss)
             operations.insert(RsaPss);
-        if (operation >= EcdsaSha1 && operation <= EcdsaSha512)
+        if (RowOf(operation).family == Family::Ecdsa)
             operations.insert(Ecdsa);
     }
     return operations;

@@ -1,6 +1,6 @@
 #include "TokenIASVL/SRC/Objects/CryptOperMap.h"
 
-#include <algorithm>
+#include "IAS/SRC/Card/OperationTable.h"
 
 namespace TokenIAS {
 
@@ -32,7 +32,7 @@ CK_FLAGS FlagsOf(IAS::AsymKeyType type, CK_FLAGS MechanismRow::*flags) {
 
 } // namespace
 
-const std::array<MechanismRow, 28> CryptOperMap = {{
+constexpr std::array<MechanismRow, 28> CryptOperMap = {{
     Pair(IAS::RsaGenerate, IAS::RsaKeyType, CKM_RSA_PKCS_KEY_PAIR_GEN, 0),
     {IAS::RsaPkcsDecrypt, IAS::RsaKeyType, CKM_RSA_PKCS, CKF_DECRYPT | CKF_UNWRAP,
      CKF_ENCRYPT | CKF_WRAP, 0},
@@ -65,11 +65,23 @@ const std::array<MechanismRow, 28> CryptOperMap = {{
     {IAS::EcdhDerive, IAS::EcKeyType, CKM_ECDH1_DERIVE, CKF_DERIVE, CKF_DERIVE, kCurve},
 }};
 
+static constexpr const MechanismRow* Find(IAS::CryptoOperation operation) {
+    for (const MechanismRow& row : CryptOperMap)
+        if (row.operation == operation)
+            return &row;
+    return nullptr;
+}
+
+static constexpr bool IsComplete() {
+    for (const IAS::OperationRow& each : IAS::kOperations)
+        if (each.family != IAS::Family::None && Find(each.operation) == nullptr)
+            return false;
+    return true;
+}
+static_assert(IsComplete(), "an operation has no mechanism");
+
 const MechanismRow* FindMechanism(IAS::CryptoOperation operation) {
-    const auto found =
-        std::find_if(CryptOperMap.begin(), CryptOperMap.end(),
-                     [&](const MechanismRow& row) { return row.operation == operation; });
-    return found != CryptOperMap.end() ? &*found : nullptr;
+    return Find(operation);
 }
 
 CK_FLAGS PrivateKeyFlagsOf(IAS::AsymKeyType type) {

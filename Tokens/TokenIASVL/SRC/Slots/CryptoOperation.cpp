@@ -1,6 +1,7 @@
 #include "TokenIASVL/SRC/Slots/CryptoOperation.h"
 
 #include "CryptLib/EcCrypto.h"
+#include "IAS/SRC/Card/OperationTable.h"
 #include "TokenIASVL/SRC/Errors/CkException.h"
 #include "TokenIASVL/SRC/Objects/Attribute.h"
 #include "TokenIASVL/SRC/Objects/CryptOperMap.h"
@@ -16,52 +17,28 @@ namespace {
 using Algorithm = VC::CDigest::Algorithm;
 using VC::ByteVector;
 
-struct Hash {
+// What PKCS#11 calls a hash, and what is made with it.
+struct HashNames {
     Algorithm algorithm;
     CK_MECHANISM_TYPE mechanism;
     CK_RSA_PKCS_MGF_TYPE maskGeneration;
     CK_ULONG derivation;
-    IAS::CryptoOperation pss;
-    IAS::CryptoOperation oaep;
-    CK_MECHANISM_TYPE pssMechanism;
 };
-constexpr Hash kHashes[] = {
-    {VC::CDigest::SHA1, CKM_SHA_1, CKG_MGF1_SHA1, CKD_SHA1_KDF, IAS::RsaPssSha1, IAS::RsaOaepSha1,
-     CKM_SHA1_RSA_PKCS_PSS},
-    {VC::CDigest::SHA224, CKM_SHA224, CKG_MGF1_SHA224, CKD_SHA224_KDF, IAS::RsaPssSha224,
-     IAS::RsaOaepSha224, CKM_SHA224_RSA_PKCS_PSS},
-    {VC::CDigest::SHA256, CKM_SHA256, CKG_MGF1_SHA256, CKD_SHA256_KDF, IAS::RsaPssSha256,
-     IAS::RsaOaepSha256, CKM_SHA256_RSA_PKCS_PSS},
-    {VC::CDigest::SHA384, CKM_SHA384, CKG_MGF1_SHA384, CKD_SHA384_KDF, IAS::RsaPssSha384,
-     IAS::RsaOaepSha384, CKM_SHA384_RSA_PKCS_PSS},
-    {VC::CDigest::SHA512, CKM_SHA512, CKG_MGF1_SHA512, CKD_SHA512_KDF, IAS::RsaPssSha512,
-     IAS::RsaOaepSha512, CKM_SHA512_RSA_PKCS_PSS},
+constexpr HashNames kHashes[] = {
+    {VC::CDigest::SHA1, CKM_SHA_1, CKG_MGF1_SHA1, CKD_SHA1_KDF},
+    {VC::CDigest::SHA224, CKM_SHA224, CKG_MGF1_SHA224, CKD_SHA224_KDF},
+    {VC::CDigest::SHA256, CKM_SHA256, CKG_MGF1_SHA256, CKD_SHA256_KDF},
+    {VC::CDigest::SHA384, CKM_SHA384, CKG_MGF1_SHA384, CKD_SHA384_KDF},
+    {VC::CDigest::SHA512, CKM_SHA512, CKG_MGF1_SHA512, CKD_SHA512_KDF},
 };
 
-template <typename Value>
-const Hash* FindHash(Value Hash::*member, Value value) {
-    const auto* const found = std::find_if(std::begin(kHashes), std::end(kHashes),
-                                           [&](const Hash& hash) { return hash.*member == value; });
-    return found != std::end(kHashes) ? found : nullptr;
-}
-
-template <typename Value>
-const Hash& HashBy(Value Hash::*member, Value value) {
-    const Hash* const found = FindHash(member, value);
-    Check(found != nullptr, CKR_MECHANISM_PARAM_INVALID);
-    return *found;
-}
-
-// Which hash is made here of the message that is to be signed, if any.
-std::optional<Algorithm> HashOf(IAS::CryptoOperation operation, CK_MECHANISM_TYPE mechanism) {
-    if (mechanism == CKM_RSA_PKCS_PSS)
-        return {};
-    if (operation == IAS::RsaPkcsMd5)
-        return VC::CDigest::MD5;
-    for (const IAS::CryptoOperation first : {IAS::RsaPkcsSha1, IAS::RsaPssSha1, IAS::EcdsaSha1})
-        if (operation >= first && operation < first + static_cast<int>(std::size(kHashes)))
-            return kHashes[operation - first].algorithm;
-    return {};
+// By one of its names.
+template <typename Name>
+Algorithm HashCalled(Name HashNames::*member, Name name) {
+    for (const HashNames& hash : kHashes)
+        if (hash.*member == name)
+            return hash.algorithm;
+    throw CkException(CKR_MECHANISM_PARAM_INVALID);
 }
 
 // The parameters of a mechanism, as the type that they must be of.
@@ -81,20 +58,24 @@ constexpr int kPkcsPadding = 11; // the shortest
 
 // How many bytes of a block aren't data.
 int PaddingOf(IAS::CryptoOperation operation) {
-    if (operation == IAS::RsaPkcsDecrypt)
+    switch (IAS::RowOf(operation).family) {
+    case IAS::Family::Pkcs1Encryption:
         return kPkcsPadding;
-    const Hash* const hash = FindHash(&Hash::oaep, operation);
-    return hash != nullptr ? 2 * VC::CDigest::length(hash->algorithm) + 2 : 0;
+    case IAS::Family::Oaep:
+        return 2 * VC::CDigest::length(IAS::HashOf(operation).algorithm) + 2;
+    default:
+        return 0;
+    }
 }
 
+// Of what the caller has hashed himself; PKCS #1 takes any other data, too.
 void CheckDataLength(const CPrivateKey& key, IAS::CryptoOperation operation, int length) {
     if (operation == IAS::RsaPkcsSign)
-        Check(length <= key.signatureSizeBytes() - kPkcsPadding, CKR_DATA_LEN_RANGE);
-    if (operation == IAS::Ecdsa || FindHash(&Hash::pss, operation) != nullptr)
-        Check(std::any_of(
-                  std::begin(kHashes), std::end(kHashes),
-                  [&](const Hash& hash) { return VC::CDigest::length(hash.algorithm) == length; }),
-              CKR_DATA_LEN_RANGE);
+        return Check(length <= key.signatureSizeBytes() - kPkcsPadding, CKR_DATA_LEN_RANGE);
+    const auto isAsLong = [&](const HashNames& hash) {
+        return VC::CDigest::length(hash.algorithm) == length;
+    };
+    Check(std::any_of(std::begin(kHashes), std::end(kHashes), isAsLong), CKR_DATA_LEN_RANGE);
 }
 
 // False, with the length, when the caller only asks for that.
@@ -119,21 +100,16 @@ void Deliver(const ByteVector& result, CK_BYTE* out, CK_ULONG* outLength) {
 
 CCryptoOperation::CCryptoOperation(CK_FLAGS type, const CK_MECHANISM& mechanism, FindKey findKey)
     : m_type(type), m_findKey(std::move(findKey)) {
-    switch (mechanism.mechanism) {
-    case CKM_RSA_PKCS_OAEP:
+    m_operation = OperationFor(mechanism.mechanism);
+    const IAS::OperationRow& row = IAS::RowOf(m_operation);
+    if (type == CKF_SIGN && row.hash != nullptr)
+        m_hash = row.hash->algorithm;
+    if (row.family == IAS::Family::Pss)
+        TakePss(mechanism);
+    if (row.family == IAS::Family::Oaep)
         TakeOaep(mechanism);
-        break;
-    case CKM_ECDH1_DERIVE:
+    if (row.family == IAS::Family::Ecdh)
         TakeAgreement(mechanism);
-        break;
-    default:
-        if (mechanism.mechanism == CKM_RSA_PKCS_PSS ||
-            FindHash(&Hash::pssMechanism, mechanism.mechanism) != nullptr)
-            TakePss(mechanism);
-        else
-            m_operation = OperationFor(mechanism.mechanism);
-    }
-    m_hash = type == CKF_SIGN ? HashOf(m_operation, mechanism.mechanism) : std::nullopt;
 
     const CPrivateKey& key = m_findKey(CKR_KEY_HANDLE_INVALID);
     const CK_ATTRIBUTE_TYPE permission = type == CKF_SIGN      ? CKA_SIGN
@@ -153,32 +129,29 @@ IAS::CryptoOperation CCryptoOperation::OperationFor(CK_MECHANISM_TYPE mechanism)
 }
 
 void CCryptoOperation::TakeOaep(const CK_MECHANISM& mechanism) {
-    Check(m_type == CKF_DECRYPT, CKR_MECHANISM_INVALID);
     const auto& given = ParametersOf<CK_RSA_PKCS_OAEP_PARAMS>(mechanism);
-    m_operation = HashBy(&Hash::mechanism, given.hashAlg).oaep;
+    const Algorithm hash = HashCalled(&HashNames::mechanism, given.hashAlg);
+    m_operation = IAS::OperationOf(IAS::Family::Oaep, hash);
     Check(given.source == CKZ_DATA_SPECIFIED, CKR_MECHANISM_PARAM_INVALID);
     m_parameters.emplace();
-    m_parameters->maskHash = HashBy(&Hash::maskGeneration, given.mgf).algorithm;
+    m_parameters->maskHash = HashCalled(&HashNames::maskGeneration, given.mgf);
     m_parameters->label = Bytes(given.pSourceData, given.ulSourceDataLen);
 }
 
 void CCryptoOperation::TakePss(const CK_MECHANISM& mechanism) {
-    Check(m_type == CKF_SIGN, CKR_MECHANISM_INVALID);
     const auto& given = ParametersOf<CK_RSA_PKCS_PSS_PARAMS>(mechanism);
-    const Hash& hash = HashBy(&Hash::mechanism, given.hashAlg);
-    Check(mechanism.mechanism == CKM_RSA_PKCS_PSS || mechanism.mechanism == hash.pssMechanism,
-          CKR_MECHANISM_PARAM_INVALID);
+    const Algorithm hash = HashCalled(&HashNames::mechanism, given.hashAlg);
+    const IAS::CryptoOperation withHash = IAS::OperationOf(IAS::Family::Pss, hash);
+    Check(m_operation == IAS::RsaPss || m_operation == withHash, CKR_MECHANISM_PARAM_INVALID);
     Check(given.sLen <= 0xFFFF, CKR_MECHANISM_PARAM_INVALID);
-    m_operation = hash.pss;
+    m_operation = withHash;
     m_parameters.emplace();
-    m_parameters->maskHash = HashBy(&Hash::maskGeneration, given.mgf).algorithm;
+    m_parameters->maskHash = HashCalled(&HashNames::maskGeneration, given.mgf);
     m_parameters->saltLength = static_cast<int>(given.sLen);
 }
 
 void CCryptoOperation::TakeAgreement(const CK_MECHANISM& mechanism) {
-    Check(m_type == CKF_DERIVE, CKR_MECHANISM_INVALID);
     const auto& given = ParametersOf<CK_ECDH1_DERIVE_PARAMS>(mechanism);
-    m_operation = IAS::EcdhDerive;
     m_publicPoint = Bytes(given.pPublicData, given.ulPublicDataLen);
     Check(!m_publicPoint.empty(), CKR_MECHANISM_PARAM_INVALID);
     Check(given.pSharedData != nullptr || given.ulSharedDataLen == 0, CKR_MECHANISM_PARAM_INVALID);
@@ -186,7 +159,7 @@ void CCryptoOperation::TakeAgreement(const CK_MECHANISM& mechanism) {
     if (given.kdf == CKD_NULL)
         Check(m_sharedData.empty(), CKR_MECHANISM_PARAM_INVALID);
     else
-        m_derivation = HashBy(&Hash::derivation, given.kdf).algorithm;
+        m_derivation = HashCalled(&HashNames::derivation, given.kdf);
 }
 
 const IAS::CryptoParameters* CCryptoOperation::Parameters() const {

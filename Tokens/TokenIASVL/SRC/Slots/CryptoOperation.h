@@ -8,7 +8,8 @@
 
 namespace TokenIAS {
 
-// Used within transactions on the card. Failures are CkExceptions.
+// One that runs, of a kind that IAS::CryptoOperation names. Used within transactions on the card.
+// Failures are CkExceptions.
 class CCryptoOperation {
 public:
     // Finds the key by its handle, and throws the second argument when there is none that the user

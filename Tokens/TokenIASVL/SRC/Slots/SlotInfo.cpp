@@ -1,4 +1,5 @@
 // What a slot's token and its PINs are like.
+#include "TokenIASVL/SRC/Objects/CryptOperMap.h"
 #include "TokenIASVL/SRC/Slots/ExtendedInfo.h"
 #include "TokenIASVL/SRC/Slots/Sensors.h"
 #include "TokenIASVL/SRC/Slots/SlotPrivate.h"
@@ -138,20 +139,19 @@ CK_BYTE PaddingCode(const IPin& pin) {
     }
 }
 
-bool HasAnyOf(const KeyPairInfo& key, IAS::CryptoOperation first, IAS::CryptoOperation last) {
-    const auto found = key.operations.lower_bound(first);
-    return found != key.operations.end() && *found <= last;
+bool CanDo(const KeyPairInfo& key, CK_FLAGS usage) {
+    return std::any_of(key.operations.begin(), key.operations.end(), [&](auto operation) {
+        const MechanismRow* const row = FindMechanism(operation);
+        return row != nullptr && row->keyType == key.keyType && (row->privateKeyFlags & usage) != 0;
+    });
 }
 
 CK_KEY_EXT_INFO Describe(const KeyPairInfo& key) {
     const bool isRsa = key.keyType == IAS::RsaKeyType;
     CK_KEY_EXT_INFO info = {};
     info.ulKeySize = static_cast<CK_ULONG>(key.keySize);
-    info.bSign = isRsa ? HasAnyOf(key, IAS::RsaPkcsSign, IAS::RsaPssSha512)
-                       : HasAnyOf(key, IAS::Ecdsa, IAS::EcdsaSha512);
-    info.bDecrypt = isRsa ? HasAnyOf(key, IAS::RsaPkcsDecrypt, IAS::RsaPkcsDecrypt) ||
-                                HasAnyOf(key, IAS::RsaOaepSha1, IAS::RsaOaepSha512)
-                          : HasAnyOf(key, IAS::EcdhDerive, IAS::EcdhDerive);
+    info.bSign = CanDo(key, CKF_SIGN);
+    info.bDecrypt = CanDo(key, CKF_DECRYPT | CKF_DERIVE);
     const bool onlySignsWithPin = key.alwaysAuthenticate && info.bDecrypt == 0;
     if (!key.isPrivate)
         info.bKeyCode = isRsa ? 2 : 8;

@@ -2,6 +2,7 @@
 #include "IAS/SRC/Objects/KeyOperations.h"
 
 #include "CoreLib/tests/FailureOf.h"
+#include "IAS/SRC/Card/OperationTable.h"
 #include "IAS/SRC/Objects/KeyPlaces.h"
 #include "IAS/SRC/Scu/DigestInfo.h"
 #include "OpenSsl.h"
@@ -15,7 +16,9 @@ namespace {
 using IAS::CryptoOperation;
 using IAS::CryptoParameters;
 using IAS::CTransaction;
+using IAS::Family;
 using IAS::KeyInUse;
+using IAS::OperationOf;
 using IAS::VlmCard;
 using test::Bytes;
 using test::BytesOf;
@@ -26,10 +29,6 @@ using test::kHashes;
 using test::VectorOf;
 using VC::ByteVector;
 using VC::CDigest;
-
-CryptoOperation Nth(CryptoOperation first, std::size_t n) {
-    return static_cast<CryptoOperation>(first + n);
-}
 
 bool IsSignature(const ByteVector& signature, const EVP_MD* hash, const Bytes& message,
                  int padding) {
@@ -95,9 +94,10 @@ TEST_F(KeyOperationsTest, SignsWithEveryHash) {
             const KeyInUse rsa = Rsa(*card);
             EXPECT_TRUE(
                 isRsa(Sign(rsa, IAS::RsaPkcsSign, nullptr, VectorOf(info)), RSA_PKCS1_PADDING));
-            EXPECT_TRUE(
-                isRsa(Sign(rsa, Nth(IAS::RsaPkcsSha1, i), nullptr, digest), RSA_PKCS1_PADDING));
-            const CryptoOperation pssOperation = Nth(IAS::RsaPssSha1, i);
+            EXPECT_TRUE(isRsa(
+                Sign(rsa, OperationOf(Family::Pkcs1Signature, hash.algorithm), nullptr, digest),
+                RSA_PKCS1_PADDING));
+            const CryptoOperation pssOperation = OperationOf(Family::Pss, hash.algorithm);
             EXPECT_TRUE(
                 isRsa(Sign(rsa, pssOperation, &pss, VectorOf(value)), RSA_PKCS1_PSS_PADDING));
             EXPECT_TRUE(isRsa(Sign(rsa, pssOperation, &pss, digest), RSA_PKCS1_PSS_PADDING));
@@ -107,7 +107,8 @@ TEST_F(KeyOperationsTest, SignsWithEveryHash) {
                                                         BytesOf(signature));
             };
             EXPECT_TRUE(isEc(Sign(Ec(*card), IAS::Ecdsa, nullptr, VectorOf(value))));
-            EXPECT_TRUE(isEc(Sign(Ec(*card), Nth(IAS::EcdsaSha1, i), nullptr, digest)));
+            EXPECT_TRUE(
+                isEc(Sign(Ec(*card), OperationOf(Family::Ecdsa, hash.algorithm), nullptr, digest)));
         }
     }
     const Bytes message = {1, 2, 3};
@@ -126,7 +127,7 @@ TEST_F(KeyOperationsTest, DeciphersAndAgrees) {
               VectorOf(secret));
     for (std::size_t i = 0; i < std::size(kHashes); ++i) {
         const CryptoParameters oaep{kHashes[i].algorithm};
-        EXPECT_EQ(Decipher(Rsa(*card), Nth(IAS::RsaOaepSha1, i), &oaep,
+        EXPECT_EQ(Decipher(Rsa(*card), OperationOf(Family::Oaep, kHashes[i].algorithm), &oaep,
                            Enciphered(secret, kHashes[i].peer())),
                   VectorOf(secret))
             << i;

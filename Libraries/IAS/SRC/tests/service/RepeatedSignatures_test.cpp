@@ -1,6 +1,7 @@
 // A key that signs again takes fewer commands, whatever other programs do to the card meanwhile.
 #include "IAS/SRC/Objects/KeyOperations.h"
 
+#include "IAS/SRC/Card/OperationTable.h"
 #include "IAS/SRC/Commands/ScuTerminal.h"
 #include "OpenSsl.h"
 #include "SigningCard.h"
@@ -89,8 +90,8 @@ TEST_F(RepeatedSignaturesTest, TakeTwoCommandsInEveryOperation) {
         const Bytes value = test::Digest(hash.peer(), message);
         const CDigest digest(hash.algorithm, VectorOf(message));
         const CryptoParameters pss{hash.algorithm, CDigest::length(hash.algorithm)};
-        const auto nth = [&](CryptoOperation first) {
-            return static_cast<CryptoOperation>(first + i);
+        const auto of = [&](IAS::Family family) {
+            return IAS::OperationOf(family, hash.algorithm);
         };
         const auto isRsa = [&](int padding) {
             return [&, padding](const ByteVector& signature) {
@@ -100,11 +101,11 @@ TEST_F(RepeatedSignaturesTest, TakeTwoCommandsInEveryOperation) {
         const auto info = VectorOf(test::Joined({FromHex(hash.infoPrefix), value}));
         repeat([&] { return rsa->signature(IAS::RsaPkcsSign, nullptr, info); },
                isRsa(RSA_PKCS1_PADDING));
-        repeat([&] { return rsa->signature(nth(IAS::RsaPkcsSha1), nullptr, digest); },
+        repeat([&] { return rsa->signature(of(IAS::Family::Pkcs1Signature), nullptr, digest); },
                isRsa(RSA_PKCS1_PADDING));
-        repeat([&] { return rsa->signature(nth(IAS::RsaPssSha1), &pss, digest); },
+        repeat([&] { return rsa->signature(of(IAS::Family::Pss), &pss, digest); },
                isRsa(RSA_PKCS1_PSS_PADDING));
-        repeat([&] { return ec->signature(nth(IAS::EcdsaSha1), nullptr, digest); },
+        repeat([&] { return ec->signature(of(IAS::Family::Ecdsa), nullptr, digest); },
                [&](const ByteVector& signature) {
                    return IsRight(test::TestEcKey(), signature, nullptr, value, 0);
                });

@@ -10,7 +10,7 @@
 
 namespace test {
 
-// The hashes, in the order of the card's operations.
+// The hashes that cards know.
 const struct HashPeer {
     VC::CDigest::Algorithm algorithm;
     const EVP_MD* (*peer)();
