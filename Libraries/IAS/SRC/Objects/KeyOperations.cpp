@@ -20,25 +20,29 @@ using VC::ByteVector;
 using VC::CDigest;
 using VC::Require;
 
-// The family's operation for the hash that fits, of those that cards know.
-template <typename Fits>
-CryptoOperation Find(Family family, const Fits& fits, const char* otherwise) {
-    for (const OperationRow& row : kOperations)
-        if (row.family == family && row.cardId && row.hash != nullptr && fits(*row.hash))
-            return row.operation;
-    throw VC::CardFrameworkException(otherwise);
-}
-
 // ---- Commands ----
 
-void Select(const KeyInUse& key, unsigned char use, CryptoOperation operation) {
-    constexpr unsigned char kSet = 0x41;
+enum Use : unsigned char { kSigning = 0xB6, kDeciphering = 0xB8 };
+
+void Select(const KeyInUse& key, Use use, CryptoOperation operation) {
+    constexpr unsigned char kSet = 0x41, kAlgorithm = 0x80, kKey = 0x84;
     const unsigned char algorithm = key.card.cardAlgID(key.cia, operation);
-    const unsigned char environment[] = {0x80, 0x01, algorithm, 0x84, 0x01, key.reference};
+    const unsigned char environment[] = {kAlgorithm, 1, algorithm, kKey, 1, key.reference};
     key.card.selectDF(key.card.iasPath(key.cia), nullptr);
     key.card.ciaCard().manageSecurityEnvironment(kSet, use,
                                                  ByteVector(environment, sizeof environment));
 }
+
+// What the card is to make, and of what.
+enum Data : unsigned char {
+    kHash = 0x90,
+    kHashObjects = 0xA0, // a hash, or what is left to do for it
+    kRestOfMessage = 0x80,
+    kSignedData = 0x9A,
+    kSignature = 0x9E,
+    kPlaintext = 0x80,
+    kCryptogram = 0x86,
+};
 
 // In bytes; 0 when it isn't known.
 int SignatureLength(const KeyInUse& key) {
@@ -58,9 +62,9 @@ ByteVector Compute(const KeyInUse& key, const ToSign& toSign) {
     constexpr int kLongestShortAnswer = 256;
     const int length = SignatureLength(key);
     CCard& card = key.card.ciaCard();
-    card.performSecurityOperation(0x90, 0xA0, toSign.objects);
+    card.performSecurityOperation(kHash, kHashObjects, toSign.objects);
     ByteVector signature = card.performSecurityOperation(
-        0x9E, 0x9A, CCard::nodata,
+        kSignature, kSignedData, CCard::nodata,
         static_cast<unsigned char>(length < kLongestShortAnswer ? length : 0));
     // Programs have made room for one of this length.
     Require(!signature.empty() && (length == 0 || signature.size() <= length));
@@ -127,8 +131,7 @@ void Remember(const KeyInUse& key, CryptoOperation operation) {
 }
 
 ByteVector SignAnew(const KeyInUse& key, const ToSign& toSign) {
-    constexpr unsigned char kSignature = 0xB6;
-    Select(key, kSignature, toSign.operation);
+    Select(key, kSigning, toSign.operation);
     ByteVector signature = Compute(key, toSign);
     Remember(key, toSign.operation);
     return signature;
@@ -183,6 +186,15 @@ ByteVector SignWhenAllowed(const KeyInUse& key, const ToSign& toSign) {
 
 // ---- What is signed ----
 
+// The family's operation for the hash that fits, of those that cards know.
+template <typename Fits>
+CryptoOperation Find(Family family, const Fits& fits, const char* otherwise) {
+    for (const OperationRow& row : kOperations)
+        if (row.family == family && row.cardId && row.hash != nullptr && fits(*row.hash))
+            return row.operation;
+    throw VC::CardFrameworkException(otherwise);
+}
+
 // The card makes the DigestInfo of all hashes that it knows. The short ones may be other data, and
 // are signed as they stand.
 ToSign FromDigestInfo(const ByteVector& data) {
@@ -220,8 +232,8 @@ ByteVector StateOf(const CDigest& digest) {
     ByteVector rest;
     digest.getState(bitCount, state, rest);
     state += bitCount;
-    ByteVector objects = CBerTlv(0x90, state);
-    objects += CBerTlv(0x80, rest).octet();
+    ByteVector objects = CBerTlv(kHash, state);
+    objects += CBerTlv(kRestOfMessage, rest).octet();
     return objects;
 }
 
@@ -246,7 +258,7 @@ ByteVector Sign(const KeyInUse& key, CryptoOperation operation, const CryptoPara
                 const ByteVector& data) {
     Require(FitsOperation(key.type, operation, parameters), VC::ExcIllegalParameter);
     ToSign toSign = WhatToSign(operation, data);
-    toSign.objects = CBerTlv(0x90, toSign.hash);
+    toSign.objects = CBerTlv(kHash, toSign.hash);
     return SignWhenAllowed(key, toSign);
 }
 
@@ -263,20 +275,21 @@ ByteVector Sign(const KeyInUse& key, CryptoOperation operation, const CryptoPara
 
 ByteVector Decipher(const KeyInUse& key, CryptoOperation operation,
                     const CryptoParameters* parameters, const ByteVector& data) {
-    constexpr unsigned char kConfidentiality = 0xB8;
     constexpr int kWrongData = 0x6A80;
     const bool isEc = key.type == EcKeyType;
     const Family family = RowOf(operation).family;
     const bool deciphers =
         family == Family::Pkcs1Encryption || family == Family::Oaep || family == Family::Ecdh;
     Require(deciphers && FitsOperation(key.type, operation, parameters), VC::ExcIllegalParameter);
-    ByteVector cryptogram(static_cast<unsigned char>(isEc ? 0x00 : 0x81), 1);
+    const unsigned char kindOfPadding = isEc ? 0x00 : 0x81;
+    ByteVector cryptogram(kindOfPadding, 1);
     cryptogram += data;
     const SignaturePinUse pinUse(key.card, key.protection == kSignatureRole);
     Establish(key);
-    Select(key, kConfidentiality, operation);
+    Select(key, kDeciphering, operation);
     try {
-        ByteVector answer = key.card.ciaCard().performSecurityOperation(0x80, 0x86, cryptogram, 0);
+        ByteVector answer =
+            key.card.ciaCard().performSecurityOperation(kPlaintext, kCryptogram, cryptogram, 0);
         Require(!isEc || !answer.empty()); // keys would be made of nothing
         return answer;
     } catch (const SCU::IsoException& refusal) {

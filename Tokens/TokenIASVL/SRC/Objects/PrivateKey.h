@@ -21,7 +21,7 @@ public:
     IAS::ProtectionClass usageProtection() const;
 
     // Throws unless the key can do the operation now: CKR_PIN_EXPIRED, CKR_MECHANISM_INVALID,
-    // CKR_MECHANISM_PARAM_INVALID. Also sets whose PIN the card object goes by from now on.
+    // CKR_MECHANISM_PARAM_INVALID.
     void checkUsageAccess(IAS::CryptoOperation operation,
                           const IAS::CryptoParameters* parameters) const;
 

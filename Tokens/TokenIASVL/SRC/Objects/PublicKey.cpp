@@ -175,7 +175,7 @@ KeyGenParameters RsaGeneration(int bits, const std::optional<ByteVector>& public
 }
 
 KeyGenParameters EcGeneration(const std::string& curve) {
-    FieldSizeOf(curve);
+    FieldSizeOf(curve); // throws for an unknown one
     KeyGenParameters generation;
     generation.keyType = IAS::EcKeyType;
     generation.curve = curve;

@@ -106,7 +106,8 @@ public:
 
     // ---- Crypto (SlotCrypto.cpp) ----
 
-    // Prepares the slot's one operation, and drops the one before also when that fails.
+    // A slot has one operation, of the type CKF_SIGN, CKF_DECRYPT or CKF_DERIVE. The first function
+    // prepares it, and drops the one before also when that fails; the last one ends it.
     CCryptoOperation& cryptoInit(CK_FLAGS type, const CK_MECHANISM* mechanism,
                                  CK_OBJECT_HANDLE key);
     CCryptoOperation& cryptoOper(CK_FLAGS type) const; // throws CKR_OPERATION_NOT_INITIALIZED

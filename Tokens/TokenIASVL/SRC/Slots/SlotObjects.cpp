@@ -20,6 +20,7 @@ bool IsUsers(const IAS::IDataObject& data) {
     const IAS::ProtectionClass readers = data.protectionClass(IAS::CCioAccessControlRule::Read);
     return data.priv() && (readers == IAS::kUserRole || readers == IAS::kUserOrAdministrator);
 }
+
 void CheckLogin(const IAS::IDataObject& data) {
     const int access = IAS::CCioAccessControlRule::Read;
     data.card().establishSC(data.cia(), data.securityCondition(access), false);
