@@ -16,16 +16,16 @@ struct NumberedText {
 };
 
 constexpr NumberedText kWarnings[] = {
-    {8059,
+    {VC::BioNoSensor,
      QT_TR_NOOP("You need to authenticate by your fingerprint, but there is no sensor attached")},
-    {8054, QT_TR_NOOP("PIN is not initialized")},
-    {7029, QT_TR_NOOP("Your PIN code is blocked")},
-    {8050, QT_TR_NOOP("The fingerprint is blocked")},
+    {VC::BioPinNotInitialized, QT_TR_NOOP("PIN is not initialized")},
+    {VC::BioPinBlocked, QT_TR_NOOP("Your PIN code is blocked")},
+    {VC::BioFingerBlocked, QT_TR_NOOP("The fingerprint is blocked")},
 };
 
 constexpr NumberedText kPinStates[] = {
-    {8054, QT_TR_NOOP("PIN is not initialized")},
-    {7029, QT_TR_NOOP("Your PIN code is blocked")},
+    {VC::BioPinNotInitialized, QT_TR_NOOP("PIN is not initialized")},
+    {VC::BioPinBlocked, QT_TR_NOOP("Your PIN code is blocked")},
     {8053, QT_TR_NOOP("Enter the PIN on the PIN pad")},
 };
 

@@ -70,15 +70,15 @@ int SoftPinEntryForUnix(const wchar_t* text1, const wchar_t* text2, const wchar_
 int PopUpSecureUserEntryForUnix(int entryId, const wchar_t* text1, const wchar_t* text2,
                                 const wchar_t* text3, const wchar_t* text4, char* out1, char* out2,
                                 char* out3, bool keyboard) {
-    constexpr int kMrz = 8132;
+    const auto secret = static_cast<VC::Secret>(entryId);
     return Guarded([&] {
         const VC::Entry entry =
-            VC::AskForSecret(entryId, {Text(text1), Text(text2), Text(text3), Text(text4)},
-                             keyboard, VC::kLongestSecret, VC::OtherPrograms::DontMatter);
+            VC::AskForSecret(secret, {Text(text1), Text(text2), Text(text3), Text(text4)}, keyboard,
+                             VC::kLongestSecret, VC::OtherPrograms::DontMatter);
         if (entry.result != DialogResult::Done)
             return CodeOf(entry.result);
         Write(entry.secrets[0], out1);
-        if (entryId == kMrz) {
+        if (secret == VC::Secret::Mrz) {
             Write(entry.secrets[1], out2);
             Write(entry.secrets[2], out3);
         }
@@ -107,7 +107,7 @@ void CancelDialogUnix() {
 void LoadTranslations(std::map<int, std::wstring>& table) {
     Guarded([&] {
         for (auto& [id, text] : VC::ReadTranslation())
-            table[id] = std::move(text);
+            table[static_cast<int>(id)] = std::move(text);
         return 0;
     });
 }

@@ -12,15 +12,12 @@
 
 namespace {
 
-constexpr int kQuestion = 8159;
-constexpr int kCaption = 8162;
-
 std::atomic_bool g_bLogEnabled{false};
 
 bool AskUser() {
     VC::LoadTranslation();
-    return VC::ShowMessage(VC::TextOf(kCaption), VC::TextOf(kQuestion), VC::QuestionStyle) ==
-           VC::DialogResult::Done;
+    return VC::ShowMessage(VC::TextOf(VC::TextId::ProductName), VC::TextOf(VC::TextId::MayLog),
+                           VC::QuestionStyle) == VC::DialogResult::Done;
 }
 
 void AskOnce() {

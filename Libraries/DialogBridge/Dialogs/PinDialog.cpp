@@ -16,14 +16,17 @@ constexpr std::size_t kLongestLayout = 63;
 constexpr std::chrono::seconds kTimeToAnswer(5); // once the window has gone
 
 struct Kind {
-    int id;
+    Secret secret;
     const char* window;
     const char* request;
 };
 constexpr Kind kKinds[] = {
-    {8109, kCsdEntry, kCsdRequest},       {8110, kCanEntry, kCanRequest},
-    {8132, kMrzEntry, kMrzRequest},       {8133, kFirstPinEntry, kPinRequest},
-    {8137, kSecondPinEntry, kPinRequest}, {8149, kTransportEntry, kTransportRequest},
+    {Secret::Csd, kCsdEntry, kCsdRequest},
+    {Secret::Can, kCanEntry, kCanRequest},
+    {Secret::Mrz, kMrzEntry, kMrzRequest},
+    {Secret::Pin, kFirstPinEntry, kPinRequest},
+    {Secret::PinAfterCan, kSecondPinEntry, kPinRequest},
+    {Secret::TransportPin, kTransportEntry, kTransportRequest},
 };
 
 std::string_view AsText(const crypto::SecretVector& bytes) {
@@ -130,10 +133,10 @@ std::string Seconds(const ConfigHandle& settings, const char* key) {
 
 } // namespace
 
-Entry AskForSecret(int id, const EntryTexts& texts, bool keyboard, std::size_t longest,
+Entry AskForSecret(Secret secret, const EntryTexts& texts, bool keyboard, std::size_t longest,
                    OtherPrograms others) {
     for (const Kind& kind : kKinds) {
-        if (kind.id == id)
+        if (kind.secret == secret)
             return Ask({std::string(kind.window) + (keyboard ? "_1" : "_0")}, texts, kind.request,
                        longest, others);
     }

@@ -29,10 +29,18 @@ struct Entry {
 // So it waits until he is through with that, but not longer than for a lock.
 enum class OtherPrograms { ComeFirst, DontMatter };
 
-// Which secret it is tells the number of the text that asks for it: 8109 contactless secure data,
-// 8110 card access number, 8132 machine readable zone, 8133 and 8137 PIN, 8149 transport PIN.
-// Failed for all others. A secret longer than the caller can take is a failure, too.
-Entry AskForSecret(int id, const EntryTexts& texts, bool keyboard, std::size_t longest,
+// By the numbers that PopUpSecureUserEntryForUnix takes.
+enum class Secret : int {
+    Csd = 8109, // contactless secure data
+    Can = 8110, // card access number
+    Mrz = 8132, // machine readable zone
+    Pin = 8133,
+    PinAfterCan = 8137,
+    TransportPin = 8149,
+};
+
+// Failed for another number, and for a secret that is longer than the caller can take.
+Entry AskForSecret(Secret secret, const EntryTexts& texts, bool keyboard, std::size_t longest,
                    OtherPrograms others = OtherPrograms::ComeFirst);
 
 // Asks for a PIN of digits on a pad whose keys change their places. Ten different bytes as the

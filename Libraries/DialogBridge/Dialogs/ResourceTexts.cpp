@@ -1,7 +1,6 @@
 #include "DialogBridge/Dialogs/ResourceTexts.h"
 
 #include "DialogBridge/Dialogs/PrompterWindow.h"
-#include "DialogBridge/Dialogs/StringTable.h"
 #include "DialogBridge/Protocol/PinProtocol.h"
 
 #include <pthread.h>
@@ -62,7 +61,7 @@ bool ReceiveText(const Descriptor& socket, std::wstring& text) {
     return false;
 }
 
-void Translate(const Descriptor& socket, std::map<int, std::wstring>& translation) {
+void Translate(const Descriptor& socket, std::map<TextId, std::wstring>& translation) {
     // One greeting comes with the connection, one answers ours.
     if (!Send(socket, kClientReady, sizeof kClientReady) || !ReceiveGreeting(socket) ||
         !ReceiveGreeting(socket))
@@ -81,8 +80,8 @@ void Translate(const Descriptor& socket, std::map<int, std::wstring>& translatio
 
 } // namespace
 
-std::map<int, std::wstring> ReadTranslation() {
-    std::map<int, std::wstring> translation;
+std::map<TextId, std::wstring> ReadTranslation() {
+    std::map<TextId, std::wstring> translation;
     ChildProgram program;
     if (program.Start(PinPrompterPath(), {kTranslation}) != 0)
         return translation;
@@ -98,7 +97,7 @@ void LoadTranslation() {
     const std::lock_guard<std::mutex> hold(g_loading);
     if (g_isLoaded)
         return;
-    const std::map<int, std::wstring> translation = ReadTranslation();
+    const std::map<TextId, std::wstring> translation = ReadTranslation();
     for (std::size_t i = 0; i < std::size(kStringTable); ++i) {
         const auto found = translation.find(kStringTable[i].id);
         if (found != translation.end())
@@ -107,7 +106,7 @@ void LoadTranslation() {
     g_isLoaded = true;
 }
 
-std::wstring_view TextOf(int id) {
+std::wstring_view TextOf(TextId id) {
     const auto* const row = std::find_if(std::begin(kStringTable), std::end(kStringTable),
                                          [&](const ResourceText& text) { return text.id == id; });
     if (row == std::end(kStringTable))
@@ -116,7 +115,7 @@ std::wstring_view TextOf(int id) {
     return g_isLoaded && *translated != 0 ? translated : row->english;
 }
 
-std::wstring TextWithName(int id, std::wstring_view name) {
+std::wstring TextWithName(TextId id, std::wstring_view name) {
     constexpr std::size_t kLongest = 64;
     const auto isControl = [](wchar_t c) {
         return c < 0x20 || (c >= 0x7F && c < 0xA0) || c == 0x2028 || c == 0x2029;
@@ -126,6 +125,16 @@ std::wstring TextWithName(int id, std::wstring_view name) {
     std::wstring text(TextOf(id));
     const std::size_t place = text.find(L"%s");
     return place == text.npos ? text : text.replace(place, 2, shown);
+}
+
+std::wstring Instructions(const PinSteps& steps) {
+    const std::wstring indent(4, L' ');
+    std::wstring text = indent + std::wstring(TextOf(TextId::FollowSteps)) + indent + L"\n";
+    for (const TextId step : steps) {
+        if (step != TextId::None)
+            text += L"\n" + indent + std::wstring(TextOf(step)) + indent;
+    }
+    return text;
 }
 
 std::wstring FromUtf8(const std::string& text) {
@@ -150,7 +159,7 @@ int InitLocalization(void* /*handle*/, const char* /*component*/) {
 }
 
 int TranslateResourceText(void* /*handle*/, int id, wchar_t* text) {
-    const std::wstring_view found = VC::TextOf(id);
+    const std::wstring_view found = VC::TextOf(static_cast<VC::TextId>(id));
     if (!found.empty() && text != nullptr)
         *std::copy(found.begin(), found.end(), text) = L'\0';
     return 1;

@@ -45,6 +45,14 @@ namespace VC {
 constexpr char kBioPrompter[] = "BioPrompter";
 constexpr char kWithoutSocket[] = "empty";
 
+// What BioModelessMsg and `warning` of a record can show.
+enum BioWarning : int {
+    BioNoSensor = 8059,
+    BioPinNotInitialized = 8054,
+    BioPinBlocked = 7029,
+    BioFingerBlocked = 8050,
+};
+
 enum BioMessage : unsigned char {
     BioInit = 0,           // to the program: a record
     BioUpdate = 1,         // to the program: a record

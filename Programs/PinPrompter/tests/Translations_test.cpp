@@ -58,7 +58,7 @@ TEST(Translations, AreCompleteAndFitTheirPlaces) {
         const test::Texts texts = test::ReadCatalogue(file.path(), "QMessageBox");
         for (const VC::ResourceText& text : VC::kStringTable) {
             const std::wstring english = text.english;
-            EXPECT_EQ(texts.count({english.begin(), english.end()}), 1u) << text.id;
+            EXPECT_EQ(texts.count({english.begin(), english.end()}), 1u) << text.english;
         }
         for (const auto& [english, translated] : texts)
             EXPECT_LE(Wide(translated).size(), 255u) << english;

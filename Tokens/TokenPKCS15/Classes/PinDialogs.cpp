@@ -16,19 +16,7 @@ namespace {
 
 using SCU::ResponseApdu;
 using VC::ByteVectorBase;
-
-constexpr int kVerification = 8034;
-constexpr int kChange = 8035;
-constexpr int kUnblocking = 8037;
-
-std::wstring Instructions(int first, int second, int third) {
-    const std::wstring indent(4, L' ');
-    std::wstring text;
-    for (const int id : {8036, first, second, third})
-        text += indent + std::wstring(VC::TextOf(id)) + indent + (id == 8036 ? L"\n\n" : L"\n");
-    text.pop_back();
-    return text;
-}
+using VC::TextId;
 
 bool ReadColour(const std::string& section, const std::string& label, long& colour) {
     const VC::ConfigHandle settings(SYS_ConfigOpen(VC::SystemConfigPath(section.c_str()).c_str()));
@@ -53,7 +41,7 @@ bool getSlotColor(std::string cardName, std::string label, long& colour) {
 // Tells the user what to do on the reader, until its end.
 class CardPins::Box {
 public:
-    Box(CTokInterface& token, int title, const std::wstring& text) {
+    Box(CTokInterface& token, TextId title, const std::wstring& text) {
         const std::string label = token.getLabel();
         long colour = 0;
         if (getSlotColor(token.getSCU()->GetSmartCardName(), label, colour))
@@ -85,7 +73,9 @@ CK_RV CardPins::VerifyOnPad(const SPin& pin, CK_ULONG& triesLeft) {
         return CKR_OK;
     }
     VC::LoadTranslation();
-    const Box box(m_token, kVerification, std::wstring(VC::TextOf(pin.isSo ? 8142 : 8141)));
+    const Box box(m_token, TextId::PadPinEntry,
+                  std::wstring(VC::TextOf(pin.isSo ? TextId::EnterAdminPinOnPad
+                                                   : TextId::EnterUserPinOnPad)));
     ResponseApdu response;
     const CK_RV rv = m_entry.VerifyPin_PinPad(pin, response);
     return rv == CKR_FUNCTION_CANCELED ? rv : mapCkrvFromPinMgmtCardResponse(response, triesLeft);
@@ -99,10 +89,12 @@ CK_RV CardPins::ChangeOnPad(const SPin& pin, const ByteVectorBase& oldPin, CK_UL
     if (NeedsChannel(pin))
         return CKR_FUNCTION_FAILED;
     VC::LoadTranslation();
-    const bool isFirst = !pin.isSo && !pin.isInitialized;
-    const Box box(m_token, kChange,
-                  pin.isSo ? Instructions(106, 111, 110)
-                           : Instructions(isFirst ? 120 : 106, 108, 109));
+    const TextId first =
+        pin.isSo || pin.isInitialized ? TextId::Step1CurrentPin : TextId::Step1InitialPin;
+    const VC::PinSteps steps =
+        pin.isSo ? VC::PinSteps{first, TextId::Step2NewAdminPin, TextId::Step3ConfirmAdminPin}
+                 : VC::PinSteps{first, TextId::Step2NewUserPin, TextId::Step3ConfirmUserPin};
+    const Box box(m_token, TextId::PadPinChange, VC::Instructions(steps));
     ResponseApdu response;
     const CK_RV rv = m_entry.ModifyPin_PinPad(pin, oldPin, response);
     const CK_RV answer = mapCkrvFromPinMgmtCardResponse(response, triesLeft);
@@ -117,7 +109,9 @@ CK_RV CardPins::UnblockOnPad(const ByteVectorBase& unblockingPin, CK_ULONG& trie
     if (NeedsChannel(m_user) || NeedsChannel(m_so))
         return CKR_DEVICE_ERROR;
     VC::LoadTranslation();
-    const Box box(m_token, kUnblocking, Instructions(112, 108, 109));
+    const Box box(m_token, TextId::PadPinUnblocking,
+                  VC::Instructions({TextId::Step1AdminPin, TextId::Step2NewUserPin,
+                                    TextId::Step3ConfirmUserPin}));
     ResponseApdu response;
     const CK_RV rv = m_entry.UnblockPin_PinPad(m_user, m_so, unblockingPin, response);
     const CK_RV answer = mapCkrvFromPinMgmtCardResponse(response, triesLeft);

@@ -15,6 +15,7 @@ namespace {
 using SCU::ResponseApdu;
 using VC::ByteVector;
 using VC::ByteVectorBase;
+using VC::TextId;
 
 // The card may have refused the PIN that was remembered: that has ended the login.
 CK_RV FailureWith(CTokInterface& token, const CTokObject& key) {
@@ -35,18 +36,17 @@ CK_RV CTokenInterface_PKCS15::LogInAgain(const ByteVectorBase& pin) {
 
 // `wasSent` becomes false for a PIN that can't be right.
 CK_RV CTokenInterface_PKCS15::AskForPin(int attempt, bool& wasSent) {
-    constexpr int kPin = 8133;
     if (IsAuthPathProtected(m_pins.User().storedLength, true))
         return LogInAgain({});
     VC::LoadTranslation();
     const std::string& label = m_pins.User().label;
-    const std::wstring question =
-        VC::TextWithName(8042, label.empty() ? VC::TextOf(8055) : VC::FromUtf8(label));
+    const std::wstring question = VC::TextWithName(
+        TextId::EnterNamedPin, label.empty() ? VC::TextOf(TextId::PinCode) : VC::FromUtf8(label));
     TOK_TRACE("Loop#%d: Calling GUIAskPIN...", attempt);
     CTokPause pause(*this);
-    const VC::Entry entry =
-        VC::AskForSecret(kPin, {VC::TextOf(8057), question, VC::TextOf(7045), VC::TextOf(7020)},
-                         false, VC::kLongestSecret);
+    const VC::EntryTexts texts = {VC::TextOf(TextId::UserAuthentication), question,
+                                  VC::TextOf(TextId::Ok), VC::TextOf(TextId::Cancel)};
+    const VC::Entry entry = VC::AskForSecret(VC::Secret::Pin, texts, false, VC::kLongestSecret);
     TOK_TRACE("Loop#%d: GUIAskPIN finished", attempt);
     if (!pause.End())
         return CKR_DEVICE_REMOVED;

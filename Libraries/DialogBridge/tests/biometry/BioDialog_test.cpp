@@ -233,12 +233,12 @@ TEST_F(BioDialog, FailsAtOnceWithoutTheProgram) {
     EXPECT_FALSE(Caller().PopUp());
     EXPECT_EQ(testing::internal::GetCapturedStderr(),
               "SYS_Spawn error in execvp starting BioPrompter\n");
-    EXPECT_EQ(BioModelessMsg(8059), -1);
+    EXPECT_EQ(BioModelessMsg(VC::BioNoSensor), -1);
     EXPECT_LT(std::chrono::steady_clock::now() - start, 10s);
 }
 
 TEST_F(BioDialog, ShowsWarningsWithoutWaiting) {
-    const int pid = BioModelessMsg(8059);
+    const int pid = BioModelessMsg(VC::BioNoSensor);
     ASSERT_GT(pid, 0);
     EXPECT_EQ(waitpid(pid, nullptr, 0), pid);
     EXPECT_EQ(Log(), "BioPrompter\nempty\n8059\n");

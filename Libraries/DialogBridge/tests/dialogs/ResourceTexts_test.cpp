@@ -89,6 +89,6 @@ TEST(ResourceTexts, TakeNamesAsCardsHaveThem) {
         {std::string(300, 'x'), std::wstring(64, L'x')},
     };
     for (const auto& c : cases)
-        EXPECT_EQ(VC::TextWithName(8943, VC::FromUtf8(c.label)),
+        EXPECT_EQ(VC::TextWithName(VC::TextId::EnterNamedPinOnPad, VC::FromUtf8(c.label)),
                   L"Please authenticate by entering " + c.shown + L" on PIN-pad");
 }

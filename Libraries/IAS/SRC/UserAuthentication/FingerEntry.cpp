@@ -27,7 +27,7 @@ int FingerOf(const IBio& bio) {
     return fingers.empty() ? kNoFinger : fingers.back();
 }
 
-VC::DialogResult ShowBox(Cancellation& cancellation, int text, VC::MessageStyle style) {
+VC::DialogResult ShowBox(Cancellation& cancellation, VC::TextId text, VC::MessageStyle style) {
     VC::LoadTranslation();
     return AskInBox(cancellation, VC::TextOf(text), style);
 }
@@ -35,22 +35,20 @@ VC::DialogResult ShowBox(Cancellation& cancellation, int text, VC::MessageStyle 
 // Once more when the first image is bad and the user wants it.
 Capture CaptureWithRetry(Cancellation& cancellation, const std::shared_ptr<BioUnit>& sensor,
                          unsigned length) {
-    constexpr int kTryAgain = 8172;
-    constexpr int kCleanSensor = 8173;
     Capture capture = CaptureFinger(sensor, length, cancellation);
     if (capture.result != CaptureResult::BadImage ||
-        ShowBox(cancellation, kTryAgain, VC::RetryStyle) != VC::DialogResult::Retry)
+        ShowBox(cancellation, VC::TextId::TakeFingerAgain, VC::RetryStyle) !=
+            VC::DialogResult::Retry)
         return capture;
     capture = CaptureFinger(sensor, length, cancellation);
     if (capture.result == CaptureResult::BadImage)
-        ShowBox(cancellation, kCleanSensor, VC::ConfirmStyle);
+        ShowBox(cancellation, VC::TextId::CleanSensor, VC::ConfirmStyle);
     return capture;
 }
 
 VC::ByteVector SampleIn(const Capture& capture) {
-    constexpr int kNoSensor = 8059;
     if (capture.result == CaptureResult::NoSensor)
-        BioModelessMsg(kNoSensor);
+        BioModelessMsg(VC::BioNoSensor);
     VC::Require(capture.result != CaptureResult::Cancelled, VC::ExcCancelledByUser);
     VC::Require(capture.result != CaptureResult::TimedOut, VC::ExcTimeOut);
     VC::Require(capture.result == CaptureResult::Done && !capture.sample.empty());

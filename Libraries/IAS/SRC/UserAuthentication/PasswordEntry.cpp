@@ -4,7 +4,6 @@
 #include "CoreLib/CardFrameworkException.h"
 #include "DialogBridge/Dialogs/ResourceTexts.h"
 #include "IAS/SRC/Commands/CardException.h"
-#include "IAS/SRC/UserAuthentication/PinTexts.h"
 #include "IAS/SRC/UserAuthentication/UserDialog.h"
 #include "IAS/SRC/UserAuthentication/UserTurn.h"
 #include "IAS/SRC/Values/Mrz.h"
@@ -25,21 +24,27 @@ namespace {
 using VC::ByteVector;
 using VC::DialogResult;
 using VC::Require;
+using VC::Secret;
+using VC::TextId;
 using VC::TextOf;
 using Type = IPasswordVerifier::Type;
 
-// The numbers of its texts, and the window in which it is entered.
 struct Kind {
     Type type;
-    int title;
-    int prompt;
-    int refusal;
-    int window;
+    TextId title;
+    TextId prompt;
+    TextId refusal;
+    Secret window; // in which it is entered
 };
 constexpr Kind kKinds[] = {
-    {Type::Mrz, 8136, 8132, 8134, 8132}, {Type::Can, 8136, 8110, 8112, 8110},
-    {Type::Pin, 8136, 8133, 8135, 8133}, {Type::PinAfterCan, 8136, 8137, 8135, 8137},
-    {Type::Csd, 8107, 8109, 8111, 8109}, {Type::TransportPin, 8148, 8149, 8145, 8133},
+    {Type::Mrz, TextId::PaceTitle, TextId::EnterMrz, TextId::WrongMrz, Secret::Mrz},
+    {Type::Can, TextId::PaceTitle, TextId::EnterCan, TextId::WrongCan, Secret::Can},
+    {Type::Pin, TextId::PaceTitle, TextId::EnterPinOfCard, TextId::WrongPin, Secret::Pin},
+    {Type::PinAfterCan, TextId::PaceTitle, TextId::EnterPinAfterCan, TextId::WrongPin,
+     Secret::PinAfterCan},
+    {Type::Csd, TextId::CsdTitle, TextId::EnterCsd, TextId::WrongCsd, Secret::Csd},
+    {Type::TransportPin, TextId::TransportPinTitle, TextId::EnterTransportPin,
+     TextId::VerificationFailed, Secret::Pin},
 };
 
 const Kind& KindOf(Type type) {
@@ -75,7 +80,7 @@ ByteVector PasswordIn(const VC::Entry& entry, Type type) {
                          : getDataFromId1MRZ(BytesOf(first), BytesOf(second), BytesOf(third));
 }
 
-std::wstring TextWith(int id, int number) {
+std::wstring TextWith(TextId id, int number) {
     wchar_t text[VC::kLongestText + 1] = {};
     std::swprintf(text, std::size(text), TextOf(id).data(), number);
     return text;
@@ -136,8 +141,8 @@ std::optional<ByteVector> Request::Ask() {
     const UserTurn::Window window(*m_turn);
     const VC::Entry entry = ShowToUser(m_cancellation, [this] {
         return VC::AskForSecret(m_kind.window,
-                                {TextOf(m_kind.title), TextOf(m_kind.prompt), TextOf(PinText::Ok),
-                                 TextOf(PinText::Cancel)},
+                                {TextOf(m_kind.title), TextOf(m_kind.prompt), TextOf(TextId::Ok),
+                                 TextOf(TextId::Cancel)},
                                 false, kLongestPin);
     });
     if (HasGivenUp(entry.result))
@@ -170,19 +175,18 @@ int Request::TransportPinTries() {
 
 // Throws unless the user wants to try again.
 void Request::OfferRetry(Outcome outcome) {
-    constexpr int kTryAgain = 8052;
-    constexpr int kTriesLeft = 7049;
-    constexpr int kBlocked = 7029;
-    constexpr int kSuspended = 8138;
     const bool isTransportPin = m_kind.type == Type::TransportPin;
     const int tries = isTransportPin ? TransportPinTries() : 0;
     const bool isBlocked = isTransportPin ? tries == 0 : outcome == Outcome::Blocked;
 
-    const int reason = !isBlocked ? m_kind.refusal : isTransportPin ? kBlocked : kSuspended;
+    const TextId reason = !isBlocked       ? m_kind.refusal
+                          : isTransportPin ? TextId::PinBlocked
+                                           : TextId::PinSuspended;
     std::wstring text(TextOf(reason));
     text += L'\n';
     if (!isBlocked)
-        text += isTransportPin ? TextWith(kTriesLeft, tries) : std::wstring(TextOf(kTryAgain));
+        text += isTransportPin ? TextWith(TextId::TriesLeft, tries)
+                               : std::wstring(TextOf(TextId::TryAgain));
     const DialogResult answer = WithoutCard(m_verifier, [&] {
         return AskInBox(m_cancellation, text, isBlocked ? VC::ConfirmStyle : VC::RetryStyle);
     });

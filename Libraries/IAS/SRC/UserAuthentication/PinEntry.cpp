@@ -1,7 +1,6 @@
 #include "IAS/SRC/UserAuthentication/PinEntry.h"
 
 #include "CoreLib/CardFrameworkException.h"
-#include "DialogBridge/Dialogs/ResourceTexts.h"
 #include "IAS/SRC/Commands/CardException.h"
 #include "IAS/SRC/UserAuthentication/PinTexts.h"
 #include "IAS/SRC/UserAuthentication/ReaderEntry.h"
@@ -12,16 +11,19 @@ namespace IAS {
 
 namespace {
 
+using VC::TextId;
+using VC::TextOf;
+
 void VerifyFromWindow(UserContext& context, IPin& pin, bool report) {
-    constexpr int kPin = 8133;
     const std::wstring message = WindowMessage(pin, context.usesSignPin);
-    const PinText title =
-        context.usesSignPin ? PinText::SignAuthentication : PinText::Authentication;
-    const VC::EntryTexts texts = {TextOf(title), message, TextOf(PinText::Ok),
-                                  TextOf(PinText::Cancel)};
+    const TextId title =
+        context.usesSignPin ? TextId::SignPinAuthentication : TextId::UserAuthentication;
+    const VC::EntryTexts texts = {TextOf(title), message, TextOf(TextId::Ok),
+                                  TextOf(TextId::Cancel)};
     const VC::ByteVector value = EnteredPin(AskWithoutCard(pin.card(), [&] {
-        return ShowToUser(context.cancellation,
-                          [&] { return VC::AskForSecret(kPin, texts, false, kLongestPin); });
+        return ShowToUser(context.cancellation, [&] {
+            return VC::AskForSecret(VC::Secret::Pin, texts, false, kLongestPin);
+        });
     }));
     pin.verify(value);
     if (report)

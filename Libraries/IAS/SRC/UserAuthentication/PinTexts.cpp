@@ -1,11 +1,12 @@
 #include "IAS/SRC/UserAuthentication/PinTexts.h"
 
-#include "DialogBridge/Dialogs/ResourceTexts.h"
-
 #include <algorithm>
 #include <iterator>
 
 namespace IAS {
+
+using VC::PinSteps;
+using VC::TextId;
 
 namespace {
 
@@ -15,19 +16,21 @@ bool HasOwnName(const std::string& label) {
     return std::find(std::begin(kGeneral), std::end(kGeneral), label) == std::end(kGeneral);
 }
 
-PinSteps Steps(int first, int second, int third) {
-    return {VC::TextOf(first), VC::TextOf(second), VC::TextOf(third)};
+PinSteps StepsOfNewPin(const IPin& pin) {
+    return pin.isUsingSignPin()
+               ? PinSteps{TextId::None, TextId::Step1NewSignaturePin,
+                          TextId::Step2ConfirmSignaturePin}
+               : PinSteps{TextId::None, TextId::Step1NewUserPin, TextId::Step2ConfirmUserPin};
 }
 
-PinSteps StepsOfNewPin(const IPin& pin) {
-    return pin.isUsingSignPin() ? Steps(0, 183, 184) : Steps(0, 113, 114);
+// `first` is the old or the unblocking PIN.
+PinSteps StepsAfter(TextId first, const IPin& pin) {
+    return pin.isUsingSignPin()
+               ? PinSteps{first, TextId::Step2NewSignaturePin, TextId::Step3ConfirmSignaturePin}
+               : PinSteps{first, TextId::Step2NewUserPin, TextId::Step3ConfirmUserPin};
 }
 
 } // namespace
-
-std::wstring_view TextOf(PinText text) {
-    return VC::TextOf(static_cast<int>(text));
-}
 
 bool IsForAdministration(const IPin& pin) {
     return (pin.pwdFlags() & CCioAuthentication::ForAdministration) != 0;
@@ -35,49 +38,40 @@ bool IsForAdministration(const IPin& pin) {
 
 std::wstring WindowMessage(const IPin& pin, bool isSignPin) {
     const std::string label = pin.label();
-    return VC::TextWithName(8042, HasOwnName(label)
-                                      ? VC::FromUtf8(label)
-                                      : std::wstring(VC::TextOf(isSignPin ? 8163 : 8055)));
+    const TextId general = isSignPin ? TextId::SignaturePinCode : TextId::PinCode;
+    const std::wstring name =
+        HasOwnName(label) ? VC::FromUtf8(label) : std::wstring(VC::TextOf(general));
+    return VC::TextWithName(TextId::EnterNamedPin, name);
 }
 
 std::wstring ScreenPadMessage(const IPin& pin) {
     const bool isAdministrators = IsForAdministration(pin) && !HasOwnName(pin.label());
-    return isAdministrators ? std::wstring(VC::TextOf(8142))
+    return isAdministrators ? std::wstring(VC::TextOf(TextId::EnterAdminPinOnPad))
                             : WindowMessage(pin, pin.isUsingSignPin());
 }
 
 std::wstring ReaderMessage(const IPin& pin) {
     const std::string label = pin.label();
     if (HasOwnName(label))
-        return VC::TextWithName(8943, VC::FromUtf8(label));
+        return VC::TextWithName(TextId::EnterNamedPinOnPad, VC::FromUtf8(label));
     if (IsForAdministration(pin))
-        return std::wstring(VC::TextOf(8024));
-    return std::wstring(VC::TextOf(pin.isUsingSignPin() ? 8157 : 105));
+        return std::wstring(VC::TextOf(TextId::EnterAdminPinOnReader));
+    return std::wstring(VC::TextOf(pin.isUsingSignPin() ? TextId::EnterSignaturePinOnReader
+                                                        : TextId::EnterUserPinOnReader));
 }
 
 PinSteps StepsOfChange(const IPin& pin, bool isOldKnown) {
     if (isOldKnown)
         return StepsOfNewPin(pin);
-    const int first = (pin.pwdFlags() & CCioAuthentication::Initialized) != 0 ? 106 : 120;
+    const bool isInitialized = (pin.pwdFlags() & CCioAuthentication::Initialized) != 0;
+    const TextId first = isInitialized ? TextId::Step1CurrentPin : TextId::Step1InitialPin;
     if (IsForAdministration(pin))
-        return Steps(first, 111, 110);
-    return pin.isUsingSignPin() ? Steps(first, 181, 182) : Steps(first, 108, 109);
+        return {first, TextId::Step2NewAdminPin, TextId::Step3ConfirmAdminPin};
+    return StepsAfter(first, pin);
 }
 
 PinSteps StepsOfUnblocking(const IPin& pin, bool isUnblockingKnown) {
-    if (isUnblockingKnown)
-        return StepsOfNewPin(pin);
-    return pin.isUsingSignPin() ? Steps(112, 181, 182) : Steps(112, 108, 109);
-}
-
-std::wstring Instructions(const PinSteps& steps) {
-    const std::wstring indent(4, L' ');
-    std::wstring text = indent + std::wstring(VC::TextOf(8036)) + indent + L"\n";
-    for (const std::wstring_view step : steps) {
-        if (!step.empty())
-            text += L"\n" + indent + std::wstring(step) + indent;
-    }
-    return text;
+    return isUnblockingKnown ? StepsOfNewPin(pin) : StepsAfter(TextId::Step1AdminPin, pin);
 }
 
 } // namespace IAS

@@ -1,7 +1,6 @@
 #include "IAS/SRC/UserAuthentication/ReaderEntry.h"
 
 #include "DialogBridge/Dialogs/MessageDialog.h"
-#include "DialogBridge/Dialogs/ResourceTexts.h"
 #include "IAS/SRC/Card/ICard.h"
 #include "IAS/SRC/Commands/IasTerminal.h"
 #include "IAS/SRC/UserAuthentication/PinTexts.h"
@@ -14,15 +13,17 @@ namespace IAS {
 
 namespace {
 
+using VC::TextId;
+
 // Stays for the lifetime of the object, unless the user closes it. Who can't see it can still use
 // the reader.
 class ReaderWindow {
 public:
-    ReaderWindow(Cancellation& cancellation, PinText title, const std::wstring& message,
+    ReaderWindow(Cancellation& cancellation, TextId title, const std::wstring& message,
                  const ReaderNames& names)
         : m_wait(cancellation, [this] { m_dialogs.Cancel(); }) {
         const std::wstring fullTitle =
-            VC::FromUtf8(names.reader) + L" " + std::wstring(TextOf(title));
+            VC::FromUtf8(names.reader) + L" " + std::wstring(VC::TextOf(title));
         VC::ShowLabelledMessage(fullTitle, message, names.token,
                                 static_cast<unsigned long>(ColourOf(names.token)));
         cancellation.Check();
@@ -37,10 +38,10 @@ private:
 };
 
 template <typename Entry>
-void Guide(IPin& pin, PinText title, const PinSteps& steps, const ReaderNames& names,
+void Guide(IPin& pin, TextId title, const VC::PinSteps& steps, const ReaderNames& names,
            const Entry& enter) {
     Cancellation nobody; // the reader notices itself when the card goes
-    const ReaderWindow window(nobody, title, Instructions(steps), names);
+    const ReaderWindow window(nobody, title, VC::Instructions(steps), names);
     try {
         enter();
     } catch (...) {
@@ -60,7 +61,7 @@ bool IsSessionPin(const VC::ByteVector& answer) {
 void VerifyOnReader(UserContext& context, IPin& pin, bool report) {
     std::optional<ReaderWindow> window;
     if (context.showsDialogs)
-        window.emplace(context.cancellation, PinText::PadEntry, ReaderMessage(pin),
+        window.emplace(context.cancellation, TextId::PadPinEntry, ReaderMessage(pin),
                        ReaderNames{pin.card().label(pin.cia()), pin.card().terminal().name()});
     if (!pin.sessionPinSupported()) {
         context.sessionPin.clear();
@@ -81,13 +82,13 @@ void VerifyOnReader(UserContext& context, IPin& pin, bool report) {
 
 void ChangeOnReader(IPin& pin, const VC::ByteVector& oldPin, const ReaderNames& names) {
     VC::LoadTranslation();
-    Guide(pin, PinText::PadChange, StepsOfChange(pin, !oldPin.empty()), names,
+    Guide(pin, TextId::PadPinChange, StepsOfChange(pin, !oldPin.empty()), names,
           [&] { pin.changeSpe(oldPin); });
 }
 
 void UnblockOnReader(IPin& pin, const VC::ByteVector& unblockingPin, const ReaderNames& names) {
     VC::LoadTranslation();
-    Guide(pin, PinText::PadUnblock, StepsOfUnblocking(pin, !unblockingPin.empty()), names,
+    Guide(pin, TextId::PadPinUnblocking, StepsOfUnblocking(pin, !unblockingPin.empty()), names,
           [&] { pin.unblockSpe(IAuth::NoUnblockOptions, unblockingPin); });
 }
 

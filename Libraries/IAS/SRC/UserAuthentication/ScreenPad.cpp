@@ -2,7 +2,6 @@
 
 #include "CoreLib/ByteVectorUtils.h"
 #include "CoreLib/CardFrameworkException.h"
-#include "DialogBridge/Dialogs/ResourceTexts.h"
 #include "IAS/SRC/UserAuthentication/PinTexts.h"
 #include "IAS/SRC/UserAuthentication/UserDialog.h"
 
@@ -10,16 +9,19 @@ namespace IAS {
 
 namespace {
 
-// A transport PIN may be shorter than those that its user chooses.
+using VC::TextId;
+using VC::TextOf;
+
+// The one that a PIN has now. A transport PIN may be shorter than those that its user chooses.
 int ShortestOld(const IPin& pin) {
     return pin.isChosen() ? pin.minPinLength() : 1;
 }
 
 // `bounds` is the PIN that is entered.
-VC::ByteVector Ask(Cancellation& cancellation, PinText title, std::wstring_view message,
+VC::ByteVector Ask(Cancellation& cancellation, TextId title, std::wstring_view message,
                    const IPin& bounds, int shortest, const VC::ByteVector& layout) {
-    const VC::EntryTexts texts = {TextOf(title), message, TextOf(PinText::EnterPin),
-                                  TextOf(PinText::Close)};
+    const VC::EntryTexts texts = {TextOf(title), message, TextOf(TextId::EnterPin),
+                                  TextOf(TextId::Close)};
     const int longest = bounds.maxPinLength();
     return EnteredPin(AskWithoutCard(bounds.card(), [&] {
         return ShowToUser(cancellation, [&] {
@@ -31,10 +33,10 @@ VC::ByteVector Ask(Cancellation& cancellation, PinText title, std::wstring_view 
 // Asks for what the steps say, and gives the card the new PIN with what authorises it: `known`, or
 // what was entered first, which is the PIN `authorising`.
 template <typename Set>
-void SetNewPin(Cancellation& cancellation, PinText title, const PinSteps& steps, IPin& pin,
+void SetNewPin(Cancellation& cancellation, TextId title, const VC::PinSteps& steps, IPin& pin,
                const IPin* authorising, const VC::ByteVector& known, const Set& set) {
-    const auto ask = [&](std::wstring_view step, const IPin& bounds, int shortest) {
-        return Ask(cancellation, title, step, bounds, shortest, pin.genPermutations());
+    const auto ask = [&](TextId step, const IPin& bounds, int shortest) {
+        return Ask(cancellation, title, TextOf(step), bounds, shortest, pin.genPermutations());
     };
     VC::ByteVector authorisation = known;
     if (known.empty()) {
@@ -57,8 +59,8 @@ void SetNewPin(Cancellation& cancellation, PinText title, const PinSteps& steps,
 void VerifyOnScreen(UserContext& context, IPin& pin, bool report) {
     const bool wantsSessionPin = report && pin.sessionPinSupported();
     const VC::ByteVector layout = wantsSessionPin ? VC::ByteVector() : pin.genPermutations();
-    const VC::ByteVector value = Ask(context.cancellation, PinText::PadEntry, ScreenPadMessage(pin),
-                                     pin, ShortestOld(pin), layout);
+    const VC::ByteVector value = Ask(context.cancellation, TextId::PadPinEntry,
+                                     ScreenPadMessage(pin), pin, ShortestOld(pin), layout);
     if (wantsSessionPin)
         context.report(pin, CUserAuthentication::SessionPinData, pin.getSessionPin(value));
     else
@@ -67,7 +69,7 @@ void VerifyOnScreen(UserContext& context, IPin& pin, bool report) {
 
 void ChangeOnScreen(Cancellation& cancellation, IPin& pin, const VC::ByteVector& oldPin) {
     VC::LoadTranslation();
-    SetNewPin(cancellation, PinText::PadChange, StepsOfChange(pin, !oldPin.empty()), pin, &pin,
+    SetNewPin(cancellation, TextId::PadPinChange, StepsOfChange(pin, !oldPin.empty()), pin, &pin,
               oldPin, [&](const VC::ByteVector& authorisation, const VC::ByteVector& newPin) {
                   pin.change(authorisation, newPin);
               });
@@ -76,8 +78,8 @@ void ChangeOnScreen(Cancellation& cancellation, IPin& pin, const VC::ByteVector&
 void UnblockOnScreen(Cancellation& cancellation, IPin& pin, const IPin* unblockingPin,
                      const VC::ByteVector& unblockingValue) {
     VC::LoadTranslation();
-    SetNewPin(cancellation, PinText::PadUnblock, StepsOfUnblocking(pin, !unblockingValue.empty()),
-              pin, unblockingPin, unblockingValue,
+    SetNewPin(cancellation, TextId::PadPinUnblocking,
+              StepsOfUnblocking(pin, !unblockingValue.empty()), pin, unblockingPin, unblockingValue,
               [&](const VC::ByteVector& authorisation, const VC::ByteVector& newPin) {
                   pin.unblock(authorisation, newPin);
               });

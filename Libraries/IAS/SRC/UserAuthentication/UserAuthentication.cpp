@@ -57,12 +57,10 @@ bool IsFinger(const IAuth& auth) {
 
 // Who expects to use a finger learns why he can't use the PIN instead.
 void WarnOfUnusable(const IPin& pin) {
-    constexpr int kNotInitialized = 8054;
-    constexpr int kBlocked = 7029;
     if (!pin.isInitialized())
-        BioModelessMsg(kNotInitialized);
+        BioModelessMsg(VC::BioPinNotInitialized);
     else if (pin.remainingTries() == 0)
-        BioModelessMsg(kBlocked);
+        BioModelessMsg(VC::BioPinBlocked);
 }
 
 } // namespace
@@ -134,8 +132,6 @@ void CUserAuthentication::Private::LogOut(int cia, const Condition& condition,
 }
 
 void CUserAuthentication::Private::Verify(const Ways& ways, const Request& request) {
-    constexpr int kNoSensor = 8059;
-    constexpr int kFingerBlocked = 8050;
     const bool hasSensor = request.sensor != nullptr;
     if (hasSensor && std::any_of(ways.begin(), ways.end(), [](const auto& way) {
             return IsFinger(*way) && way->isVerified();
@@ -151,7 +147,7 @@ void CUserAuthentication::Private::Verify(const Ways& ways, const Request& reque
     const auto bio = std::dynamic_pointer_cast<IBio>(way);
     if (hasSensor && IsUsableFinger(*bio))
         return VerifyFinger(context, request.sensor, *bio, request.report);
-    BioModelessMsg(hasSensor ? kFingerBlocked : kNoSensor);
+    BioModelessMsg(hasSensor ? VC::BioFingerBlocked : VC::BioNoSensor);
     throw VC::CardFrameworkException(hasSensor ? VC::ExcAuthMechBlocked : VC::ExcFail);
 }
 

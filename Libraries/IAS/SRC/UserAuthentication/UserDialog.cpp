@@ -2,14 +2,14 @@
 
 #include "CoreLib/CardFrameworkException.h"
 #include "DialogBridge/Dialogs/MessageDialog.h"
-#include "IAS/SRC/UserAuthentication/PinTexts.h"
+#include "DialogBridge/Dialogs/ResourceTexts.h"
 
 namespace IAS {
 
 VC::DialogResult AskInBox(Cancellation& cancellation, std::wstring_view text,
                           VC::MessageStyle style) {
     return ShowToUser(cancellation, [&] {
-        return VC::ShowMessage(TextOf(PinText::Authentication), text, style);
+        return VC::ShowMessage(VC::TextOf(VC::TextId::UserAuthentication), text, style);
     });
 }
 
