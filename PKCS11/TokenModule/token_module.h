@@ -77,7 +77,7 @@ CK_RV TOK_GetDeviceError(CK_SLOT_ID slot, CK_ULONG* error);
 CK_RV TOK_GetMechanismList(CK_SLOT_ID slot, CK_MECHANISM_TYPE* list, CK_ULONG* count);
 CK_RV TOK_GetMechanismInfo(CK_SLOT_ID slot, CK_MECHANISM_TYPE type, CK_MECHANISM_INFO* info);
 
-// Settings of the module by numbers that only it and the application know.
+// The parameters of extensions.h, which the library passes on as they are.
 CK_RV TOK_GetParam(CK_SLOT_ID slot, CK_ULONG id, CK_ULONG* length, CK_BYTE* value);
 CK_RV TOK_SetParam(CK_SLOT_ID slot, CK_ULONG id, CK_ULONG length, CK_BYTE* value);
 

@@ -1,5 +1,6 @@
 // The functions that applications call, and what happens when the library comes and goes.
 #include "CryptoTools/crypto_openssl.h"
+#include "TokenModule/extensions.h"
 #include "p11mux/calls/call_trace.h"
 #include "p11mux/calls/other_threads.h"
 #include "p11mux/slots/cryptoki.h"
@@ -20,14 +21,8 @@
 
 #define EXPORTED __attribute__((visibility("default")))
 
-extern "C" {
-CK_RV C_VEX_GetSpecificParam(CK_SLOT_ID slot, CK_ULONG id, CK_ULONG* length, CK_BYTE* value);
-CK_RV C_VEX_SetSpecificParam(CK_SLOT_ID slot, CK_ULONG id, CK_ULONG length, CK_BYTE* value);
-
-// Programs may call it around other functions, which need no such lock.
 EXPORTED CK_RV C_VEX_LockUnlock(CK_ULONG) {
     return CKR_OK;
-}
 }
 
 namespace {

@@ -8,6 +8,7 @@
 #pragma once
 
 #include "CryptoTools/SecretBytes.h"
+#include "TokenModule/extensions.h"
 
 #include <p11-kit/pkcs11.h>
 
@@ -17,9 +18,6 @@
 #include <string_view>
 #include <utility>
 #include <vector>
-
-// The public point that is kept with an EC private key.
-constexpr CK_ATTRIBUTE_TYPE CKA_PUK_EC_POINT = CKA_VENDOR_DEFINED | 4;
 
 namespace attribute {
 struct Table;

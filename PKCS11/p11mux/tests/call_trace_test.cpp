@@ -1,6 +1,7 @@
 #include "p11mux/calls/call_trace.h"
 
 #include "TestLog.h"
+#include "TokenModule/extensions.h"
 
 #include <gtest/gtest.h>
 
@@ -8,9 +9,6 @@
 #include <string>
 #include <type_traits>
 #include <vector>
-
-CK_RV C_VEX_GetSpecificParam(CK_SLOT_ID, CK_ULONG, CK_ULONG*, CK_BYTE*);
-CK_RV C_VEX_SetSpecificParam(CK_SLOT_ID, CK_ULONG, CK_ULONG, CK_BYTE*);
 
 namespace {
 

@@ -248,8 +248,7 @@ void CardPins::getPinRange(CK_ULONG& min, CK_ULONG& max) const {
     }
 }
 
-bool CardPins::GetSecurePinInfo(SecPinInfo& info, bool isLoginRequired) const {
-    enum Place { VerifyUser = 0, VerifySo, ChangeUser = 3, ChangeSo, UnblockUser = 6 };
+bool CardPins::GetSecurePinInfo(CK_SECURE_PIN_INFO& info, bool isLoginRequired) const {
     info = {};
     const PinPad::Features& features = m_pinPad.GetFeatures();
     const auto has = [&](unsigned long direct, unsigned long start, unsigned long finish,
@@ -263,16 +262,16 @@ bool CardPins::GetSecurePinInfo(SecPinInfo& info, bool isLoginRequired) const {
         return has(features.modifyDirect, features.modifyStart, features.modifyFinish, length);
     };
     if (isLoginRequired && !NeedsChannel(m_user)) {
-        info[VerifyUser] = canVerify(m_user.storedLength);
-        info[ChangeUser] = canModify(2 * m_user.storedLength);
-        info[UnblockUser] =
-            !NeedsChannel(m_so) && canModify(m_user.storedLength + m_so.storedLength);
+        info.userLogin = canVerify(m_user.storedLength);
+        info.userChange = canModify(2 * m_user.storedLength);
+        info.unblocking = !NeedsChannel(m_so) && canModify(m_user.storedLength + m_so.storedLength);
     }
     if (m_so.reference != 0 && !NeedsChannel(m_so)) {
-        info[VerifySo] = canVerify(m_so.storedLength);
-        info[ChangeSo] = canModify(2 * m_so.storedLength);
+        info.administratorLogin = canVerify(m_so.storedLength);
+        info.administratorChange = canModify(2 * m_so.storedLength);
     }
-    return TOK_ANSWER(std::any_of(info.begin(), info.end(), [](int flag) { return flag != 0; }));
+    return TOK_ANSWER((info.userLogin | info.userChange | info.unblocking |
+                       info.administratorLogin | info.administratorChange) != 0);
 }
 
 // ---- Commands ----

@@ -43,7 +43,7 @@ public:
     unsigned char GetPinID(CK_USER_TYPE user) const;
     void getPinRange(CK_ULONG& min, CK_ULONG& max) const;
     // For a reader with keys.
-    bool GetSecurePinInfo(SecPinInfo& info, bool isLoginRequired) const;
+    bool GetSecurePinInfo(CK_SECURE_PIN_INFO& info, bool isLoginRequired) const;
 
     // ---- What the card does ----
 

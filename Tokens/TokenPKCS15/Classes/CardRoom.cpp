@@ -435,10 +435,8 @@ bool CardRoom::IsUnused(const CObjKeyContainer& container) const {
     });
 }
 
-CK_RV CardRoom::getKeyContainers(std::list<CK_KEY_CONT_INFO>& infos) {
-    enum Protection : unsigned char { ByPin = 1, None = 2, ByPinEachTime = 6 };
-    constexpr unsigned char kIsThere = 1;
-    constexpr unsigned char kHasKey = 2;
+CK_RV CardRoom::getKeyContainers(std::list<CK_KEY_EXT_INFO>& infos) {
+    using Info = CK_KEY_EXT_INFO;
     std::list<CObjKeyContainer> containers;
     std::multiset<int> used; // which a deletion that was broken off has released
     const CK_RV rv = ReadContainers(containers);
@@ -446,16 +444,16 @@ CK_RV CardRoom::getKeyContainers(std::list<CK_KEY_CONT_INFO>& infos) {
     Spaces();
     for (const CObjKeyContainer& container : containers) {
         const bool onlySigns = (container.usage & (KeyUsage::Decrypts | KeyUsage::Unwraps)) == 0;
-        CK_KEY_CONT_INFO& info = infos.emplace_back();
-        info.modulusLength = static_cast<std::uint64_t>(container.modulusLength);
-        info.canSign = (container.usage & KeyUsage::Signs) != 0;
-        info.canDecrypt = (container.usage & KeyUsage::Decrypts) != 0;
-        info.usage = !container.isPrivate                  ? None
-                     : container.needsConsent && onlySigns ? ByPinEachTime
-                                                           : ByPin;
-        info.state = IsUnused(container) && used.count(container.reference) == 0
-                         ? kIsThere
-                         : kIsThere | kHasKey;
+        Info& info = infos.emplace_back();
+        info.ulKeySize = static_cast<CK_ULONG>(container.modulusLength);
+        info.bSign = (container.usage & KeyUsage::Signs) != 0;
+        info.bDecrypt = (container.usage & KeyUsage::Decrypts) != 0;
+        info.bKeyCode = !container.isPrivate                  ? Info::RsaPublic
+                        : container.needsConsent && onlySigns ? Info::RsaConsent
+                                                              : Info::RsaPrivate;
+        info.bKeyBits = IsUnused(container) && used.count(container.reference) == 0
+                            ? Info::IsThere
+                            : Info::IsThere | Info::HasKey;
     }
     return rv;
 }

@@ -30,7 +30,7 @@ public:
     // 0 when the card can't tell.
     CK_ULONG FreeSpace(bool isPrivate);
     CK_ULONG TotalSpace(bool isPrivate);
-    CK_RV getKeyContainers(std::list<CK_KEY_CONT_INFO>& containers);
+    CK_RV getKeyContainers(std::list<CK_KEY_EXT_INFO>& containers);
 
     // For who writes a value: CKR_DEVICE_MEMORY when there is no room for it. It stays free until
     // an entry has it. The card may have lost some that was free, which is found then: `userPin`

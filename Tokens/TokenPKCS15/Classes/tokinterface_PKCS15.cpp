@@ -303,7 +303,7 @@ void CTokenInterface_PKCS15::getHardwareOS(CK_VERSION& version) {
     version = atr.size() >= 2 ? CK_VERSION{atr[0], atr[1]} : CK_VERSION{};
 }
 
-CK_RV CTokenInterface_PKCS15::getKeyContainers(std::list<CK_KEY_CONT_INFO>& containers) {
+CK_RV CTokenInterface_PKCS15::getKeyContainers(std::list<CK_KEY_EXT_INFO>& containers) {
     return TOK_RESULT(m_room.getKeyContainers(containers));
 }
 
@@ -438,14 +438,13 @@ bool CTokenInterface_PKCS15::IsReplaced(CK_OBJECT_HANDLE handle) {
 
 // ---- PINs ----
 
-bool CTokenInterface_PKCS15::GetSecurePinInfo(SecPinInfo& info) {
-    constexpr int kFinger = 7;
+bool CTokenInterface_PKCS15::GetSecurePinInfo(CK_SECURE_PIN_INFO& info) {
     if (IsAuthPathProtected(0, false))
         return m_pins.GetSecurePinInfo(info, getIsLoginRequired());
     if (!m_usesFingers)
         m_usesFingers = UseBiometric();
     info = {};
-    info[kFinger] = *m_usesFingers;
+    info.finger = *m_usesFingers;
     return TOK_ANSWER(true);
 }
 

@@ -21,7 +21,7 @@ class CTokenInterface_PKCS15 : public CTokInterface {
 public:
     // ---- The slot and its card ----
 
-    bool GetSecurePinInfo(SecPinInfo& info) override;
+    bool GetSecurePinInfo(CK_SECURE_PIN_INFO& info) override;
 
     void setApplet(const SCU::AID& applet) override;
     bool OpenSession(CTokInterface* sharedWith) override;
@@ -60,7 +60,7 @@ public:
     void GetTotalPublicSpace(CK_ULONG& bytes) override { bytes = m_room.TotalSpace(false); }
     void GetFreePrivateSpace(CK_ULONG& bytes) override { bytes = m_room.FreeSpace(true); }
     void GetTotalPrivateSpace(CK_ULONG& bytes) override { bytes = m_room.TotalSpace(true); }
-    CK_RV getKeyContainers(std::list<CK_KEY_CONT_INFO>& containers) override;
+    CK_RV getKeyContainers(std::list<CK_KEY_EXT_INFO>& containers) override;
     CK_RV GetMechanismList(std::vector<CK_MECHANISM_TYPE>& list) override;
     CK_RV UpdateLabel(const unsigned char (&label)[32]) override;
 

@@ -3,15 +3,13 @@
 #pragma once
 
 #include "CoreLib/Certificate.h"
+#include "TokenModule/extensions.h"
 #include "TokenPKCS15/Classes/DirectoryEntry.h"
 #include "TokenPKCS15/Classes/ObjectTemplate.h"
 
 #include <memory>
 #include <optional>
 #include <vector>
-
-// Attributes that are this system's own.
-constexpr CK_ATTRIBUTE_TYPE CKA_VC = 0x80000003; // whether the key wants the PIN each time
 
 struct RsaPublicKey {
     VC::ByteVector modulus;

@@ -3,6 +3,7 @@
 #include "OpenSsl.h"
 #include "OthersConnection.h"
 #include "P15Program.h"
+#include "TokenModule/extensions.h"
 #include "TokenModule/token_module.h"
 
 #include <dlfcn.h>
@@ -212,6 +213,7 @@ TEST_F(ObjectsTest, KeysAndCertificatesHaveTheirAttributes) {
           {CKA_DECRYPT, yes},
           {CKA_DERIVE, no},
           {CKA_ALWAYS_AUTHENTICATE, no},
+          {CKA_VC, no},
           {CKA_ID, {0x45}},
           {CKA_KEY_TYPE, Number(CKK_RSA)},
           {CKA_PUBLIC_EXPONENT, {1, 0, 1}},

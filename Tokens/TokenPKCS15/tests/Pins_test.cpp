@@ -2,7 +2,7 @@
 #include "OthersConnection.h"
 #include "P15Program.h"
 #include "TappedCard.h"
-#include "TokenPKCS15/TokenGeneric/Classes/Parameters.h"
+#include "TokenModule/extensions.h"
 
 #include <algorithm>
 #include <atomic>

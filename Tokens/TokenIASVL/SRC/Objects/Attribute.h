@@ -3,6 +3,7 @@
 
 #include "CoreLib/ByteVector.h"
 #include "IAS/SRC/Values/Date.h"
+#include "TokenModule/extensions.h"
 
 #include <p11-kit/pkcs11.h>
 
@@ -10,10 +11,6 @@
 #include <vector>
 
 namespace TokenIAS {
-
-// Attributes that are this system's own.
-constexpr CK_ATTRIBUTE_TYPE CKA_VC = 0x80000003; // whether the key wants the PIN each time
-constexpr CK_ATTRIBUTE_TYPE CKA_PUK_EC_POINT = 0x80000004; // 04, x, y of the private key's pair
 
 // Numbers and flags lie in it as they do in a CK_ATTRIBUTE, dates as 8 digits.
 class CAttribute {

@@ -1,6 +1,5 @@
 // What a slot's token and its PINs are like.
 #include "TokenIASVL/SRC/Objects/CryptOperMap.h"
-#include "TokenIASVL/SRC/Slots/ExtendedInfo.h"
 #include "TokenIASVL/SRC/Slots/Sensors.h"
 #include "TokenIASVL/SRC/Slots/SlotPrivate.h"
 #include "TokenModule/texts.h"
@@ -147,19 +146,21 @@ bool CanDo(const KeyPairInfo& key, CK_FLAGS usage) {
 }
 
 CK_KEY_EXT_INFO Describe(const KeyPairInfo& key) {
+    using Info = CK_KEY_EXT_INFO;
     const bool isRsa = key.keyType == IAS::RsaKeyType;
-    CK_KEY_EXT_INFO info = {};
+    Info info = {};
     info.ulKeySize = static_cast<CK_ULONG>(key.keySize);
     info.bSign = CanDo(key, CKF_SIGN);
     info.bDecrypt = CanDo(key, CKF_DECRYPT | CKF_DERIVE);
     const bool onlySignsWithPin = key.alwaysAuthenticate && info.bDecrypt == 0;
     if (!key.isPrivate)
-        info.bKeyCode = isRsa ? 2 : 8;
+        info.bKeyCode = isRsa ? Info::RsaPublic : Info::EcPublic;
     else if (onlySignsWithPin)
-        info.bKeyCode = isRsa ? 6 : 9;
+        info.bKeyCode = isRsa ? Info::RsaConsent : Info::EcConsent;
     else
-        info.bKeyCode = isRsa ? 1 : 7;
-    info.bKeyBits = static_cast<CK_BYTE>(1 | (key.inUse ? 2 : 0) | (key.notModifiable ? 4 : 0));
+        info.bKeyCode = isRsa ? Info::RsaPrivate : Info::EcPrivate;
+    info.bKeyBits = static_cast<CK_BYTE>(Info::IsThere | (key.inUse ? Info::HasKey : 0) |
+                                         (key.notModifiable ? Info::IsFixed : 0));
     return info;
 }
 
@@ -197,13 +198,14 @@ void CSlot::Private::getTokenExtendedInfo(CK_TOKEN_EXT_INFO* info) const {
         info->bPinEntry = entry;
     });
     std::fill(std::begin(info->ulReserved), std::end(info->ulReserved), CK_UNAVAILABLE_INFORMATION);
-    info->bKeyFlags = 0x20;
+    info->bKeyFlags = CK_TOKEN_EXT_INFO::Always;
     for (const KeyPairInfo& key : Card().enumKeyPairSDO(cia)) {
         if (info->ulKeyCount == CK_TOKEN_EXT_INFO::kMaxKeys)
             break;
         const CK_KEY_EXT_INFO described = info->keys[info->ulKeyCount++] = Describe(key);
-        if (described.bKeyCode == 6 || described.bKeyCode == 9)
-            info->bKeyFlags |= 1;
+        if (described.bKeyCode == CK_KEY_EXT_INFO::RsaConsent ||
+            described.bKeyCode == CK_KEY_EXT_INFO::EcConsent)
+            info->bKeyFlags |= CK_TOKEN_EXT_INFO::HasConsentKey;
     }
 }
 

@@ -1,7 +1,6 @@
 // What programs of this system ask and tell a slot beyond PKCS#11.
 #include "IAS/SRC/Commands/CardException.h"
 #include "IAS/SRC/Commands/FileControlParameters.h"
-#include "TokenIASVL/SRC/Slots/ExtendedInfo.h"
 #include "TokenIASVL/SRC/Slots/Sensors.h"
 #include "TokenIASVL/SRC/Slots/SlotPrivate.h"
 
@@ -17,29 +16,6 @@ using IAS::IBio;
 using IAS::IPin;
 using VC::ByteVector;
 using Condition = IAS::CCioSecurityCondition;
-
-enum Parameter : CK_ULONG {
-    TOKPARAM_PIN_TO_BE_CHANGED = 5,
-    TOKPARAM_UNBLOCK_FINGERPRINTS = 6,
-    TOKPARAM_SECURE_PIN_INFO = 12,
-    TOKPARAM_TOKEN_EXT_INFO = 13,
-    TOKPARAM_USER_PIN_TRIES = 14,
-    TOKPARAM_SO_PIN_TRIES = 15,
-    TOKPARAM_SUSPEND = 16,
-    TOKPARAM_RESUME = 17,
-    TOKPARAM_BIO_FINGERS = 33,
-    TOKPARAM_BIO_FINGERS_BLOCKED = 35,
-    TOKPARAM_USER_PIN_POLICY = 42,
-    TOKPARAM_SO_PIN_POLICY = 43,
-    TOKPARAM_PIN_POLICY_ERROR = 44,
-    TOKPARAM_FILE_DATA = 45,
-    TOKPARAM_SELECT_FCP = 46,
-    TOKPARAM_SELECT_FILE = 47,
-    TOKPARAM_AUX_PIN = 51,
-    TOKPARAM_SIGN_PIN_POLICY = 52,
-    TOKPARAM_SIGN_PIN_TRIES = 53,
-    TOKPARAM_BIO_LAST_FAILED = 55,
-};
 
 // Programs pass it for a buffer that is long enough for anything, and don't want to know the
 // length.
@@ -307,14 +283,13 @@ ByteVector CSlot::Private::Parameter(CK_ULONG id, CK_ULONG room) {
         const std::shared_ptr<IPin> pin = RolePin(IAS::kUserRole);
         return Flag(pin == nullptr || !pin->isInitialized());
     }
-    // Nobody knows any more what these four say; programs still ask for them.
-    case 10:
+    case TOKPARAM_ALWAYS_0:
         return Flag(false);
-    case 11:
+    case TOKPARAM_ALWAYS_8:
         return BytesOf(CK_ULONG(8));
-    case 24:
+    case TOKPARAM_ALWAYS_0228:
         return ByteVector("0228");
-    case 31:
+    case TOKPARAM_ALWAYS_1:
         return Flag(true);
     case TOKPARAM_SECURE_PIN_INFO: {
         CK_SECURE_PIN_INFO info = {};
@@ -396,14 +371,14 @@ void CSlot::setParam(CK_ULONG id, const ByteVector& value) {
             return self.SetPinToBeChanged(value);
         case TOKPARAM_UNBLOCK_FINGERPRINTS:
             return self.UnblockFingers(value);
-        case 8:
-        case 9:
+        case TOKPARAM_IGNORED_8:
+        case TOKPARAM_IGNORED_9:
         case TOKPARAM_SUSPEND:
         case TOKPARAM_RESUME:
             return;
-        case TOKPARAM_SELECT_FCP:
+        case TOKPARAM_SELECT_PATH:
             return self.SelectFile(value);
-        case TOKPARAM_SELECT_FILE:
+        case TOKPARAM_READ_FILE:
             return self.ReadSelectedFile(value);
         case TOKPARAM_AUX_PIN:
             Check(!value.empty(), CKR_ARGUMENTS_BAD);

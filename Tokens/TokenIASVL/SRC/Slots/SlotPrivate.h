@@ -8,6 +8,7 @@
 #include "TokenIASVL/SRC/Slots/CryptoOperation.h"
 #include "TokenIASVL/SRC/Slots/Slot.h"
 #include "TokenIASVL/SRC/UserAccess/SecurityHandler.h"
+#include "TokenModule/extensions.h"
 
 #include <atomic>
 #include <map>
@@ -16,9 +17,6 @@
 #include <set>
 
 namespace TokenIAS {
-
-struct CK_SECURE_PIN_INFO;
-struct CK_TOKEN_EXT_INFO;
 
 struct CSlot::Private {
     // Runs a function of the slot: resets the device error, and throws what fails as a CkException.

@@ -1,6 +1,7 @@
 // Users, their PINs, and what programs are told of them.
 #include "CardProgram.h"
 #include "TappedCard.h"
+#include "TokenModule/extensions.h"
 #include "TokenModule/token_module.h"
 
 #include <atomic>
@@ -372,7 +373,8 @@ TEST_F(EachTime, ASignatureTakesItsOwnLogin) {
         SCOPED_TRACE(each.label);
         const CK_OBJECT_HANDLE key = session.Find(CKO_PRIVATE_KEY, each.label);
         ASSERT_NE(key, 0U);
-        EXPECT_EQ(session.Read(key, CKA_ALWAYS_AUTHENTICATE), Bytes{CK_TRUE});
+        for (const CK_ATTRIBUTE_TYPE type : {CKA_ALWAYS_AUTHENTICATE, CKA_VC})
+            EXPECT_EQ(session.Read(key, type), Bytes{CK_TRUE});
         for (CK_MECHANISM_TYPE type : {CKM_RSA_PKCS, CKM_SHA256_RSA_PKCS}) {
             CK_MECHANISM mechanism = {type, nullptr, 0};
             Bytes data = {1, 2, 3}, signature(512);

@@ -4,12 +4,6 @@
 #include "SmartCardUtility/SRC/CardUnit/SCUKestrelV2.h"
 #include "SmartCardUtility/SRC/Readers/PinPadReader.h"
 
-#include <array>
-
-// Which PINs can be entered without the program; each is 0 or 1, and has its place in what programs
-// are told.
-using SecPinInfo = std::array<unsigned char, 8>;
-
 // Asks the reader once, through a connection to a card. Any thread, one at a time.
 class PinPad {
 public:

@@ -1,5 +1,5 @@
 // The settings of the module that programs know by number. Numbers are as the machine has them.
-#include "TokenPKCS15/TokenGeneric/Classes/Parameters.h"
+#include "TokenModule/extensions.h"
 #include "TokenPKCS15/TokenGeneric/Classes/TokAdmin.h"
 #include "TokenPKCS15/TokenGeneric/Classes/TokTransaction.h"
 #include "TokenPKCS15/TokenGeneric/Classes/TokenChecks.h"
@@ -12,18 +12,6 @@
 #include <utility>
 
 namespace {
-
-constexpr unsigned char kSignatureKeys = 6; // the usage of a container
-constexpr std::size_t kContainers = 32;
-
-struct CK_TOKEN_EXT_INFO {
-    unsigned char reserved;
-    unsigned char kind; // 32, or 33 for a card with keys for signatures only
-    unsigned char reserved2[30];
-    std::uint64_t count;
-    CK_KEY_CONT_INFO containers[kContainers];
-};
-static_assert(sizeof(CK_TOKEN_EXT_INFO) == 552);
 
 // Answers with a length of their own go to the caller's buffer, whose size *length brings.
 CK_RV Give(const void* answer, std::size_t size, CK_ULONG& length, CK_BYTE* value) {
@@ -93,28 +81,28 @@ CK_RV CTokAdmin::GetFirstPin(CTokInterface& token, CK_ULONG& length, CK_BYTE* va
 }
 
 CK_RV CTokAdmin::GetSecureEntry(CTokInterface& token, CK_ULONG& length, CK_BYTE* value) {
-    std::array<unsigned char, 11> answer{};
-    SecPinInfo info{};
-    if (token.GetSecurePinInfo(info))
-        std::copy(info.begin(), info.end(), answer.begin());
-    return Give(answer, length, value);
+    CK_SECURE_PIN_INFO info{};
+    token.GetSecurePinInfo(info);
+    return Give(info, length, value);
 }
 
 CK_RV CTokAdmin::GetContainers(CTokInterface& token, CK_ULONG& length, CK_BYTE* value) {
     if (length < sizeof(CK_TOKEN_EXT_INFO))
         return Give(CK_TOKEN_EXT_INFO{}, length, value);
-    std::list<CK_KEY_CONT_INFO> containers;
+    std::list<CK_KEY_EXT_INFO> containers;
     const CK_RV rv = token.getKeyContainers(containers);
     if (rv != CKR_OK)
         return rv;
-    const bool hasSignatureKeys =
-        std::any_of(containers.begin(), containers.end(), [](const CK_KEY_CONT_INFO& container) {
-            return container.usage == kSignatureKeys;
+    const bool hasConsentKey =
+        std::any_of(containers.begin(), containers.end(), [](const CK_KEY_EXT_INFO& container) {
+            return container.bKeyCode == CK_KEY_EXT_INFO::RsaConsent;
         });
     CK_TOKEN_EXT_INFO info{};
-    info.kind = hasSignatureKeys ? 33 : 32;
-    info.count = std::min(containers.size(), kContainers);
-    std::copy_n(containers.begin(), info.count, info.containers);
+    info.bKeyFlags = CK_TOKEN_EXT_INFO::Always;
+    if (hasConsentKey)
+        info.bKeyFlags |= CK_TOKEN_EXT_INFO::HasConsentKey;
+    info.ulKeyCount = std::min(containers.size(), CK_TOKEN_EXT_INFO::kMaxKeys);
+    std::copy_n(containers.begin(), info.ulKeyCount, info.keys);
     return Give(info, length, value);
 }
 

@@ -8,9 +8,9 @@
 #include "SmartCardUtility/SRC/Readers/BusyCard.h"
 #include "SmartCardUtility/SRC/Readers/SCUFactory.h"
 #include "SmartCardUtility/SRC/Readers/SCardCommException.h"
+#include "TokenModule/extensions.h"
 #include "TokenPKCS15/TokenGeneric/Classes/AfterChange.h"
 #include "TokenPKCS15/TokenGeneric/Classes/P15CardTracker.h"
-#include "TokenPKCS15/TokenGeneric/Classes/Parameters.h"
 #include "TokenPKCS15/TokenGeneric/Classes/TokTransaction.h"
 #include "TokenPKCS15/TokenGeneric/HelperClasses/TokLog.h"
 

@@ -87,8 +87,8 @@ CK_FLAGS CTokInfo::FlagsOf(CTokInterface& token) {
     add(token.getIsPRNG(), CKF_RNG);
 
     // The user's PIN on the reader, or his finger.
-    SecPinInfo entry{};
-    add(token.GetSecurePinInfo(entry) && (entry[0] != 0 || entry[7] != 0),
+    CK_SECURE_PIN_INFO entry{};
+    add(token.GetSecurePinInfo(entry) && (entry.userLogin != 0 || entry.finger != 0),
         CKF_PROTECTED_AUTHENTICATION_PATH);
 
     // One that must be changed is there: programs with NSS couldn't change it else.

@@ -131,10 +131,10 @@ bool CTokInterface::IsAuthPathProtected(unsigned short pinLength, bool checkLeng
     return TOK_ANSWER(m_pinPad.IsThere(m_scu.get()) && (!checkLength || m_pinPad.Takes(pinLength)));
 }
 
-bool CTokInterface::GetSecurePinInfo(SecPinInfo& info) {
+bool CTokInterface::GetSecurePinInfo(CK_SECURE_PIN_INFO& info) {
     info = {};
-    info[3] = IsAuthPathProtected(0, false);
-    return TOK_ANSWER(info[3] != 0);
+    info.userChange = IsAuthPathProtected(0, false);
+    return TOK_ANSWER(info.userChange != 0);
 }
 
 bool CTokInterface::UseBiometric() {

@@ -5,6 +5,7 @@
 #include "SmartCardUtility/SRC/Readers/BusyCard.h"
 #include "SmartCardUtility/SRC/Values/AID.h"
 #include "SmartCardUtility/SRC/Values/PinForm.h"
+#include "TokenModule/extensions.h"
 #include "TokenModule/token_module.h"
 #include "TokenPKCS15/TokenGeneric/Classes/CardBlocks.h"
 #include "TokenPKCS15/TokenGeneric/Classes/PinPad.h"
@@ -60,16 +61,6 @@ struct FINGER_DATA {
     std::uint32_t status = 0;
     std::uint32_t value = 0; // for the dialog
 };
-
-struct CK_KEY_CONT_INFO {
-    std::uint64_t modulusLength; // in bits
-    unsigned char canSign;
-    unsigned char canDecrypt;
-    unsigned char usage;
-    unsigned char state;
-    unsigned char reserved[4];
-};
-static_assert(sizeof(CK_KEY_CONT_INFO) == 16);
 
 // What TOK_SignInit or TOK_DecryptInit has prepared. The algorithm is the card's; 0 is none.
 struct SOperation {
@@ -183,7 +174,7 @@ public:
     // Whether PINs are entered on the reader; with a length, also whether it takes that many bytes.
     virtual bool IsAuthPathProtected(unsigned short pinLength, bool checkLength);
     // False without any secure entry.
-    virtual bool GetSecurePinInfo(SecPinInfo& info);
+    virtual bool GetSecurePinInfo(CK_SECURE_PIN_INFO& info);
     bool UseBiometric();
 
     // ---- For the kind of card: the session ----
@@ -231,7 +222,7 @@ public:
     virtual void GetTotalPublicSpace(CK_ULONG& bytes) = 0;
     virtual void GetFreePrivateSpace(CK_ULONG& bytes) = 0;
     virtual void GetTotalPrivateSpace(CK_ULONG& bytes) = 0;
-    virtual CK_RV getKeyContainers(std::list<CK_KEY_CONT_INFO>& containers) = 0;
+    virtual CK_RV getKeyContainers(std::list<CK_KEY_EXT_INFO>& containers) = 0;
     virtual CK_RV GetMechanismList(std::vector<CK_MECHANISM_TYPE>& list) = 0;
     virtual CK_RV UpdateLabel(const unsigned char (&label)[32]) = 0;
 

@@ -1,7 +1,7 @@
 // Who logs in to which card, and what that costs. Cards count wrong PINs, so each one is seen.
 #include "SmallCards.h"
+#include "TokenModule/extensions.h"
 #include "TokenModule/token_module.h"
-#include "TokenPKCS15/TokenGeneric/Classes/Parameters.h"
 
 #include <winscard.h>
 

@@ -2,8 +2,8 @@
 #include "OthersConnection.h"
 #include "SmallCards.h"
 #include "Soon.h"
+#include "TokenModule/extensions.h"
 #include "TokenModule/token_module.h"
-#include "TokenPKCS15/TokenGeneric/Classes/Parameters.h"
 
 #include <pthread.h>
 

@@ -370,9 +370,9 @@ void SmallToken::getPinRange(CK_ULONG& min, CK_ULONG& max) {
     max = 8;
 }
 
-CK_RV SmallToken::getKeyContainers(std::list<CK_KEY_CONT_INFO>& containers) {
-    containers.assign(40, CK_KEY_CONT_INFO{2048, 1, 1, 1, 1, {}});
-    containers.back().usage = 6;
+CK_RV SmallToken::getKeyContainers(std::list<CK_KEY_EXT_INFO>& containers) {
+    containers.assign(40, CK_KEY_EXT_INFO{2048, 1, 1, 1, 1, {}});
+    containers.back().bKeyCode = CK_KEY_EXT_INFO::RsaConsent;
     return CKR_OK;
 }
 

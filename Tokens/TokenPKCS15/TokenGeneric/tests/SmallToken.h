@@ -67,7 +67,7 @@ public:
     void GetTotalPublicSpace(CK_ULONG& bytes) override { bytes = CK_UNAVAILABLE_INFORMATION; }
     void GetFreePrivateSpace(CK_ULONG& bytes) override { bytes = CK_UNAVAILABLE_INFORMATION; }
     void GetTotalPrivateSpace(CK_ULONG& bytes) override { bytes = CK_UNAVAILABLE_INFORMATION; }
-    CK_RV getKeyContainers(std::list<CK_KEY_CONT_INFO>& containers) override;
+    CK_RV getKeyContainers(std::list<CK_KEY_EXT_INFO>& containers) override;
     CK_RV GetMechanismList(std::vector<CK_MECHANISM_TYPE>& list) override;
     CK_RV UpdateLabel(const unsigned char (&label)[32]) override;
 

@@ -254,18 +254,12 @@ TEST_F(PinPadTest, KnowsTheAnswersOfReaders) {
 
 // Readers have room for so many bytes.
 TEST_F(PinPadTest, TellsWhichPinsTheReaderTakes) {
-    const struct {
-        const char* model;
-        SecPinInfo expected;
-    } cases[] = {
-        {"", {1, 1, 0, 1, 1, 0, 1, 0}},
-        {"VexTwRC2-V2.00-GL08", {1, 1, 0, 1, 1, 0, 1, 0}},
-    };
-    for (const auto& each : cases) {
-        SCOPED_TRACE(each.model);
-        Start(kDirect, each.model);
-        SecPinInfo info{};
+    for (const char* const model : {"", "VexTwRC2-V2.00-GL08"}) {
+        SCOPED_TRACE(model);
+        Start(kDirect, model);
+        CK_SECURE_PIN_INFO info{};
         EXPECT_TRUE(m_token->GetSecurePinInfo(info));
-        EXPECT_EQ(info, each.expected);
+        EXPECT_EQ(ToHex(reinterpret_cast<const unsigned char*>(&info), sizeof info),
+                  "0101000101000100000000");
     }
 }

@@ -1,8 +1,8 @@
 // A user who logs in with a finger, which another applet of his card compares.
 #include "OpenSsl.h"
 #include "P15Program.h"
+#include "TokenModule/extensions.h"
 #include "TokenModule/token_module.h"
-#include "TokenPKCS15/TokenGeneric/Classes/Parameters.h"
 
 #include <cstdlib>
 

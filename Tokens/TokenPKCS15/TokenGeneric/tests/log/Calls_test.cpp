@@ -3,8 +3,8 @@
 #include "OpenSsl.h"
 #include "SmallCards.h"
 #include "TestLog.h"
+#include "TokenModule/extensions.h"
 #include "TokenModule/token_module.h"
-#include "TokenPKCS15/TokenGeneric/Classes/Parameters.h"
 
 #include <unistd.h>
 
