@@ -66,7 +66,9 @@ void CheckCatalogues(const std::string& program) {
     texts.insert(texts.end(), commonTexts.begin(), commonTexts.end());
     for (const auto& file : std::filesystem::directory_iterator(program + "/translations")) {
         SCOPED_TRACE(file.path());
-        const Texts translations = ReadCatalogue(file.path());
+        Texts translations = ReadCatalogue(file.path());
+        translations.merge(
+            ReadCatalogue(program + "/../Common/translations/" + file.path().filename().string()));
         for (const std::string& text : texts)
             EXPECT_EQ(translations.count(text), 1u) << text;
         for (const auto& [english, translated] : translations) {

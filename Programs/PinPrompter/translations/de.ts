@@ -82,36 +82,6 @@
     </message>
 </context>
 <context>
-    <name>Process</name>
-    <message>
-        <source>Vellum Client can't open its window: this user has no screen here.</source>
-        <translation>Vellum Client kann sein Fenster nicht öffnen: Dieser Benutzer hat hier keinen Bildschirm.</translation>
-    </message>
-</context>
-<context>
-    <name>SecretField</name>
-    <message>
-        <source>Please type digits only.</source>
-        <translation>Bitte tippen Sie nur Ziffern.</translation>
-    </message>
-    <message>
-        <source>Please type each character.</source>
-        <translation>Bitte tippen Sie jedes Zeichen.</translation>
-    </message>
-    <message>
-        <source>The PIN has at most %1 digits.</source>
-        <translation>Die PIN hat höchstens %1 Ziffern.</translation>
-    </message>
-    <message>
-        <source>This is too long.</source>
-        <translation>Das ist zu lang.</translation>
-    </message>
-    <message>
-        <source>Nothing can be pasted here.</source>
-        <translation>Hier kann nichts eingefügt werden.</translation>
-    </message>
-</context>
-<context>
     <name>QMessageBox</name>
     <message>
         <source>Please enter the default/current admin PIN in the Pinpad reader and follow the instructions</source>
