@@ -51,8 +51,7 @@ FingerWindow::FingerWindow(const BIODLG_DATA& record, VC::util::ISecureSocket& l
 }
 
 void FingerWindow::Show(const BIODLG_DATA& record) {
-    constexpr std::uint32_t kAuthentication = 8057;
-    setWindowTitle(record.title == kAuthentication ? tr("User authentication")
+    setWindowTitle(record.title == VC::BioAuthentication ? tr("User authentication")
                                                    : tr("Fingerprint Capture"));
     ShowUnits(record);
     ShowFingers(record);

@@ -30,17 +30,22 @@ constexpr NumberedText kPinStates[] = {
 };
 
 constexpr NumberedText kInstructions[] = {
-    {8119, QT_TR_NOOP("Place your finger on the sensor:")},
-    {8120, QT_TR_NOOP("Swipe your finger over the sensor:")},
+    {VC::BioPlaceFinger, QT_TR_NOOP("Place your finger on the sensor:")},
+    {VC::BioSwipeFinger, QT_TR_NOOP("Swipe your finger over the sensor:")},
 };
 
 // In the order in which the library counts them.
 constexpr NumberedText kFingerNames[kFingers] = {
-    {8126, QT_TR_NOOP("Left little finger")}, {8125, QT_TR_NOOP("Left ring finger")},
-    {8124, QT_TR_NOOP("Left middle finger")}, {8122, QT_TR_NOOP("Left index finger")},
-    {8121, QT_TR_NOOP("Left thumb")},         {8114, QT_TR_NOOP("Right thumb")},
-    {8115, QT_TR_NOOP("Right index finger")}, {8116, QT_TR_NOOP("Right middle finger")},
-    {8117, QT_TR_NOOP("Right ring finger")},  {8118, QT_TR_NOOP("Right little finger")},
+    {VC::IDS_FINGER_[0], QT_TR_NOOP("Left little finger")},
+    {VC::IDS_FINGER_[1], QT_TR_NOOP("Left ring finger")},
+    {VC::IDS_FINGER_[2], QT_TR_NOOP("Left middle finger")},
+    {VC::IDS_FINGER_[3], QT_TR_NOOP("Left index finger")},
+    {VC::IDS_FINGER_[4], QT_TR_NOOP("Left thumb")},
+    {VC::IDS_FINGER_[5], QT_TR_NOOP("Right thumb")},
+    {VC::IDS_FINGER_[6], QT_TR_NOOP("Right index finger")},
+    {VC::IDS_FINGER_[7], QT_TR_NOOP("Right middle finger")},
+    {VC::IDS_FINGER_[8], QT_TR_NOOP("Right ring finger")},
+    {VC::IDS_FINGER_[9], QT_TR_NOOP("Right little finger")},
 };
 
 constexpr NumberedText kCombinations[] = {

@@ -33,7 +33,7 @@ int BioDlgClose(int handle, int code);
 int GetSelectedBioUnit(int handle, int* unit);
 int BioDlgGetSelectedFinger(int handle, int* finger);
 
-// Shows a warning by its number, in a window of its own, and doesn't wait for the user. The
+// Shows a warning, one of VC::BioText, in a window of its own, and doesn't wait for the user. The
 // process's number, or -1.
 int BioModelessMsg(int messageId);
 

@@ -11,8 +11,30 @@ constexpr std::size_t kBioUnits = 16;
 constexpr std::size_t kBioUnitNameSize = 30;
 constexpr std::size_t kFingers = 10;
 
-// The window, as the callers of the library describe it. Texts are numbers from the table that both
-// ends know; the pointers are for the caller alone.
+namespace VC {
+
+// Texts of the program, which has them in its Texts.h with those that no caller here needs.
+enum BioText : std::uint32_t {
+    BioNoSensor = 8059, // these four are warnings
+    BioPinNotInitialized = 8054,
+    BioPinBlocked = 7029,
+    BioFingerBlocked = 8050,
+
+    BioAuthentication = 8057, // titles
+    BioCapture = 8063,
+
+    BioPlaceFinger = 8119, // instructions
+    BioSwipeFinger = 8120,
+};
+
+// From the left little finger to the right one.
+constexpr std::uint32_t IDS_FINGER_[kFingers] = {8126, 8125, 8124, 8122, 8121,
+                                                 8114, 8115, 8116, 8117, 8118};
+
+} // namespace VC
+
+// The window, as the callers of the library describe it. Texts are numbers; the pointers are for
+// the caller alone.
 struct BIODLG_DATA {
     const char* titleText;
     std::uint8_t flags[2]; // not sent: those given with the window's start are
@@ -44,14 +66,6 @@ namespace VC {
 
 constexpr char kBioPrompter[] = "BioPrompter";
 constexpr char kWithoutSocket[] = "empty";
-
-// What BioModelessMsg and `warning` of a record can show.
-enum BioWarning : int {
-    BioNoSensor = 8059,
-    BioPinNotInitialized = 8054,
-    BioPinBlocked = 7029,
-    BioFingerBlocked = 8050,
-};
 
 enum BioMessage : unsigned char {
     BioInit = 0,           // to the program: a record

@@ -18,14 +18,6 @@ using VC::ByteVector;
 using Fingers = std::vector<FINGER_DATA>;
 using Units = std::vector<std::shared_ptr<BioUnit>>;
 
-// The numbers of texts that the dialog shows.
-constexpr std::uint32_t kTitle = 8063;
-constexpr std::uint32_t kPlaceFinger = 8119;
-constexpr std::uint32_t kSwipeFinger = 8120;
-constexpr int kNoSensor = 8059;
-constexpr std::uint32_t IDS_FINGER_[kFingers] = {8126, 8125, 8124, 8122, 8121,
-                                                 8114, 8115, 8116, 8117, 8118};
-
 constexpr unsigned kAnyLength = 0;
 constexpr int kDialog = 1;
 
@@ -54,8 +46,9 @@ int DefaultFinger(const Fingers& fingers) {
 
 BIODLG_DATA Describe(const Fingers& fingers, const Units& units) {
     BIODLG_DATA data{};
-    data.title = kTitle;
-    data.instruction = units.front()->sensorSubType() == 1 ? kSwipeFinger : kPlaceFinger;
+    data.title = VC::BioCapture;
+    data.instruction =
+        units.front()->sensorSubType() == 1 ? VC::BioSwipeFinger : VC::BioPlaceFinger;
     data.parameters[0] = 1;
     for (const std::shared_ptr<BioUnit>& unit : units) {
         if (data.unitCount == kBioUnits)
@@ -77,7 +70,7 @@ public:
         BioDlgClose(m_dialog, m_dialogEnd);
         m_capture.End();
         if (m_dialogEnd == kWithoutSensor)
-            BioModelessMsg(kNoSensor);
+            BioModelessMsg(VC::BioNoSensor);
     }
 
     CK_RV Capture(int& finger, ByteVector& sample);
@@ -123,7 +116,7 @@ int Identification::ShowFinger(int finger) {
         return 0;
     const std::lock_guard hold(m_mutex);
     m_data.selectedFinger = static_cast<std::uint32_t>(finger);
-    m_data.fingerName = IDS_FINGER_[finger];
+    m_data.fingerName = VC::IDS_FINGER_[finger];
     return BioDlgUpdate(kDialog, &m_data);
 }
 
