@@ -39,7 +39,8 @@ enum class Secret : int {
     TransportPin = 8149,
 };
 
-// Failed for another number, and for a secret that is longer than the caller can take.
+// Asks in a window with a field for each line, and with `keyboard` one on the screen. A secret that
+// is longer than the caller can take is a failure.
 Entry AskForSecret(Secret secret, const EntryTexts& texts, bool keyboard, std::size_t longest,
                    OtherPrograms others = OtherPrograms::ComeFirst);
 
