@@ -63,9 +63,9 @@ enum TokenParameter : CK_ULONG {
     // Those that the user can show, and those that are blocked, from the thumb on: 5, 9, 13, 17 and
     // 21 of the right hand, 6, 10, 14, 18 and 22 of the left one. Zeros may stand at the end.
     //
-    // Each is a byte with P15. With IAS the card's number for it follows, and 80 with such a number
-    // stands before fingers that the card takes for one. If a P15 card compares none, the length of
-    // the first becomes 9999.
+    // Each is a byte with P15. With IAS the card's number for it follows, and 0x80 with such a
+    // number stands before fingers that the card takes for one. If a P15 card compares none, the
+    // length of the first becomes 9999.
     TOKPARAM_BIO_FINGERS = 33,
     TOKPARAM_BIO_FINGERS_BLOCKED = 35,
 
@@ -107,7 +107,7 @@ enum TokenParameter : CK_ULONG {
 
     TOKPARAM_ALWAYS_0 = 10,    // a byte
     TOKPARAM_ALWAYS_8 = 11,    // 8 bytes
-    TOKPARAM_ALWAYS_0228 = 24, // IAS. These two bytes
+    TOKPARAM_ALWAYS_0228 = 24, // IAS. 02 28
     TOKPARAM_ALWAYS_1 = 31,    // IAS. A byte
     TOKPARAM_IGNORED_8 = 8,    // these can only be set, to anything, and do nothing
     TOKPARAM_IGNORED_9 = 9,
@@ -156,10 +156,10 @@ struct CK_TOKEN_EXT_INFO {
     static constexpr std::size_t kMaxKeys = 32;
     enum KeyFlags : CK_BYTE { Always = 0x20, HasConsentKey = 1 };
 
-    CK_BYTE bHeader; // IAS: FF
+    CK_BYTE bHeader; // IAS: 0xFF
     CK_BYTE bKeyFlags;
-    CK_BYTE bPinPadding; // IAS. Of the user's PIN: 00 zeros, 01 FF, 0F none, FF another or unknown
-    CK_BYTE bPinEntry;   // IAS. 1 if it can be entered securely, 0 if not, FF if there is none
+    CK_BYTE bPinPadding; // IAS. Of the user's PIN: 0 for 00, 1 for FF, 0x0F none, 0xFF unknown
+    CK_BYTE bPinEntry;   // IAS. 1 if it can be entered securely, 0 if not, 0xFF without a PIN
     CK_BYTE reserved[4];
     CK_ULONG ulReserved[3]; // IAS: CK_UNAVAILABLE_INFORMATION
     CK_ULONG ulKeyCount;
