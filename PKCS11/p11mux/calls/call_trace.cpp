@@ -4,26 +4,12 @@
 #include "Platform/format_text.h"
 #include "p11mux/objects/objtable.h"
 
-#include <cstring>
 #include <exception>
+#include <iterator>
 #include <string_view>
 #include <vector>
 
 using VC::FormatText;
-
-struct TracedValue {
-    std::string label;      // up to the value
-    const CK_ULONG* values; // this one and those behind it
-    CK_RV rv;               // when the call has ended
-    bool isPrivate;         // whether the call is about private data
-
-    CK_ULONG Number() const { return values[0]; }
-
-    template <typename T>
-    const T* Behind(int distance = 0) const {
-        return reinterpret_cast<const T*>(values[distance]);
-    }
-};
 
 namespace {
 
@@ -233,26 +219,18 @@ std::string ShowWaitReserved(const TracedValue& value) {
 
 // ---- Whole texts ----
 
-std::string Compose(std::string text, TraceForm::Lines TraceForm::*part, const CallText& call,
-                    const CK_ULONG* values, CK_RV rv) {
-    text += "\n";
-    const std::size_t start = text.size();
-    bool isPrivate = false;
-    for (const TracedArgument& argument : call.arguments) {
-        if (argument.label == nullptr)
-            break;
-        isPrivate |= argument.form == &trace_form::Object && CObjectTable::IsPrivateData(*values);
-        const TraceForm::Lines lines = argument.form->*part;
-        if (lines != nullptr) {
-            const bool isAligned = std::strchr(argument.label, '=') == nullptr;
-            const int width = isAligned ? call.labelWidth : 0;
-            text += lines({FormatText("   %-*s%s", width, argument.label, isAligned ? " = " : ""),
-                           values, rv, isPrivate});
-        }
-        ++values;
-    }
-    if (text.size() == start)
-        text += "   NO OUTPUT\n";
+bool IsAboutPrivateData(const CallText& call, const CK_ULONG* values) {
+    for (std::size_t i = 0; i < std::size(call.arguments); ++i)
+        if (call.arguments[i].form == &trace_form::Object && CObjectTable::IsPrivateData(values[i]))
+            return true;
+    return false;
+}
+
+std::string Compose(const std::string& start, TraceForm::Lines TraceForm::*time,
+                    const CallText& call, const CK_ULONG* values, CK_RV rv) {
+    const bool isPrivate = IsAboutPrivateData(call, values);
+    const std::string lines = ArgumentLines({call, values, rv, isPrivate}, time, "   ");
+    std::string text = start + "\n" + (lines.empty() ? "   NO OUTPUT\n" : lines);
     if (text.compare(text.size() - 2, 2, ",\n") == 0)
         text.erase(text.size() - 2, 1);
     return text.substr(0, kLongestText);

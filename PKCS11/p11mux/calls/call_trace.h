@@ -1,33 +1,10 @@
 // The texts with which the log shows the calls of the exported functions, without their secrets.
 #pragma once
 
+#include "TraceText/call_table.h"
 #include "p11mux/base/logger.h"
 
 #include <string>
-
-struct TracedValue;
-struct TraceForm;
-
-struct TracedArgument {
-    const char* label; // one with "=" stands as it is, the others are aligned
-    const TraceForm* form;
-};
-
-// How an argument is shown when the call starts and when it ends, in whole lines. What is no result
-// has no second text.
-struct TraceForm {
-    using Lines = std::string (*)(const TracedValue& value);
-    Lines entry;
-    Lines exit;
-
-    constexpr TracedArgument operator()(const char* label) const { return {label, this}; }
-};
-
-struct CallText {
-    const char* function;
-    int labelWidth;
-    TracedArgument arguments[8];
-};
 
 // The values are those of the call's arguments, in their order, with pointers as numbers. The
 // remark follows the arrow with which the text begins.

@@ -15,7 +15,6 @@
 #include <new>
 #include <stdexcept>
 #include <thread>
-#include <tuple>
 #include <type_traits>
 #include <utility>
 
@@ -235,45 +234,13 @@ CK_RV Finalize(CallLock& call, void*) {
     return GetCryptoki().Finalize(call, nullptr);
 }
 
-template <typename Function>
-struct Signature;
-
-template <typename... Parameters>
-struct Signature<CK_RV(Parameters...)> {
-    template <std::size_t index>
-    using Parameter = std::tuple_element_t<index, std::tuple<Parameters...>>;
-};
-
 } // namespace
 
 using namespace trace_form;
 
-// A function has as many parameters as its log text shows.
-#define PARAMETER(name, index) Signature<decltype(name)>::Parameter<index> p##index
-#define PARAMETERS1(name) PARAMETER(name, 0)
-#define PARAMETERS2(name) PARAMETERS1(name), PARAMETER(name, 1)
-#define PARAMETERS3(name) PARAMETERS2(name), PARAMETER(name, 2)
-#define PARAMETERS4(name) PARAMETERS3(name), PARAMETER(name, 3)
-#define PARAMETERS5(name) PARAMETERS4(name), PARAMETER(name, 4)
-#define PARAMETERS6(name) PARAMETERS5(name), PARAMETER(name, 5)
-#define PARAMETERS7(name) PARAMETERS6(name), PARAMETER(name, 6)
-#define PARAMETERS8(name) PARAMETERS7(name), PARAMETER(name, 7)
-#define ARGUMENTS1 p0
-#define ARGUMENTS2 ARGUMENTS1, p1
-#define ARGUMENTS3 ARGUMENTS2, p2
-#define ARGUMENTS4 ARGUMENTS3, p3
-#define ARGUMENTS5 ARGUMENTS4, p4
-#define ARGUMENTS6 ARGUMENTS5, p5
-#define ARGUMENTS7 ARGUMENTS6, p6
-#define ARGUMENTS8 ARGUMENTS7, p7
-#define COUNT(...) NINTH(__VA_ARGS__, 8, 7, 6, 5, 4, 3, 2, 1, )
-#define NINTH(a, b, c, d, e, f, g, h, ninth, ...) ninth
-#define JOIN(a, b) JOIN_NOW(a, b)
-#define JOIN_NOW(a, b) a##b
-
 #define EXPORT(name, operation, labelWidth, ...)                                                   \
-    EXPORTED CK_RV name(JOIN(PARAMETERS, COUNT(__VA_ARGS__))(name)) {                              \
+    EXPORTED CK_RV name(PARAMETERS(name, __VA_ARGS__)) {                                           \
         static constexpr CallText text{#name, labelWidth, {__VA_ARGS__}};                          \
-        return Call(text, operation, JOIN(ARGUMENTS, COUNT(__VA_ARGS__)));                         \
+        return Call(text, operation, ARGUMENTS(__VA_ARGS__));                                      \
     }
 #include "p11mux/calls/exported_functions.inc"

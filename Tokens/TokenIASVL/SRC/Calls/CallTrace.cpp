@@ -2,11 +2,13 @@
 
 #include "SmartCardUtility/SRC/Runtime/Log.h"
 #include "TokenIASVL/SRC/Objects/Attribute.h"
+#include "TokenModule/token_module.h"
 #include "TraceText/TraceText.h"
 #include "TraceText/names.h"
 
 #include <algorithm>
 #include <iomanip>
+#include <sstream>
 #include <string_view>
 
 namespace TokenIAS {
@@ -124,13 +126,18 @@ std::string Quoted(const CK_UTF8CHAR (&field)[size]) {
     return '"' + TraceText::get_text(field, size) + '"';
 }
 
+// A line for the argument, with all parts of its value.
+template <typename... Parts>
+std::string Line(const TracedValue& value, const Parts&... parts) {
+    std::ostringstream text;
+    (text << value.label << ... << parts) << "\n";
+    return text.str();
+}
+
 // A record in braces, with a name and a value in each line.
 class RecordText {
 public:
-    RecordText(std::ostream& out, int width) : m_out(out), m_width(width) { m_out << "    {\n"; }
-    ~RecordText() { m_out << "    }\n"; }
-    RecordText(const RecordText&) = delete;
-    RecordText& operator=(const RecordText&) = delete;
+    explicit RecordText(int width) : m_width(width) { m_out << "    {\n"; }
 
     template <typename Value>
     RecordText& Field(const char* name, const Value& value) {
@@ -145,156 +152,29 @@ public:
     RecordText& Field(const char* name, const CK_VERSION& version) {
         return Field(name, std::to_string(version.major) + "." + std::to_string(version.minor));
     }
+    std::string Text() const { return m_out.str() + "    }\n"; }
 
 private:
-    std::ostream& m_out;
+    std::ostringstream m_out;
     const int m_width;
 };
 
 constexpr int kFieldWidth = 20;
 
-} // namespace
-
-std::string ckrToString(CK_RV rv) {
-    const std::string_view message = TraceText::GetCryptokiErrorMsg(rv);
-    const std::size_t end = message.find(" - ");
-    const std::string name(message.substr(0, end));
-    return NameOr(end != std::string_view::npos ? name.c_str() : nullptr, rv, "CKR_VENDOR_DEFINED",
-                  "return not defined!");
-}
-
-void BeginTrace(std::ostream& text, const char* function, const char* arrow) {
-    SCU::logprocess(text) << "\n" << function << arrow << "\n(\n";
-}
-
-// ---- Lines ----
-
-TraceLines& TraceLines::Align(int width) {
-    m_width = width;
-    return *this;
-}
-
-std::ostream& TraceLines::Begin(const char* name) {
-    return m_out << "    " << std::left << std::setw(m_width) << name << " = ";
-}
-
-TraceLines& TraceLines::Decimal(const char* name, CK_ULONG value) {
-    Begin(name) << value << "\n";
-    return *this;
-}
-
-TraceLines& TraceLines::Hex(const char* name, CK_ULONG value) {
-    Begin(name) << "0x" << HexNumber{value} << "\n";
-    return *this;
-}
-
-TraceLines& TraceLines::Bool(const char* name, CK_BBOOL value) {
-    Begin(name) << (value ? "true" : "false") << "\n";
-    return *this;
-}
-
-TraceLines& TraceLines::User(const char* name, CK_USER_TYPE value) {
-    Begin(name) << value << (value == CKU_SO ? " (CKU_SO)" : " (CKU_USER)") << "\n";
-    return *this;
-}
-
-TraceLines& TraceLines::Pointer(const char* name, const void* value) {
-    Begin(name) << Address{value} << "\n";
-    return *this;
-}
-
-TraceLines& TraceLines::Counted(const char* name, const CK_ULONG* value) {
-    Begin(name) << Address{value} << " (" << (value != nullptr ? *value : 0) << ")\n";
-    return *this;
-}
-
-TraceLines& TraceLines::Bytes(const char* name, const CK_BYTE* data, CK_ULONG length) {
-    Begin(name) << FirstBytes{data, length} << "\n";
-    return *this;
-}
-
-TraceLines& TraceLines::Text(const char* name, const void* text, std::size_t longest,
-                             const char* quote) {
-    Begin(name) << quote << TraceText::get_text(text, longest) << quote << "\n";
-    return *this;
-}
-
-TraceLines& TraceLines::Mechanism(const CK_MECHANISM* mechanism) {
-    m_out << "    pMechanism  = " << Address{mechanism} << "\n";
-    if (mechanism != nullptr)
-        RecordText(m_out, 14)
-            .Field("mechanism", MechanismName(mechanism->mechanism))
-            .Field("pParameter", FirstBytes{mechanism->pParameter, mechanism->ulParameterLen})
-            .Field("ulParameterLen", mechanism->ulParameterLen);
-    return *this;
-}
-
-TraceLines& TraceLines::MechanismType(const char* name, CK_MECHANISM_TYPE type) {
-    Begin(name) << MechanismName(type) << "\n";
-    return *this;
-}
-
-TraceLines& TraceLines::Template(const CK_ATTRIBUTE* attributes) {
-    m_out << "    pTemplate   = " << Address{attributes} << "\n";
-    if (attributes != nullptr)
-        RecordText(m_out, 14)
-            .Field("type", AttributeName(attributes->type))
-            .Field("pValue", Address{attributes->pValue})
-            .Field("ulValueLen", attributes->ulValueLen);
-    return *this;
-}
-
-TraceLines& TraceLines::Target(const char* name, const CK_ULONG* value, const char* valueName) {
-    Begin(name) << Address{value} << " (" << valueName << "0x"
-                << HexNumber{value != nullptr ? *value : 0} << ")\n";
-    return *this;
-}
-
-TraceLines& TraceLines::ObjectClass(const char* name, const CK_OBJECT_CLASS* objectClass) {
-    Begin(name) << Address{objectClass} << " (";
-    if (objectClass != nullptr)
-        m_out << NameOr(trace::ObjectClassName(*objectClass), *objectClass, "CKO_VENDOR_DEFINED",
-                        "");
-    m_out << ")\n";
-    return *this;
-}
-
-TraceLines& TraceLines::Scope(const char* name, const CK_BBOOL* isPrivate) {
-    const char* const value = isPrivate == nullptr ? "null" : *isPrivate ? "true" : "false";
-    Begin(name) << Address{isPrivate} << " (" << value << ")\n";
-    return *this;
-}
-
-TraceLines& TraceLines::Slots(const char* name, const CK_SLOT_ID* slots, CK_ULONG count) {
-    Begin(name) << Address{slots} << " (slotId:";
-    for (CK_ULONG i = 0; slots != nullptr && i < count; ++i)
-        m_out << " " << slots[i];
-    m_out << ")\n";
-    return *this;
-}
-
 // ---- Records ----
 
-TraceLines& TraceLines::Record(const CK_VERSION* version) {
-    constexpr int kNone = 255;
-    RecordText(m_out, 5)
-        .Field("major", version != nullptr ? version->major : kNone)
-        .Field("minor", version != nullptr ? version->minor : kNone);
-    return *this;
-}
-
-TraceLines& TraceLines::Record(const CK_SLOT_INFO& info) {
-    RecordText(m_out, kFieldWidth)
+std::string TextOf(const CK_SLOT_INFO& info) {
+    return RecordText(kFieldWidth)
         .Field("slotDescription", Quoted(info.slotDescription))
         .Field("manufacturerID", Quoted(info.manufacturerID))
         .Flags("flags", info.flags, NamesOf(kSlotFlags, info.flags))
         .Field("hardwareVersion", info.hardwareVersion)
-        .Field("firmwareVersion", info.firmwareVersion);
-    return *this;
+        .Field("firmwareVersion", info.firmwareVersion)
+        .Text();
 }
 
-TraceLines& TraceLines::Record(const CK_TOKEN_INFO& info) {
-    RecordText(m_out, kFieldWidth)
+std::string TextOf(const CK_TOKEN_INFO& info) {
+    return RecordText(kFieldWidth)
         .Field("label", Quoted(info.label))
         .Field("manufacturerID", Quoted(info.manufacturerID))
         .Field("model", Quoted(info.model))
@@ -312,36 +192,252 @@ TraceLines& TraceLines::Record(const CK_TOKEN_INFO& info) {
         .Field("ulFreePrivateMemory", info.ulFreePrivateMemory)
         .Field("hardwareVersion", info.hardwareVersion)
         .Field("firmwareVersion", info.firmwareVersion)
-        .Field("utcTime", Quoted(info.utcTime));
-    return *this;
+        .Field("utcTime", Quoted(info.utcTime))
+        .Text();
 }
 
-TraceLines& TraceLines::Record(const CK_MECHANISM_INFO& info) {
-    RecordText(m_out, 12)
+std::string TextOf(const CK_MECHANISM_INFO& info) {
+    return RecordText(12)
         .Field("ulMinKeySize", info.ulMinKeySize)
         .Field("ulMaxKeySize", info.ulMaxKeySize)
-        .Flags("flags", info.flags, NamesOf(kMechanismFlags, info.flags));
-    return *this;
+        .Flags("flags", info.flags, NamesOf(kMechanismFlags, info.flags))
+        .Text();
 }
 
-TraceLines& TraceLines::Record(const DEVICE_STATUS& status) {
+std::string TextOf(const DEVICE_STATUS& status) {
     const auto text = [](CK_BBOOL value) { return value ? "true" : "false"; };
     const std::string events =
         status.LastEvent != 0 ? NamesOf(kEvents, status.LastEvent) : "CKF_EVENT_NO_EVENT";
-    RecordText(m_out, kFieldWidth)
+    return RecordText(kFieldWidth)
         .Flags("LastEvent", status.LastEvent, events)
         .Field("bTokenPresent", text(status.bTokenPresent))
         .Field("bUserLogged", text(status.bUserLogged))
-        .Field("bCacheRefreshed", text(status.bCacheRefreshed));
-    return *this;
+        .Field("bCacheRefreshed", text(status.bCacheRefreshed))
+        .Text();
 }
 
-TraceLines& TraceLines::Record(const CK_MECHANISM_TYPE* mechanisms, CK_ULONG count) {
-    m_out << "    {\n";
-    for (CK_ULONG i = 0; i < count; ++i)
-        m_out << "        " << MechanismName(mechanisms[i]) << "\n";
-    m_out << "    }\n";
-    return *this;
+std::string TextOf(const CK_MECHANISM& mechanism) {
+    return RecordText(14)
+        .Field("mechanism", MechanismName(mechanism.mechanism))
+        .Field("pParameter", FirstBytes{mechanism.pParameter, mechanism.ulParameterLen})
+        .Field("ulParameterLen", mechanism.ulParameterLen)
+        .Text();
+}
+
+std::string TextOf(const CK_ATTRIBUTE& attribute) {
+    return RecordText(14)
+        .Field("type", AttributeName(attribute.type))
+        .Field("pValue", Address{attribute.pValue})
+        .Field("ulValueLen", attribute.ulValueLen)
+        .Text();
+}
+
+// ---- Forms ----
+
+std::string ShowNumber(const TracedValue& value) {
+    return Line(value, value.Number());
+}
+
+std::string ShowHandle(const TracedValue& value) {
+    return Line(value, "0x", HexNumber{value.Number()});
+}
+
+std::string ShowBool(const TracedValue& value) {
+    return Line(value, value.Number() != 0 ? "true" : "false");
+}
+
+std::string ShowUser(const TracedValue& value) {
+    return Line(value, value.Number(), value.Number() == CKU_SO ? " (CKU_SO)" : " (CKU_USER)");
+}
+
+std::string ShowMechanismType(const TracedValue& value) {
+    return Line(value, MechanismName(value.Number()));
+}
+
+std::string ShowAddress(const TracedValue& value) {
+    return Line(value, Address{value.Behind<void>()});
+}
+
+std::string ShowNumberAt(const TracedValue& value) {
+    const auto* const number = value.Behind<CK_ULONG>();
+    return Line(value, Address{number}, " (", number != nullptr ? *number : 0, ")");
+}
+
+std::string ShowHexAt(const TracedValue& value, const char* name) {
+    const auto* const number = value.Behind<CK_ULONG>();
+    return Line(value, Address{number}, " (", name, "0x",
+                HexNumber{number != nullptr ? *number : 0}, ")");
+}
+
+std::string ShowHandleAt(const TracedValue& value) {
+    return ShowHexAt(value, "");
+}
+
+std::string ShowFoundAt(const TracedValue& value) {
+    return ShowHexAt(value, "hObject: ");
+}
+
+std::string ShowDeviceError(const TracedValue& value) {
+    return ShowHexAt(value, "ulDeviceError: ");
+}
+
+std::string ShowObjectClass(const TracedValue& value) {
+    const auto* const type = value.Behind<CK_OBJECT_CLASS>();
+    const char* const name =
+        type != nullptr ? NameOr(trace::ObjectClassName(*type), *type, "CKO_VENDOR_DEFINED", "")
+                        : "";
+    return Line(value, Address{type}, " (", name, ")");
+}
+
+std::string ShowPrivacy(const TracedValue& value) {
+    const auto* const isPrivate = value.Behind<CK_BBOOL>();
+    return Line(value, Address{isPrivate}, " (",
+                isPrivate == nullptr ? "null"
+                : *isPrivate != 0    ? "true"
+                                     : "false",
+                ")");
+}
+
+template <std::size_t longest>
+std::string ShowText(const TracedValue& value) {
+    return Line(value, '"', TraceText::get_text(value.Behind<void>(), longest), '"');
+}
+
+std::string ShowLabel(const TracedValue& value) {
+    return Line(value, TraceText::get_text(value.Behind<void>(), 32));
+}
+
+std::string ShowData(const TracedValue& value) {
+    return Line(value, FirstBytes{value.Behind<void>(), value.values[1]});
+}
+
+// A length that a call has written, for what it has written with it.
+CK_ULONG Written(const TracedValue& value) {
+    const auto* const length = value.Behind<CK_ULONG>(1);
+    return value.rv == CKR_OK && length != nullptr ? *length : 0;
+}
+
+std::string ShowOutput(const TracedValue& value) {
+    if (value.rv != CKR_OK)
+        return ShowAddress(value);
+    return Line(value, FirstBytes{value.Behind<void>(), Written(value)});
+}
+
+std::string ShowSlots(const TracedValue& value) {
+    const auto* const slots = value.Behind<CK_SLOT_ID>();
+    std::string list;
+    for (CK_ULONG i = 0; slots != nullptr && i < Written(value); ++i)
+        list += " " + std::to_string(slots[i]);
+    return Line(value, Address{slots}, " (slotId:", list, ")");
+}
+
+std::string ShowMechanisms(const TracedValue& value) {
+    const auto* const mechanisms = value.Behind<CK_MECHANISM_TYPE>();
+    std::string text = ShowAddress(value);
+    if (mechanisms == nullptr || value.rv != CKR_OK)
+        return text;
+    text += "    {\n";
+    for (CK_ULONG i = 0; i < Written(value); ++i)
+        text += std::string("        ") + MechanismName(mechanisms[i]) + "\n";
+    return text + "    }\n";
+}
+
+std::string ShowVersion(const TracedValue& value) {
+    const auto* const version = value.Behind<CK_VERSION>();
+    constexpr int kNone = 255;
+    return ShowAddress(value) + RecordText(5)
+                                    .Field("major", version != nullptr ? version->major : kNone)
+                                    .Field("minor", version != nullptr ? version->minor : kNone)
+                                    .Text();
+}
+
+template <typename Record>
+std::string ShowRecord(const TracedValue& value) {
+    const auto* const record = value.Behind<Record>();
+    return ShowAddress(value) + (record != nullptr ? TextOf(*record) : "");
+}
+
+std::string ShowTokenInfo(const TracedValue& value) {
+    return value.rv == CKR_OK ? ShowRecord<CK_TOKEN_INFO>(value) : ShowAddress(value);
+}
+
+// The first attribute, without its value.
+std::string ShowTemplate(const TracedValue& value) {
+    return value.values[1] != 0 ? ShowRecord<CK_ATTRIBUTE>(value) : Line(value, Address{nullptr});
+}
+
+std::string ShowReadTemplate(const TracedValue& value) {
+    const auto* const count = value.Behind<CK_ULONG>(1);
+    return count != nullptr && *count != 0 ? ShowRecord<CK_ATTRIBUTE>(value)
+                                           : Line(value, Address{nullptr});
+}
+
+// What both sides of a call begin with: the program, the function and an arrow.
+std::string Side(const TracedCall& call, const char* arrow, TraceForm::Lines TraceForm::*time) {
+    std::ostringstream text;
+    SCU::logprocess(text) << "\n" << call.text.function << arrow << "\n(\n";
+    return text.str() + ArgumentLines(call, time, "    ") + ")";
+}
+
+std::string NameOfResult(CK_RV rv) {
+    const std::string_view message = TraceText::GetCryptokiErrorMsg(rv);
+    const std::size_t end = message.find(" - ");
+    const std::string name(message.substr(0, end));
+    return NameOr(end != std::string_view::npos ? name.c_str() : nullptr, rv, "CKR_VENDOR_DEFINED",
+                  "return not defined!");
+}
+
+} // namespace
+
+namespace trace_form {
+
+const TraceForm Hidden{nullptr, nullptr};
+const TraceForm Number{ShowNumber, nullptr};
+const TraceForm NumberAgain{ShowNumber, ShowNumber};
+const TraceForm Handle{ShowHandle, nullptr};
+const TraceForm Bool{ShowBool, nullptr};
+const TraceForm User{ShowUser, nullptr};
+const TraceForm MechanismType{ShowMechanismType, nullptr};
+const TraceForm Label{ShowLabel, nullptr};
+
+const TraceForm Address{ShowAddress, nullptr};
+const TraceForm AddressAgain{ShowAddress, ShowAddress};
+const TraceForm NumberAt{ShowNumberAt, ShowNumberAt};
+const TraceForm HandleAt{ShowHandleAt, ShowHandleAt};
+
+const TraceForm Data{ShowData, nullptr};
+const TraceForm Output{ShowAddress, ShowOutput};
+const TraceForm Mechanism{ShowRecord<CK_MECHANISM>, ShowRecord<CK_MECHANISM>};
+const TraceForm Template{ShowTemplate, ShowTemplate};
+
+const TraceForm VersionOutput{ShowAddress, ShowVersion};
+const TraceForm SlotsOutput{ShowAddress, ShowSlots};
+const TraceForm CountOutput{ShowAddress, ShowNumberAt};
+const TraceForm SlotInfoOutput{ShowAddress, ShowRecord<CK_SLOT_INFO>};
+const TraceForm SlotNameOutput{nullptr, ShowText<15>};
+const TraceForm TokenInfoOutput{ShowAddress, ShowTokenInfo};
+const TraceForm TokenNameOutput{nullptr, ShowText<1>};
+const TraceForm DeviceStatusOutput{ShowAddress, ShowRecord<DEVICE_STATUS>};
+const TraceForm DeviceErrorOutput{ShowAddress, ShowDeviceError};
+const TraceForm MechanismsOutput{ShowAddress, ShowMechanisms};
+const TraceForm MechanismInfoOutput{ShowAddress, ShowRecord<CK_MECHANISM_INFO>};
+
+const TraceForm FoundObject{ShowFoundAt, ShowFoundAt};
+const TraceForm ObjectClass{ShowObjectClass, ShowObjectClass};
+const TraceForm Privacy{ShowPrivacy, ShowPrivacy};
+const TraceForm TemplateOutput{ShowAddress, ShowReadTemplate};
+
+} // namespace trace_form
+
+std::string EntryText(const TracedCall& call) {
+    return Side(call, " -->", &TraceForm::entry);
+}
+
+std::string ExitText(const TracedCall& call, const SCU::PerfCounter& time) {
+    std::ostringstream text;
+    text << Side(call, " <--", &TraceForm::exit) << "\n(" << time << " ms) rv = 0x"
+         << HexNumber{call.rv} << " (" << NameOfResult(call.rv) << ")\n";
+    return text.str();
 }
 
 } // namespace TokenIAS
