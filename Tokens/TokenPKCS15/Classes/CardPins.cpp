@@ -9,6 +9,7 @@
 #include "TokenPKCS15/TokenGeneric/Classes/AfterChange.h"
 #include "TokenPKCS15/TokenGeneric/Classes/TokFactory.h"
 #include "TokenPKCS15/TokenGeneric/Classes/TokenChecks.h"
+#include "TokenPKCS15/TokenGeneric/HelperClasses/ModuleSettings.h"
 #include "TokenPKCS15/TokenGeneric/HelperClasses/TokLog.h"
 
 #include <algorithm>
@@ -104,7 +105,7 @@ CK_RV CheckNewPin(const SPin& pin, const ByteVectorBase& newPin) {
 } // namespace
 
 PinSettings::PinSettings() {
-    const VC::ConfigHandle settings(SYS_ConfigOpen("p11mux/PKCS11_v2.01_-_PKCS15_Module"));
+    const VC::ConfigHandle settings(SYS_ConfigOpen(kModuleSettings));
     const auto isOn = [&](const char* key, int otherwise) {
         return VC::ConfigInt(settings.get(), key, otherwise);
     };

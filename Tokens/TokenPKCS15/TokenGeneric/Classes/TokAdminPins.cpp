@@ -7,6 +7,7 @@
 #include "TokenPKCS15/TokenGeneric/Classes/TokAdmin.h"
 #include "TokenPKCS15/TokenGeneric/Classes/TokTransaction.h"
 #include "TokenPKCS15/TokenGeneric/Classes/TokenChecks.h"
+#include "TokenPKCS15/TokenGeneric/HelperClasses/ModuleSettings.h"
 #include "TokenPKCS15/TokenGeneric/HelperClasses/TokLog.h"
 
 #include <algorithm>
@@ -65,7 +66,7 @@ bool IsAtLastTry(CTokInterface& token, unsigned char pinRef) {
 
 // Digits as many as the shortest PIN has; empty when the settings don't have them.
 VC::ByteVector DefaultPin(CTokInterface& token) {
-    const VC::ConfigHandle settings(SYS_ConfigOpen("p11mux/PKCS11_v2.01_-_PKCS15_Module"));
+    const VC::ConfigHandle settings(SYS_ConfigOpen(kModuleSettings));
     const std::string digits = VC::ConfigText(settings.get(), "DefaultUserPin");
     CK_ULONG min = 0;
     CK_ULONG max = 0;

@@ -12,6 +12,7 @@
 #include "TokenPKCS15/TokenGeneric/Classes/AfterChange.h"
 #include "TokenPKCS15/TokenGeneric/Classes/P15CardTracker.h"
 #include "TokenPKCS15/TokenGeneric/Classes/TokTransaction.h"
+#include "TokenPKCS15/TokenGeneric/HelperClasses/ModuleSettings.h"
 #include "TokenPKCS15/TokenGeneric/HelperClasses/TokLog.h"
 
 #include <algorithm>
@@ -44,7 +45,7 @@ VC::ByteVectorBase View(const CK_BYTE* data, CK_ULONG length) {
 }
 
 std::chrono::milliseconds ListLifetime() {
-    const VC::ConfigHandle settings(SYS_ConfigOpen("p11mux/PKCS11_v2.01_-_PKCS15_Module"));
+    const VC::ConfigHandle settings(SYS_ConfigOpen(kModuleSettings));
     return std::chrono::milliseconds(VC::ConfigInt(settings.get(), "SlotListTimeoutMs"));
 }
 

@@ -115,16 +115,18 @@ private:
     // What may be done twice is first tried as a CTokLook.
     enum Kind { kOnce, kLook };
 
+    // The ways of a call to the token of a slot, each through the one before it.
     template <typename Work>
     CK_RV OnToken(CK_SLOT_ID slot, Work work);
     template <typename Work>
-    CK_RV OnCard(CK_SLOT_ID slot, Work work, Kind kind = kOnce); // that needs more than is known
+    CK_RV OnCard(CK_SLOT_ID slot, Work work, Kind kind = kOnce); // not while others have it
     template <typename Work>
-    CK_RV OnWritableToken(CK_SLOT_ID slot, Work work);
+    CK_RV OnToldToken(CK_SLOT_ID slot, Work work, Kind kind = kOnce); // not with another card
     template <typename Work>
     CK_RV ChangeToldToken(CK_SLOT_ID slot, Work work);
     template <typename Work>
-    CK_RV OnToldToken(CK_SLOT_ID slot, Work work, Kind kind = kOnce);
+    CK_RV OnWritableToken(CK_SLOT_ID slot, Work work);
+
     void FollowSlot(CK_SLOT_ID slot);
     void ReadCardsAnew();
     CK_RV Suspend(CTokInterface& token);

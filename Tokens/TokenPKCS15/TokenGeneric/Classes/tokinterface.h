@@ -117,7 +117,7 @@ public:
 
     // ---- The card ----
 
-    // Null while there is none. The slots of one reader share it.
+    // The card unit, which sends the commands. Null without one. The slots of one reader share it.
     const std::shared_ptr<CardObject>& getSCU() const { return m_scu; }
     void setSCU(const CTokInterface& other) { m_scu = other.m_scu; }
     SCU::CardCondition cardCondition() const;
