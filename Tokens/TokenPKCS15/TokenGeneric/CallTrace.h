@@ -3,57 +3,43 @@
 
 #include "SmartCardUtility/SRC/Runtime/PerfCounter.h"
 #include "TokenPKCS15/TokenGeneric/HelperClasses/TokLog.h"
-
-#include <functional>
-#include <string>
-
-// Arguments and results, a line each.
-class TraceLines {
-public:
-    // The parts follow each other: numbers in decimal, pointers as addresses, and texts. Names are
-    // filled up so that the values stand below each other; one with "=" stands as it is.
-    template <typename... Parts>
-    TraceLines& Line(const char* name, const Parts&... parts) {
-        Begin(name);
-        (Add(parts), ...);
-        m_text += "\n";
-        return *this;
-    }
-    // An address, with what is there in parentheses.
-    template <typename... Parts>
-    TraceLines& At(const char* name, const void* address, const Parts&... parts) {
-        return Line(name, address, " (", parts..., ")");
-    }
-
-    const std::string& Text() const { return m_text; }
-
-private:
-    void Begin(const char* name);
-    void Add(CK_ULONG number);
-    void Add(const void* address);
-    void Add(const char* text) { m_text += text; }
-    void Add(const std::string& text) { m_text += text; }
-
-    std::string m_text;
-};
-
-using DescribeEntry = std::function<void(TraceLines&)>;
-using DescribeExit = std::function<void(TraceLines&, CK_RV rv)>;
+#include "TraceText/call_table.h"
 
 // One side of a call. Only while the log is on, and in a turn of the module. A text for which there
-// is no memory is left out. Calls that tell nothing but their return value add no lines.
-void WriteEntry(const char* function, const DescribeEntry& describe) noexcept;
-void WriteExit(const char* function, const SCU::PerfCounter& time, CK_RV rv,
-               const DescribeExit& describe) noexcept;
+// is no memory is left out.
+void WriteEntry(const TracedCall& call) noexcept;
+void WriteExit(const TracedCall& call, const SCU::PerfCounter& time) noexcept;
 
 // Makes the call, with both sides around it. What it throws passes, and leaves out the second one.
-template <typename In, typename Work, typename Out>
-CK_RV TraceCall(const char* function, const In& in, const Work& work, const Out& out) {
+template <typename Work>
+CK_RV TraceCall(TracedCall call, const Work& work) {
     if (!IsLogging())
         return work();
-    WriteEntry(function, std::cref(in));
+    WriteEntry(call);
     const SCU::PerfCounter time(true);
-    const CK_RV rv = work();
-    WriteExit(function, time, rv, std::cref(out));
-    return rv;
+    call.rv = work();
+    WriteExit(call, time);
+    return call.rv;
 }
+
+// The length or count of a buffer or list is the argument behind it. What is shown "again" is shown
+// at both times, and an "output" has its address at first.
+namespace trace_form {
+
+extern const TraceForm Number, NumberAgain, Bool, BoolAgain, Handle, User, MechanismType;
+extern const TraceForm Address, Pin;
+extern const TraceForm NumberAt, HandleAt; // behind a pointer; the call may change it
+extern const TraceForm Mechanism, Template;
+extern const TraceForm Data, SecretData, Output, SecretOutput;
+
+extern const TraceForm VersionOutput, SlotsOutput, CountOutput, SlotInfoOutput, SlotNameOutput,
+    TokenInfoOutput, TokenNameOutput, DeviceStatusOutput, DeviceErrorOutput, MechanismsOutput,
+    MechanismCountOutput, MechanismInfoOutput;
+extern const TraceForm ErrorCode, ErrorTextOutput, ErrorLengthOutput;
+extern const TraceForm ParameterLength, Parameter, ParameterOutput; // the length stands before
+extern const TraceForm SoPin, Label;
+extern const TraceForm ObjectClass, Privacy, ListedAttributes, ReadAttributes, AttributeCount;
+extern const TraceForm RecoveredData, RecoveredLength, EncryptedData, EncryptedOutput, Seed,
+    RandomOutput;
+
+} // namespace trace_form

@@ -207,6 +207,8 @@ void CTokFactory::SetCardConnectionBroken(CTokInterface& token) {
 // ---- Slots and tokens ----
 
 CK_RV CTokFactory::GetSlotInfo(CK_SLOT_ID slot, CK_SLOT_INFO* info, CK_BYTE* applicationName) {
+    if (info != nullptr)
+        *info = {};
     if (info == nullptr || applicationName == nullptr)
         return TOK_RESULT(CKR_ARGUMENTS_BAD);
     FollowSlot(slot);
@@ -216,6 +218,8 @@ CK_RV CTokFactory::GetSlotInfo(CK_SLOT_ID slot, CK_SLOT_INFO* info, CK_BYTE* app
 }
 
 CK_RV CTokFactory::GetTokenInfo(CK_SLOT_ID slot, CK_TOKEN_INFO* info, CK_BYTE* extraName) {
+    if (info != nullptr)
+        *info = {};
     if (info == nullptr || extraName == nullptr)
         return TOK_RESULT(CKR_ARGUMENTS_BAD);
     FollowSlot(slot);
