@@ -52,7 +52,7 @@ FingerWindow::FingerWindow(const BIODLG_DATA& record, VC::util::ISecureSocket& l
 
 void FingerWindow::Show(const BIODLG_DATA& record) {
     setWindowTitle(record.title == VC::BioAuthentication ? tr("User authentication")
-                                                   : tr("Fingerprint Capture"));
+                                                         : tr("Fingerprint Capture"));
     ShowUnits(record);
     ShowFingers(record);
     ShowPin(record);

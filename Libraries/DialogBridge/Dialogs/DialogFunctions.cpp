@@ -57,9 +57,9 @@ int SoftPinEntryForUnix(const wchar_t* text1, const wchar_t* text2, const wchar_
                         const wchar_t* text4, char* pin, int minLength, int maxLength,
                         const char* label) {
     return Guarded([&] {
-        const VC::Entry entry = VC::AskOnPinPad(
-            {Text(text1), Text(text2), Text(text3), Text(text4)}, minLength, maxLength, Text(label),
-            VC::kLongestSecret, VC::OtherPrograms::DontMatter);
+        const VC::Entry entry =
+            VC::AskOnPinPad({Text(text1), Text(text2), Text(text3), Text(text4)}, minLength,
+                            maxLength, Text(label), VC::OtherPrograms::DontMatter);
         if (entry.result != DialogResult::Done)
             return CodeOf(entry.result) == 2 ? 2 : -1;
         Write(entry.secrets[0], pin);
@@ -74,7 +74,7 @@ int PopUpSecureUserEntryForUnix(int entryId, const wchar_t* text1, const wchar_t
     return Guarded([&] {
         const VC::Entry entry =
             VC::AskForSecret(secret, {Text(text1), Text(text2), Text(text3), Text(text4)}, keyboard,
-                             VC::kLongestSecret, VC::OtherPrograms::DontMatter);
+                             VC::OtherPrograms::DontMatter);
         if (entry.result != DialogResult::Done)
             return CodeOf(entry.result);
         Write(entry.secrets[0], out1);

@@ -61,6 +61,8 @@ int RequestCount(const Descriptor& socket, const std::string& request) {
     return isCount ? text.back() - '0' : 0;
 }
 
+// A reply is a request, "-", the secret, "-" and a zero: callers rely on its length.
+static_assert(kSecretBlockSize - kRequestSize - sizeof "--" == kLongestSecret);
 bool RequestSecret(const Descriptor& socket, const std::string& request,
                    crypto::SecretVector& secret) {
     crypto::SecretVector reply;
@@ -102,7 +104,7 @@ DialogResult ReadEntry(const Descriptor& socket, const char* request, Entry& ent
 }
 
 Entry Ask(const std::vector<std::string>& arguments, const EntryTexts& texts, const char* request,
-          std::size_t longest, OtherPrograms others) {
+          OtherPrograms others) {
     Entry entry;
     PrompterWindow window;
     if (others == OtherPrograms::ComeFirst)
@@ -115,11 +117,6 @@ Entry Ask(const std::vector<std::string>& arguments, const EntryTexts& texts, co
         return entry;
     entry.result = ReadEntry(socket, request, entry);
     window.EndExchange(socket);
-    const bool fits =
-        std::all_of(entry.secrets.begin(), entry.secrets.end(),
-                    [&](const crypto::SecretVector& secret) { return secret.size() <= longest; });
-    if (entry.result == DialogResult::Done && !fits)
-        entry.result = DialogResult::Failed;
     if (entry.result != DialogResult::Done)
         entry.secrets = {};
     return entry;
@@ -133,23 +130,22 @@ std::string Seconds(const ConfigHandle& settings, const char* key) {
 
 } // namespace
 
-Entry AskForSecret(Secret secret, const EntryTexts& texts, bool keyboard, std::size_t longest,
-                   OtherPrograms others) {
+Entry AskForSecret(Secret secret, const EntryTexts& texts, bool keyboard, OtherPrograms others) {
     for (const Kind& kind : kKinds) {
         if (kind.secret == secret)
             return Ask({std::string(kind.window) + (keyboard ? "_1" : "_0")}, texts, kind.request,
-                       longest, others);
+                       others);
     }
     return Entry();
 }
 
 Entry AskOnPinPad(const EntryTexts& texts, int minLength, int maxLength, const std::string& layout,
-                  std::size_t longest, OtherPrograms others) {
+                  OtherPrograms others) {
     const ConfigHandle settings(SYS_ConfigOpen(SystemConfigPath("p11mux/conf").c_str()));
     return Ask({kSoftPinPad, layout.empty() ? " " : layout.substr(0, kLongestLayout),
                 std::to_string(minLength), std::to_string(maxLength), Seconds(settings, "Timeout1"),
                 Seconds(settings, "Timeout2")},
-               texts, kCanRequest, longest, others);
+               texts, kCanRequest, others);
 }
 
 } // namespace VC

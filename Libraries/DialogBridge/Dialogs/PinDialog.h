@@ -8,7 +8,6 @@
 #include "DialogBridge/Dialogs/PrompterWindow.h"
 
 #include <array>
-#include <cstddef>
 #include <string>
 #include <string_view>
 
@@ -18,8 +17,8 @@ namespace VC {
 // cancel; on the PIN pad those of the field and of the button that closes.
 using EntryTexts = std::array<std::wstring_view, 4>;
 
-// The characters that were typed, in UTF-8 and without a terminating zero. All are empty unless the
-// result is Done.
+// The characters that were typed, in UTF-8 and without a terminating zero: at most kLongestSecret
+// of PinProtocol.h. All are empty unless the result is Done.
 struct Entry {
     DialogResult result = DialogResult::Failed;
     std::array<crypto::SecretVector, 3> secrets; // only an MRZ has more than the first
@@ -39,15 +38,14 @@ enum class Secret : int {
     TransportPin = 8149,
 };
 
-// Asks in a window with a field for each line, and with `keyboard` one on the screen. A secret that
-// is longer than the caller can take is a failure.
-Entry AskForSecret(Secret secret, const EntryTexts& texts, bool keyboard, std::size_t longest,
+// Asks in a window with a field for each line, and with `keyboard` one on the screen.
+Entry AskForSecret(Secret secret, const EntryTexts& texts, bool keyboard = false,
                    OtherPrograms others = OtherPrograms::ComeFirst);
 
 // Asks for a PIN of digits on a pad whose keys change their places. Ten different bytes as the
 // layout put them in order; for anything else the order is random. The time the user has comes from
 // the settings.
 Entry AskOnPinPad(const EntryTexts& texts, int minLength, int maxLength, const std::string& layout,
-                  std::size_t longest, OtherPrograms others = OtherPrograms::ComeFirst);
+                  OtherPrograms others = OtherPrograms::ComeFirst);
 
 } // namespace VC

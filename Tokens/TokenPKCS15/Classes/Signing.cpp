@@ -46,7 +46,7 @@ CK_RV CTokenInterface_PKCS15::AskForPin(int attempt, bool& wasSent) {
     CTokPause pause(*this);
     const VC::EntryTexts texts = {VC::TextOf(TextId::UserAuthentication), question,
                                   VC::TextOf(TextId::Ok), VC::TextOf(TextId::Cancel)};
-    const VC::Entry entry = VC::AskForSecret(VC::Secret::Pin, texts, false, VC::kLongestSecret);
+    const VC::Entry entry = VC::AskForSecret(VC::Secret::Pin, texts);
     TOK_TRACE("Loop#%d: GUIAskPIN finished", attempt);
     if (!pause.End())
         return CKR_DEVICE_REMOVED;

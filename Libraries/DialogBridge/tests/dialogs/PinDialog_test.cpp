@@ -129,19 +129,6 @@ TEST(PinDialog, AnswersCancelledAndWritesNothingWithoutAProperReply) {
     }
 }
 
-TEST(PinDialog, FailsInsteadOfCuttingASecret) {
-    test::ScriptedPrompter prompter;
-    prompter.Play(kEntryUntilRequest +
-                  std::string("request\nsecret dat-1\nrequest\nsecret ppin-12345678-\nfinish\n"));
-    const VC::EntryTexts texts = {L"a", L"b", L"c", L"d"};
-    const VC::Entry fits = VC::AskForSecret(VC::Secret::Pin, texts, false, 8);
-    EXPECT_EQ(fits.result, DialogResult::Done);
-    EXPECT_EQ(fits.secrets[0].size(), 8U);
-    const VC::Entry tooLong = VC::AskForSecret(VC::Secret::Pin, texts, false, 7);
-    EXPECT_EQ(tooLong.result, DialogResult::Failed);
-    EXPECT_TRUE(tooLong.secrets[0].empty());
-}
-
 TEST(PinDialog, GivesThePinPadItsLayoutAndTimes) {
     const struct {
         std::string settings;
@@ -188,9 +175,7 @@ TEST(PinDialog, ProgramsAskOneAfterTheOther) {
     prompter.Play("texts 4\naccept\nsleep 300\nword canceled_user\nfinish\n");
     const auto ask = [](const auto&...) {
         const VC::EntryTexts texts = {L"title", L"", L"", L""};
-        return VC::AskForSecret(VC::Secret::Pin, texts, false, 8).result == DialogResult::Cancelled
-                   ? 0
-                   : 1;
+        return VC::AskForSecret(VC::Secret::Pin, texts).result == DialogResult::Cancelled ? 0 : 1;
     };
     test::ChildProcess other(ask);
     EXPECT_EQ(ask(), 0);

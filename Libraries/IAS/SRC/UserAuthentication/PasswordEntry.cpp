@@ -140,10 +140,8 @@ std::optional<ByteVector> Request::Ask() {
     VC::LoadTranslation();
     const UserTurn::Window window(*m_turn);
     const VC::Entry entry = ShowToUser(m_cancellation, [this] {
-        return VC::AskForSecret(m_kind.window,
-                                {TextOf(m_kind.title), TextOf(m_kind.prompt), TextOf(TextId::Ok),
-                                 TextOf(TextId::Cancel)},
-                                false, kLongestPin);
+        return VC::AskForSecret(m_kind.window, {TextOf(m_kind.title), TextOf(m_kind.prompt),
+                                                TextOf(TextId::Ok), TextOf(TextId::Cancel)});
     });
     if (HasGivenUp(entry.result))
         return std::nullopt;

@@ -21,9 +21,8 @@ void VerifyFromWindow(UserContext& context, IPin& pin, bool report) {
     const VC::EntryTexts texts = {TextOf(title), message, TextOf(TextId::Ok),
                                   TextOf(TextId::Cancel)};
     const VC::ByteVector value = EnteredPin(AskWithoutCard(pin.card(), [&] {
-        return ShowToUser(context.cancellation, [&] {
-            return VC::AskForSecret(VC::Secret::Pin, texts, false, kLongestPin);
-        });
+        return ShowToUser(context.cancellation,
+                          [&] { return VC::AskForSecret(VC::Secret::Pin, texts); });
     }));
     pin.verify(value);
     if (report)

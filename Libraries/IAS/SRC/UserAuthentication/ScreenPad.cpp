@@ -25,7 +25,7 @@ VC::ByteVector Ask(Cancellation& cancellation, TextId title, std::wstring_view m
     const int longest = bounds.maxPinLength();
     return EnteredPin(AskWithoutCard(bounds.card(), [&] {
         return ShowToUser(cancellation, [&] {
-            return VC::AskOnPinPad(texts, shortest, longest, VC::AsString(layout), kLongestPin);
+            return VC::AskOnPinPad(texts, shortest, longest, VC::AsString(layout));
         });
     }));
 }

@@ -11,8 +11,6 @@
 
 namespace IAS {
 
-constexpr std::size_t kLongestPin = 257;
-
 // What `show` answers, which shows a window and waits for the user. Throws as Cancellation::Check
 // does if that was called before or meanwhile, whatever the user did.
 template <typename Show>
