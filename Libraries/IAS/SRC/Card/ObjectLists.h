@@ -9,6 +9,7 @@
 
 #include <map>
 #include <memory>
+#include <tuple>
 #include <utility>
 #include <vector>
 
@@ -47,10 +48,14 @@ struct ObjectLists {
     template <typename Record>
     using Lists = std::map<std::pair<int, AccessClass>, ObjectsOf<Record>>;
 
-    Lists<CCioPrivateKey> privateKeys;
-    Lists<CCioPublicKey> publicKeys;
-    Lists<CCioCertificate> certificates;
-    Lists<CCioDataContainer> dataObjects;
+    template <typename Record>
+    Lists<Record>& Of() {
+        return std::get<Lists<Record>>(all);
+    }
+
+    std::tuple<Lists<CCioPrivateKey>, Lists<CCioPublicKey>, Lists<CCioCertificate>,
+               Lists<CCioDataContainer>>
+        all;
 };
 
 } // namespace IAS

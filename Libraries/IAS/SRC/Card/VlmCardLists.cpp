@@ -10,29 +10,17 @@ using VC::ByteVector;
 
 namespace {
 
-// Who makes the object for a record, and where it is listed.
+// Who makes the object for a record.
 template <typename Record>
-struct Kind;
+constexpr auto kMaker = nullptr;
 template <>
-struct Kind<CCioCertificate> {
-    static constexpr auto make = &ICardObjects::certificate;
-    static constexpr auto lists = &ObjectLists::certificates;
-};
+constexpr auto kMaker<CCioCertificate> = &ICardObjects::certificate;
 template <>
-struct Kind<CCioPublicKey> {
-    static constexpr auto make = &ICardObjects::publicKey;
-    static constexpr auto lists = &ObjectLists::publicKeys;
-};
+constexpr auto kMaker<CCioPublicKey> = &ICardObjects::publicKey;
 template <>
-struct Kind<CCioPrivateKey> {
-    static constexpr auto make = &ICardObjects::privateKey;
-    static constexpr auto lists = &ObjectLists::privateKeys;
-};
+constexpr auto kMaker<CCioPrivateKey> = &ICardObjects::privateKey;
 template <>
-struct Kind<CCioDataContainer> {
-    static constexpr auto make = &ICardObjects::dataObject;
-    static constexpr auto lists = &ObjectLists::dataObjects;
-};
+constexpr auto kMaker<CCioDataContainer> = &ICardObjects::dataObject;
 
 } // namespace
 
@@ -61,7 +49,7 @@ template <typename Record>
 typename VlmCard::Private::Objects<Record>::List&
 VlmCard::Private::Objects<Record>::Of(int cia, AccessClass access) {
     Cia& application = m_card.SetUp(cia);
-    auto& lists = m_card.lists.*Kind<Record>::lists;
+    auto& lists = m_card.lists.Of<Record>();
     const auto known = lists.find({cia, access});
     if (known != lists.end())
         return known->second;
@@ -99,7 +87,7 @@ void VlmCard::Private::Objects<Record>::Add(Cia& cia, int file, AccessClass acce
         Succeeds([&] {
             const ObjectHandle handle{
                 cia.index(), file, m_card.session.objectTable().sharedId(cia.index(), file, entry)};
-            objects.push_back((m_card.objects.*Kind<Record>::make)(m_card.owner, handle));
+            objects.push_back((m_card.objects.*kMaker<Record>)(m_card.owner, handle));
         });
     }
 }

@@ -8,8 +8,8 @@
 
 namespace IAS {
 
-// Kind is one that VlmCard has objects for. Used within card transactions, for a card that outlives
-// it.
+// Kind is a type of records that has objects; see ObjectLists.h. Used within card transactions, for
+// a card that outlives it.
 //
 // References to records hold until the next call that may ask the user or write to the card. Those
 // who need one for longer take a copy.
