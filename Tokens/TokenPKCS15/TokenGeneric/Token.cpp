@@ -103,6 +103,7 @@ CK_RV TOK_VerifyRecover(CK_SLOT_ID slot, CK_BYTE* signature, CK_ULONG length, CK
     return Call(text, Refuse, slot, data, dataLength, signature, length);
 }
 
+// The table can't tell it from the declared function that has the plain name.
 CK_RV TOK_Encrypt(CK_SLOT_ID slot, CK_BYTE* data, CK_ULONG length, CK_BYTE* output,
                   CK_ULONG* outputLength) {
     static constexpr CallText text{"TOK_Encrypt",

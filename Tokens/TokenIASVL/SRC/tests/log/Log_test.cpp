@@ -1,9 +1,11 @@
 // What the logs of a program with an IAS card tell, and what they never do.
+#include "CallWithNull.h"
 #include "CardInformation.h"
 #include "IasInstallation.h"
 #include "OpenSsl.h"
 #include "PcscService.h"
 #include "RsaNumbers.h"
+#include "TokenModule/token_module.h"
 #include "p11mux/tests/Program.h"
 #include "p11mux/tests/ProgramLogs.h"
 
@@ -108,6 +110,28 @@ TEST_F(LogTest, ShowsNoSecret) {
         secrets.emplace_back(numbers[i].begin(), numbers[i].end());
     for (const std::string& secret : secrets)
         EXPECT_FALSE(test::Shows(logs, secret, 8)) << &secret - secrets.data();
+}
+
+TEST_F(LogTest, ShowsCallsWithNullPointers) {
+    const test::LoadedLibrary module(IAS_TOKEN_LIBRARY);
+    for (const CK_BYTE number : {0, 2}) {
+#define CALL(name) test::CallWithNull(module.Find<decltype(name)>(#name), number)
+        for (const CK_RV rv :
+             {CALL(TOK_GetSlotList),      CALL(TOK_GetSlotInfo),    CALL(TOK_GetTokenInfo),
+              CALL(TOK_GetDeviceStatus),  CALL(TOK_GetDeviceError), CALL(TOK_GetMechanismList),
+              CALL(TOK_GetMechanismInfo), CALL(TOK_GetParam),       CALL(TOK_FindObject),
+              CALL(TOK_ReadObject),       CALL(TOK_WriteObject),    CALL(TOK_SignInit),
+              CALL(TOK_DecryptInit),      CALL(TOK_Sign),           CALL(TOK_Decrypt),
+              CALL(TOK_GenerateKeyPair),  CALL(TOK_DeriveKey),      CALL(TOK_EncryptInit),
+              CALL(TOK_DigestInit),       CALL(TOK_Digest),         CALL(TOK_Verify),
+              CALL(TOK_VerifyRecover),    CALL(TOK_Encrypt),        CALL(TOK_GenerateKey),
+              CALL(TOK_SeedRandom),       CALL(TOK_GenerateRandom)})
+            EXPECT_NE(rv, CKR_OK);
+#undef CALL
+    }
+    EXPECT_NE(m_logs->Text().find("\nTOK_GenerateRandom <--\n(\n    pRandomData         = 0x0\n"
+                                  "    ulRandomLen         = 2\n)\n"),
+              std::string::npos);
 }
 
 // The card was there before the program, and its user takes long to answer.

@@ -1,4 +1,5 @@
 // The exported functions as they are: their names, their log, and calls at odd times.
+#include "CallWithNull.h"
 #include "CardKeys.h"
 #include "OpenSsl.h"
 #include "SmallCards.h"
@@ -47,12 +48,6 @@ protected:
     const LoadedLibrary m_module{SMALL_TOKEN_LIBRARY};
     std::unique_ptr<TestLog> m_log;
 };
-
-// Everything null or 0.
-template <typename... Parameters>
-CK_RV CallWithNothing(CK_RV (*function)(Parameters...)) {
-    return function(Parameters{}...);
-}
 
 TEST_F(CallTest, HasOnlyTheNamesOfTheInterface) {
     for (const char* name : {"TOK_Encrypt", "TOK_CheckToken", "TOK_GetLastError", "TOK_DeriveKey"})
@@ -132,10 +127,8 @@ TEST_F(CallTest, ShowsNothingThatACallHasNotWritten) {
 }
 
 TEST_F(CallTest, TakesNullPointers) {
-    for (const bool isStarted : {false, true}) {
-        if (isStarted)
-            Start();
-#define CALL(name) CallWithNothing(TOK(m_module, name))
+    const auto call = [&](CK_BYTE number, CK_RV refusal) {
+#define CALL(name) CallWithNull(TOK(m_module, name), number)
         for (const CK_RV rv :
              {CALL(GetSlotList), CALL(GetSlotInfo), CALL(GetTokenInfo), CALL(GetDeviceStatus),
               CALL(GetDeviceError), CALL(GetMechanismList), CALL(GetMechanismInfo), CALL(GetParam),
@@ -146,8 +139,13 @@ TEST_F(CallTest, TakesNullPointers) {
              {CALL(SignRecoverInit), CALL(VerifyInit), CALL(VerifyRecoverInit), CALL(EncryptInit),
               CALL(DigestInit), CALL(SignRecover), CALL(Verify), CALL(VerifyRecover), CALL(Digest),
               CALL(GenerateKey), CALL(SeedRandom), CALL(GenerateRandom)})
-            EXPECT_EQ(rv, isStarted ? CKR_MECHANISM_INVALID : CKR_HOST_MEMORY);
-    }
+            EXPECT_EQ(rv, refusal);
+#undef CALL
+    };
+    call(0, CKR_HOST_MEMORY);
+    Start();
+    call(0, CKR_MECHANISM_INVALID);
+    call(2, CKR_SLOT_ID_INVALID);
 }
 
 TEST_F(CallTest, AsksTheUserAtEachCallWhetherItMayLog) {
