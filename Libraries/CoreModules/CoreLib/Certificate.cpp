@@ -65,7 +65,7 @@ ByteVector Certificate::SerialNumber() const {
     return Encode(i2d_ASN1_INTEGER, X509_get0_serialNumber(Handle()));
 }
 
-Certificate::Time Certificate::Read(const ASN1_TIME* time) {
+Certificate::Time Certificate::TimeOf(const ASN1_TIME* time) {
     const int type = time != nullptr ? ASN1_STRING_type(time) : V_ASN1_UNDEF;
     if (type != V_ASN1_UTCTIME && type != V_ASN1_GENERALIZEDTIME)
         return {};

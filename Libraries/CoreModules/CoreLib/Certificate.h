@@ -42,9 +42,9 @@ public:
     ByteVector Issuer() const;
     ByteVector SerialNumber() const;
 
-    Time Start() const { return Read(X509_get0_notBefore(Handle())); }
-    Time End() const { return Read(X509_get0_notAfter(Handle())); }
-    static Time Read(const ASN1_TIME* time);
+    Time Start() const { return TimeOf(X509_get0_notBefore(Handle())); }
+    Time End() const { return TimeOf(X509_get0_notAfter(Handle())); }
+    static Time TimeOf(const ASN1_TIME* time);
 
     // Nothing for a key of another kind.
     std::optional<RsaKey> PublicRsaKey() const;

@@ -32,14 +32,12 @@ extern "C" {
 
 // Opens a settings file or a section; the caller ends the handle with SYS_ConfigClose. NULL when it
 // doesn't exist or can't be read, when a section has no file "conf", or when the whole path, its
-// terminator included, exceeds 4,096 bytes. The other name does the same.
+// terminator included, exceeds 4,096 bytes.
 SYS_ConfigHandle* SYS_ConfigOpen(const char* name);
-SYS_ConfigHandle* SYS_ConfigOpen32bit64bit(const char* name);
 
 // The same for a caller that wants to update: NULL also when the settings file lacks its owner's
 // write permission, even for the superuser.
 SYS_ConfigHandle* SYS_ConfigOpenForWrite(const char* name);
-SYS_ConfigHandle* SYS_ConfigOpenForWrite32bit64bit(const char* name);
 
 // The same two for a section in which each user may have settings of his own: the file named by his
 // effective user id. Without one the section's settings count for him. When he can't write those,

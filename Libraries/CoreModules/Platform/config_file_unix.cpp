@@ -399,10 +399,6 @@ SYS_ConfigHandle* SYS_ConfigOpen(const char* name) {
     return HandleOrNull(name, [](const char* path) { return Open(path).release(); });
 }
 
-SYS_ConfigHandle* SYS_ConfigOpen32bit64bit(const char* name) {
-    return SYS_ConfigOpen(name);
-}
-
 SYS_ConfigHandle* SYS_ConfigOpenUserSettings(const char* name) {
     return HandleOrNull(name, OpenUsers);
 }
@@ -414,10 +410,6 @@ SYS_ConfigHandle* SYS_ConfigOpenForWrite(const char* name) {
         (status.st_mode & S_IWUSR) == 0)
         return nullptr;
     return handle.release();
-}
-
-SYS_ConfigHandle* SYS_ConfigOpenForWrite32bit64bit(const char* name) {
-    return SYS_ConfigOpenForWrite(name);
 }
 
 SYS_ConfigHandle* SYS_ConfigOpenCreateUserSettings(const char* name) {

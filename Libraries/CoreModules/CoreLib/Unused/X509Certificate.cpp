@@ -308,7 +308,7 @@ void X509Certificate::GetNotAfter(int& year, int& month, int& day, int& hour, in
 
 void X509Certificate::ParseTime(const ASN1_TIME* time, int& year, int& month, int& day, int& hour,
                                 int& minute, int& second) {
-    const VC::Certificate::Time read = VC::Certificate::Read(time);
+    const VC::Certificate::Time read = VC::Certificate::TimeOf(time);
     std::tie(year, month, day, hour, minute, second) =
         std::tie(read.year, read.month, read.day, read.hour, read.minute, read.second);
 }

@@ -68,7 +68,7 @@ TEST(Certificate, TimesAreReadFromTheirDigits) {
         const std::unique_ptr<ASN1_TIME, decltype(&ASN1_STRING_free)> time(
             ASN1_STRING_type_new(entry.type), ASN1_STRING_free);
         ASN1_STRING_set(time.get(), entry.text, -1);
-        const Certificate::Time read = Certificate::Read(time.get());
+        const Certificate::Time read = Certificate::TimeOf(time.get());
         EXPECT_EQ((std::array<int, 6>{read.year, read.month, read.day, read.hour, read.minute,
                                       read.second}),
                   entry.expected)
