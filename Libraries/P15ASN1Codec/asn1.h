@@ -11,7 +11,7 @@
 
 #include "P15ASN1Codec/errors.h"
 
-struct CodecContext;
+struct CodecContext; // only for Unused/card.h; nothing here reads it
 
 // OpenSSL has types with some of these names.
 namespace asn {

@@ -79,11 +79,13 @@ enum ObjectType : int {
     OBJECT_CLASS_AUTH = 0x600,
 };
 
+enum ObjectFlag : unsigned { OBJECT_PRIVATE = 1u << 0, OBJECT_MODIFIABLE = 1u << 1 };
+
 // One directory entry.
 struct cc_pkcs15_object {
     int type = 0;         // an ObjectType
     char label[256] = {}; // with its terminator
-    unsigned flags = 0;   // bit 0 private, bit 1 modifiable
+    unsigned flags = 0;   // of ObjectFlag
     P15Id authId;
     int userConsent = 0;
     void* data = nullptr; // the information record of the type, owned
@@ -105,14 +107,32 @@ struct KeptElements {
     DerRecord typeAttributes;
 };
 
+enum KeyUsage : unsigned {
+    KEY_ENCRYPTS = 1u << 0,
+    KEY_DECRYPTS = 1u << 1,
+    KEY_SIGNS = 1u << 2,
+    KEY_SIGNS_RECOVERABLY = 1u << 3,
+    KEY_WRAPS = 1u << 4,
+    KEY_UNWRAPS = 1u << 5,
+    KEY_VERIFIES = 1u << 6,
+    KEY_VERIFIES_RECOVERABLY = 1u << 7,
+    KEY_DERIVES = 1u << 8,
+    KEY_CANNOT_BE_DENIED = 1u << 9, // signatures that bind
+};
+
+enum KeyAccess : unsigned {
+    KEY_SENSITIVE = 1u << 0,
+    KEY_EXTRACTABLE = 1u << 1,
+    KEY_ALWAYS_SENSITIVE = 1u << 2,
+    KEY_NEVER_EXTRACTABLE = 1u << 3,
+    KEY_LOCAL = 1u << 4,
+};
+
 // Private and public keys.
 struct KeyInfoRecord {
     P15Id id;
-    // Bits from 0: encrypt, decrypt, sign, signRecover, wrap, unwrap, verify, verifyRecover,
-    // derive, nonRepudiation.
-    unsigned usage = 0;
-    // From 0: sensitive, extractable, always sensitive, never extractable, local.
-    unsigned accessFlags = 0;
+    unsigned usage = 0;       // of KeyUsage
+    unsigned accessFlags = 0; // of KeyAccess
     int native = 1;
     int keyReference = -1; // -1: none
     std::size_t modulusLength = 0;
@@ -137,11 +157,19 @@ struct DataObjectInfoRecord {
     KeptElements kept;
 };
 
-constexpr unsigned kPinMagic = 0x31415926;
-
 enum PinFlag : unsigned {
+    PIN_CASE_SENSITIVE = 1u << 0,
+    PIN_LOCAL = 1u << 1,
+    PIN_CHANGE_DISABLED = 1u << 2,
+    PIN_UNBLOCK_DISABLED = 1u << 3,
+    PIN_INITIALIZED = 1u << 4,
     PIN_NEEDS_PADDING = 1u << 5,
+    PIN_UNBLOCKING = 1u << 6,
     PIN_SO = 1u << 7,
+    PIN_DISABLE_ALLOWED = 1u << 8,
+    PIN_INTEGRITY_PROTECTED = 1u << 9,
+    PIN_CONFIDENTIALITY_PROTECTED = 1u << 10,
+    PIN_EXCHANGES_REFERENCE_DATA = 1u << 11,
 };
 
 enum PinType : unsigned {
@@ -152,23 +180,23 @@ enum PinType : unsigned {
     PIN_ISO9564 = 4,
 };
 
+constexpr unsigned kPinMagic = 0x31415926;
+
 struct PinInfoRecord {
     P15Id authId;
     int reference = 0;
-    // Bits from 0: case-sensitive, local, change-disabled, unblock-disabled, initialized,
-    // needs-padding, unblockingPin, soPin, disable-allowed, integrity-protected,
-    // confidentiality-protected, exchangeRefData.
-    unsigned flags = 0;
+    unsigned flags = 0; // of PinFlag
     unsigned type = PIN_BCD;
     std::size_t minLength = 0;
     std::size_t storedLength = 0;
     std::size_t maxLength = 0;
     std::uint8_t padChar = 0;
     P15Path path;
-    int triesLeft = -1; // unknown
-    unsigned magic = kPinMagic;
     DerRecord lastChange; // owned: the element as it stands
     KeptElements kept;
+    // Only for Unused/card.h:
+    int triesLeft = -1; // unknown
+    unsigned magic = kPinMagic;
 };
 
 // --- The card ------------------------------------------------------------------------------------

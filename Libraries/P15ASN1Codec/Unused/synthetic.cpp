@@ -10,8 +10,9 @@
 
 namespace {
 
-constexpr unsigned kPrivateKeyAccess = 0x1D; // sensitive, always so, never extractable, local
-constexpr unsigned kPublicKeyAccess = 0x02;  // extractable
+constexpr unsigned kPrivateKeyAccess =
+    KEY_SENSITIVE | KEY_ALWAYS_SENSITIVE | KEY_NEVER_EXTRACTABLE | KEY_LOCAL;
+constexpr unsigned kPublicKeyAccess = KEY_EXTRACTABLE;
 
 // What each kind of record owns beside its kept elements.
 DerRecord* OwnBuffer(KeyInfoRecord& info) {

@@ -21,14 +21,6 @@ using SCU::ResponseApdu;
 using VC::ByteVector;
 using VC::ByteVectorBase;
 
-enum PinFlags : unsigned {
-    IsInitialized = 1u << 4,
-    IsUnblocking = 1u << 6,
-    IsSo = 1u << 7,
-    IsIntegrityProtected = 1u << 9,
-    IsConfidentialityProtected = 1u << 10,
-};
-
 // Null for an entry that is damaged.
 const PinInfoRecord* DecodePin(const ByteVectorBase& encoding, OwnedObject& object) {
     const std::uint8_t* next = encoding.begin();
@@ -69,11 +61,11 @@ SPin DescriptionOf(const PinInfoRecord& record, const char* label) {
     pin.maxLength = number(std::min(record.maxLength, record.storedLength));
     pin.type = static_cast<int>(record.type);
     pin.padChar = record.padChar;
-    pin.isSo = is(IsSo | IsUnblocking);
-    pin.isUnblocking = is(IsUnblocking);
-    pin.isInitialized = is(IsInitialized);
-    pin.isIntegrityProtected = is(IsIntegrityProtected);
-    pin.isConfidentialityProtected = is(IsConfidentialityProtected);
+    pin.isSo = is(PIN_SO | PIN_UNBLOCKING);
+    pin.isUnblocking = is(PIN_UNBLOCKING);
+    pin.isInitialized = is(PIN_INITIALIZED);
+    pin.isIntegrityProtected = is(PIN_INTEGRITY_PROTECTED);
+    pin.isConfidentialityProtected = is(PIN_CONFIDENTIALITY_PROTECTED);
     pin.label = label;
     return pin;
 }

@@ -443,11 +443,11 @@ CK_RV CardRoom::getKeyContainers(std::list<CK_KEY_EXT_INFO>& infos) {
     ReadKeyReferences(CKO_PRIVATE_KEY, used);
     Spaces();
     for (const CObjKeyContainer& container : containers) {
-        const bool onlySigns = (container.usage & (KeyUsage::Decrypts | KeyUsage::Unwraps)) == 0;
+        const bool onlySigns = (container.usage & (KEY_DECRYPTS | KEY_UNWRAPS)) == 0;
         Info& info = infos.emplace_back();
         info.ulKeySize = static_cast<CK_ULONG>(container.modulusLength);
-        info.bSign = (container.usage & KeyUsage::Signs) != 0;
-        info.bDecrypt = (container.usage & KeyUsage::Decrypts) != 0;
+        info.bSign = (container.usage & KEY_SIGNS) != 0;
+        info.bDecrypt = (container.usage & KEY_DECRYPTS) != 0;
         info.bKeyCode = !container.isPrivate                  ? Info::RsaPublic
                         : container.needsConsent && onlySigns ? Info::RsaConsent
                                                               : Info::RsaPrivate;

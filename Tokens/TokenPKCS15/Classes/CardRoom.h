@@ -12,7 +12,7 @@
 struct CObjKeyContainer {
     unsigned char reference = 0;
     int modulusLength = 0; // in bits
-    unsigned usage = 0;    // of KeyInfoRecord
+    unsigned usage = 0;    // of KeyUsage
     bool isPrivate = false;
     bool needsConsent = false;
 };

@@ -10,34 +10,6 @@
 #include <memory>
 #include <string>
 
-// Bits in an entry's flags.
-struct ObjectFlag {
-    enum : unsigned { IsPrivate = 1u << 0, IsModifiable = 1u << 1 };
-};
-struct KeyUsage {
-    enum : unsigned {
-        Encrypts = 1u << 0,
-        Decrypts = 1u << 1,
-        Signs = 1u << 2,
-        SignsRecoverably = 1u << 3,
-        Wraps = 1u << 4,
-        Unwraps = 1u << 5,
-        Verifies = 1u << 6,
-        VerifiesRecoverably = 1u << 7,
-        Derives = 1u << 8,
-        CannotBeDenied = 1u << 9, // signatures that bind
-    };
-};
-struct KeyAccess {
-    enum : unsigned {
-        IsSensitive = 1u << 0,
-        IsExtractable = 1u << 1,
-        WasAlwaysSensitive = 1u << 2,
-        WasNeverExtractable = 1u << 3,
-        IsLocal = 1u << 4,
-    };
-};
-
 // What a change doesn't touch is written as it was read.
 class DirectoryEntry {
 public:

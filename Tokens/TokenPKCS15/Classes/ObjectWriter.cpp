@@ -23,13 +23,12 @@ struct Usage {
     unsigned publicBit;
 };
 constexpr Usage kUsages[] = {
-    {CKA_DECRYPT, KeyUsage::Decrypts, KeyUsage::Encrypts},
-    {CKA_SIGN, KeyUsage::Signs, KeyUsage::Verifies},
-    {CKA_SIGN_RECOVER, KeyUsage::SignsRecoverably, KeyUsage::VerifiesRecoverably},
-    {CKA_UNWRAP, KeyUsage::Unwraps, KeyUsage::Wraps},
+    {CKA_DECRYPT, KEY_DECRYPTS, KEY_ENCRYPTS},
+    {CKA_SIGN, KEY_SIGNS, KEY_VERIFIES},
+    {CKA_SIGN_RECOVER, KEY_SIGNS_RECOVERABLY, KEY_VERIFIES_RECOVERABLY},
+    {CKA_UNWRAP, KEY_UNWRAPS, KEY_WRAPS},
 };
-constexpr unsigned kMadeHere =
-    KeyAccess::WasAlwaysSensitive | KeyAccess::WasNeverExtractable | KeyAccess::IsLocal;
+constexpr unsigned kMadeHere = KEY_ALWAYS_SENSITIVE | KEY_NEVER_EXTRACTABLE | KEY_LOCAL;
 
 // What the program wants the key for; 0 when it doesn't say.
 unsigned WantedUsage(const ObjectTemplate& given) {
@@ -116,7 +115,7 @@ CK_RV ObjectWriter::CreateObject(const AttributeList& attributes, CTokObject*& o
     const bool isPrivate =
         given.Flag(CKA_PRIVATE, objectClass == CKO_PRIVATE_KEY) && objectClass != CKO_PUBLIC_KEY;
     next.file = &FileFor(objectClass, isPrivate);
-    next.entry.Common().flags = given.Flag(CKA_MODIFIABLE, true) ? ObjectFlag::IsModifiable : 0u;
+    next.entry.Common().flags = given.Flag(CKA_MODIFIABLE, true) ? OBJECT_MODIFIABLE : 0u;
     if (isPrivate) {
         Protect(next.entry);
         m_pins.CheckPinValidation(false);
@@ -154,7 +153,7 @@ CEFInfo& ObjectWriter::FileFor(CK_OBJECT_CLASS objectClass, bool isPrivate) {
 void ObjectWriter::Protect(DirectoryEntry& entry) const {
     const bool needsLogin = IsPinReference(m_pins.GetPinID(CKU_USER));
     Accept(!needsLogin || m_token.getIsLoggedElement(CKU_USER), CKR_USER_NOT_LOGGED_IN);
-    entry.Common().flags |= ObjectFlag::IsPrivate;
+    entry.Common().flags |= OBJECT_PRIVATE;
     entry.Common().authId = IdOf(m_pins.UserAuthId());
 }
 
@@ -358,7 +357,7 @@ void ObjectWriter::FillKey(NewObject& next, const CObjKeyContainer& place, unsig
     const bool isPrivate = next.objectClass == CKO_PRIVATE_KEY;
     const unsigned privateUsage = usage != 0 ? place.usage & usage : place.usage;
     key.usage = isPrivate ? privateUsage : PublicUsage(privateUsage);
-    key.accessFlags = (isPrivate ? KeyAccess::IsSensitive : 0u) | (isLocal ? kMadeHere : 0u);
+    key.accessFlags = (isPrivate ? KEY_SENSITIVE : 0u) | (isLocal ? kMadeHere : 0u);
     key.keyReference = place.reference;
     key.modulusLength = static_cast<std::size_t>(place.modulusLength);
     key.path = PathOf(CEFInfo(m_directory.Application()).getPath());

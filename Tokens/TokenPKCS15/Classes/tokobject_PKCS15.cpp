@@ -45,25 +45,22 @@ struct KeyFlag {
     }
 };
 constexpr KeyFlag kKeyFlags[] = {
-    {CKA_DERIVE, CKO_PRIVATE_KEY, &KeyInfoRecord::usage, KeyUsage::Derives},
-    {CKA_DECRYPT, CKO_PRIVATE_KEY, &KeyInfoRecord::usage, KeyUsage::Decrypts},
-    {CKA_SIGN, CKO_PRIVATE_KEY, &KeyInfoRecord::usage, KeyUsage::Signs, KeyUsage::CannotBeDenied},
-    {CKA_SIGN_RECOVER, CKO_PRIVATE_KEY, &KeyInfoRecord::usage, KeyUsage::SignsRecoverably},
-    {CKA_UNWRAP, CKO_PRIVATE_KEY, &KeyInfoRecord::usage, KeyUsage::Unwraps},
-    {CKA_SENSITIVE, CKO_PRIVATE_KEY, &KeyInfoRecord::accessFlags, KeyAccess::IsSensitive},
-    {CKA_EXTRACTABLE, CKO_PRIVATE_KEY, &KeyInfoRecord::accessFlags, KeyAccess::IsExtractable},
-    {CKA_ALWAYS_SENSITIVE, CKO_PRIVATE_KEY, &KeyInfoRecord::accessFlags,
-     KeyAccess::WasAlwaysSensitive},
-    {CKA_NEVER_EXTRACTABLE, CKO_PRIVATE_KEY, &KeyInfoRecord::accessFlags,
-     KeyAccess::WasNeverExtractable},
-    {CKA_LOCAL, CKO_PRIVATE_KEY, &KeyInfoRecord::accessFlags, KeyAccess::IsLocal},
-    {CKA_DERIVE, CKO_PUBLIC_KEY, &KeyInfoRecord::usage, KeyUsage::Derives},
-    {CKA_ENCRYPT, CKO_PUBLIC_KEY, &KeyInfoRecord::usage, KeyUsage::Encrypts},
-    {CKA_VERIFY, CKO_PUBLIC_KEY, &KeyInfoRecord::usage, KeyUsage::Verifies,
-     KeyUsage::CannotBeDenied},
-    {CKA_VERIFY_RECOVER, CKO_PUBLIC_KEY, &KeyInfoRecord::usage, KeyUsage::VerifiesRecoverably},
-    {CKA_WRAP, CKO_PUBLIC_KEY, &KeyInfoRecord::usage, KeyUsage::Wraps},
-    {CKA_LOCAL, CKO_PUBLIC_KEY, &KeyInfoRecord::accessFlags, KeyAccess::IsLocal},
+    {CKA_DERIVE, CKO_PRIVATE_KEY, &KeyInfoRecord::usage, KEY_DERIVES},
+    {CKA_DECRYPT, CKO_PRIVATE_KEY, &KeyInfoRecord::usage, KEY_DECRYPTS},
+    {CKA_SIGN, CKO_PRIVATE_KEY, &KeyInfoRecord::usage, KEY_SIGNS, KEY_CANNOT_BE_DENIED},
+    {CKA_SIGN_RECOVER, CKO_PRIVATE_KEY, &KeyInfoRecord::usage, KEY_SIGNS_RECOVERABLY},
+    {CKA_UNWRAP, CKO_PRIVATE_KEY, &KeyInfoRecord::usage, KEY_UNWRAPS},
+    {CKA_SENSITIVE, CKO_PRIVATE_KEY, &KeyInfoRecord::accessFlags, KEY_SENSITIVE},
+    {CKA_EXTRACTABLE, CKO_PRIVATE_KEY, &KeyInfoRecord::accessFlags, KEY_EXTRACTABLE},
+    {CKA_ALWAYS_SENSITIVE, CKO_PRIVATE_KEY, &KeyInfoRecord::accessFlags, KEY_ALWAYS_SENSITIVE},
+    {CKA_NEVER_EXTRACTABLE, CKO_PRIVATE_KEY, &KeyInfoRecord::accessFlags, KEY_NEVER_EXTRACTABLE},
+    {CKA_LOCAL, CKO_PRIVATE_KEY, &KeyInfoRecord::accessFlags, KEY_LOCAL},
+    {CKA_DERIVE, CKO_PUBLIC_KEY, &KeyInfoRecord::usage, KEY_DERIVES},
+    {CKA_ENCRYPT, CKO_PUBLIC_KEY, &KeyInfoRecord::usage, KEY_ENCRYPTS},
+    {CKA_VERIFY, CKO_PUBLIC_KEY, &KeyInfoRecord::usage, KEY_VERIFIES, KEY_CANNOT_BE_DENIED},
+    {CKA_VERIFY_RECOVER, CKO_PUBLIC_KEY, &KeyInfoRecord::usage, KEY_VERIFIES_RECOVERABLY},
+    {CKA_WRAP, CKO_PUBLIC_KEY, &KeyInfoRecord::usage, KEY_WRAPS},
+    {CKA_LOCAL, CKO_PUBLIC_KEY, &KeyInfoRecord::accessFlags, KEY_LOCAL},
 };
 
 const KeyFlag* FindFlag(CK_OBJECT_CLASS objectClass, CK_ATTRIBUTE_TYPE type) {
@@ -162,7 +159,7 @@ bool CTokObject_PKCS15::TakeEntry(const ByteVectorBase& encoding) {
 }
 
 void CTokObject_PKCS15::Adopt(const ByteVectorBase& encoding) {
-    setIsModifiable((m_entry->Common().flags & ObjectFlag::IsModifiable) != 0);
+    setIsModifiable((m_entry->Common().flags & OBJECT_MODIFIABLE) != 0);
     computeObjectChecksum(encoding);
 }
 
@@ -222,8 +219,8 @@ CTokObject_PKCS15::Value CObjKeys_PKCS15::ReadOwn(CK_ATTRIBUTE_TYPE type) {
     case CKA_SUBJECT:
         return m_card.FindSubject(BytesOf(key.id));
     case CKA_KEY_GEN_MECHANISM:
-        return Number((key.accessFlags & KeyAccess::IsLocal) != 0 ? CKM_RSA_PKCS_KEY_PAIR_GEN
-                                                                  : CK_UNAVAILABLE_INFORMATION);
+        return Number((key.accessFlags & KEY_LOCAL) != 0 ? CKM_RSA_PKCS_KEY_PAIR_GEN
+                                                         : CK_UNAVAILABLE_INFORMATION);
     case CKA_MODULUS:
         LearnPair();
         return m_card.ReadPublicNumber(&RsaPublicKey::modulus, getReference(), BytesOf(key.id));
