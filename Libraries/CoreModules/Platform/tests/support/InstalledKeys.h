@@ -1,15 +1,15 @@
 // The keys that a deployment shares with cards, on the machine of a test.
 #pragma once
 
-#include "Platform/Unused/key_records.h"
 #include "SignedStore.h"
 #include "TestSupport.h"
 
 #include <gtest/gtest.h>
+#include <openssl/evp.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
-#include <cstdlib>
+#include <memory>
 #include <string>
 
 namespace test {
@@ -32,13 +32,7 @@ public:
 
     // A key that all cards have, by a section such as "v4_aes128_1".
     void AddKey(const std::string& section, const Bytes& key) {
-        Bytes bytes = key;
-        bytes.resize(32);
-        unsigned char* record = bytes.data();
-        int size = static_cast<int>(key.size());
-        MKH_encrypt_key(&record, &size);
-        m_keys += "[" + section + "]\nkey.value = " + ToHex(record, size) + "\n";
-        free(record);
+        m_keys += "[" + section + "]\nkey.value = " + Record(key) + "\n";
         WriteFile(m_root / "lib/keys.conf", Signed(m_keys + kSignature));
     }
 
@@ -49,6 +43,22 @@ protected:
     const TempDir m_root;
 
 private:
+    // A key as keystore.md tells to wrap it.
+    static std::string Record(const Bytes& key) {
+        const Bytes wrappingKey(32, 0x55), iv(16, 0x11);
+        Bytes padded = key;
+        padded.resize(32);
+        Bytes wrapped(padded.size());
+        int length = 0;
+        const std::unique_ptr<EVP_CIPHER_CTX, decltype(&EVP_CIPHER_CTX_free)> cipher(
+            EVP_CIPHER_CTX_new(), EVP_CIPHER_CTX_free);
+        EVP_EncryptInit_ex(cipher.get(), EVP_aes_256_cbc(), nullptr, wrappingKey.data(), iv.data());
+        EXPECT_EQ(EVP_EncryptUpdate(cipher.get(), wrapped.data(), &length, padded.data(), 32), 1);
+
+        const Bytes size(1, static_cast<unsigned char>(key.size()));
+        return "3110" + ToHex(iv) + "3201" + ToHex(size) + "3320" + ToHex(wrapped);
+    }
+
     std::string AddWrappingKey(uid_t user) const {
         const std::string path = m_root / "keystore/" + std::to_string(user);
         WriteFile(path, "WrappingKey: " + std::string(32, '5') + "\n");
