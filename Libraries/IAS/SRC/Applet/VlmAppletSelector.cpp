@@ -20,13 +20,16 @@ namespace {
 using VC::ByteVector;
 using VC::Require;
 
-constexpr int kSuccess = 0x9000;
-constexpr int kNotFound = 0x6A82;
 constexpr int kNeedsCsd = 0x6985;
 
 // How long the card's answer about its application is: 0 until a card has refused that. Cards of
 // one kind agree, so all of the process share it.
 std::atomic<unsigned char> g_aidAnswerLength{0};
+
+void Select(CCard& card, const ByteVector& aid) {
+    constexpr unsigned char kByName = 0x04;
+    card.select(kByName, 0x00, aid);
+}
 
 // Opens the channel and nothing else.
 void Open(CSecureMessaging& channel, CCard& card) {
@@ -151,8 +154,8 @@ private:
 
 int VlmAppletSelector::Private::TrySelect(const ByteVector& name) {
     try {
-        card.select(0x04, 0x00, name);
-        return kSuccess;
+        Select(card, name);
+        return StatusWord::Success;
     } catch (const SCU::IsoException& e) {
         return e.sw12();
     }
@@ -174,17 +177,17 @@ void VlmAppletSelector::Private::SelectFirst(const std::vector<ByteVector>& aids
     card.smoff();
     for (const ByteVector& name : aids) {
         int sw = TrySelect(name);
-        if (sw != kSuccess && sw != kNotFound) {
+        if (sw != StatusWord::Success && sw != StatusWord::NotFound) {
             Require(!isConditionMet, VC::ExcFormatNotSupported);
             isConditionMet = true;
             MeetCondition(sw);
             sw = TrySelect(name);
         }
-        if (sw == kSuccess) {
+        if (sw == StatusWord::Success) {
             aid = name;
             return;
         }
-        Require(sw == kNotFound, VC::ExcFormatNotSupported);
+        Require(sw == StatusWord::NotFound, VC::ExcFormatNotSupported);
     }
     throw VC::CardFrameworkException(VC::ExcFormatNotSupported);
 }
@@ -203,10 +206,12 @@ ByteVector VlmAppletSelector::Private::CurrentAid(const ByteVector& expected) {
     try {
         return ask(g_aidAnswerLength != 0 ? g_aidAnswerLength.load() : usual);
     } catch (const SCU::IsoException& e) {
-        const bool isWrongLength = e.sw12() == 0x6700;
-        if (e.sw12() >> 8 != 0x6C && (!isWrongLength || aid.empty()))
+        if (const auto told = StatusWord::RightLength(e.sw12()))
+            length = *told;
+        else if (e.sw12() == StatusWord::WrongLength && !aid.empty())
+            length = aid.size() + kBeforeAid;
+        else
             return ByteVector();
-        length = isWrongLength ? aid.size() + kBeforeAid : e.sw12() & 0xFF;
     }
     try {
         const ByteVector current = ask(static_cast<unsigned char>(length));
@@ -282,7 +287,7 @@ void VlmAppletSelector::Private::SelectApplication(const Before& before, bool is
         card.smoff();
     for (;;) {
         try {
-            card.select(0x04, 0x00, aid);
+            Select(card, aid);
             return before.Reselect();
         } catch (const SCU::IsoException& e) {
             if (isConditionMet)

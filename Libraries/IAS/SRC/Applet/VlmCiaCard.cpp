@@ -42,7 +42,7 @@ private:
 
 // Whether the card has counted a wrong PIN or has none left to try.
 bool IsAboutTries(int sw) {
-    return sw >> 8 == 0x63 || sw == 0x6983 || sw == 0x6984;
+    return sw >> 8 == 0x63 || StatusWord::IsBlocked(sw);
 }
 
 } // namespace

@@ -86,7 +86,7 @@ static_assert(sizeof(PinPolicyData) == 22);
 // it for a refusal.
 class ImpossiblePin : public SCU::IsoException {
 public:
-    ImpossiblePin() : IsoException(0x6300, "IsoException") {}
+    ImpossiblePin() : IsoException(StatusWord::WrongSecret, "IsoException") {}
 };
 
 // Operations throw ImpossiblePin for what canBe excludes, be it of this PIN or of the one that

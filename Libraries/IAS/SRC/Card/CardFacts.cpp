@@ -21,16 +21,15 @@ int AskFreeMemory(CCard& card) {
 
 // Some cards want to be asked for exactly what they have, and all of a user's are mostly alike.
 ByteVector AskSessionPins(CCard& card) {
-    constexpr int kWrongLength = 0x6C;
     static std::atomic<unsigned char> s_length{0};
     try {
         return card.getData(0xDF, 0xA5, s_length, false);
     } catch (const SCU::IsoException& refusal) {
-        if (refusal.sw12() >> 8 != kWrongLength)
+        const auto length = StatusWord::RightLength(refusal.sw12());
+        if (!length)
             return ByteVector();
-        const auto length = static_cast<unsigned char>(refusal.sw12());
-        s_length = length;
-        return card.getData(0xDF, 0xA5, length, false);
+        s_length = *length;
+        return card.getData(0xDF, 0xA5, *length, false);
     }
 }
 

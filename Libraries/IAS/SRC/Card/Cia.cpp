@@ -187,8 +187,7 @@ Cia::DirectoryFile Cia::Open(int choice, const CCiaPath& path) {
     try {
         file.file = OpenList(choice, path);
     } catch (const SCU::IsoException& refusal) {
-        constexpr int kFileNotFound = 0x6A82;
-        if (refusal.sw12() != kFileNotFound)
+        if (refusal.sw12() != StatusWord::NotFound)
             throw;
     }
     if (file.file == nullptr)

@@ -22,10 +22,10 @@ ByteVector AskLengths(CCard& card) {
     try {
         return ask();
     } catch (const SCU::IsoException& refusal) {
-        constexpr int kWrongLength = 0x6C;
-        if (refusal.sw12() >> 8 != kWrongLength)
+        const auto length = StatusWord::RightLength(refusal.sw12());
+        if (!length)
             throw;
-        g_answerLength = static_cast<unsigned char>(refusal.sw12());
+        g_answerLength = *length;
     }
     return ask();
 }

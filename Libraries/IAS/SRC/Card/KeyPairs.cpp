@@ -89,11 +89,10 @@ EcHalves HalvesOf(const EcPrivateKeyBlob& key) {
 // Some cards don't want a pair before they make one, so what stands in for it may be refused.
 void PutOnCurve(CCard& card, const Half& half, unsigned char reference, const Parts& parts,
                 bool isNeeded) {
-    constexpr int kWrongData = 0x6A80;
     try {
         Put(card, half, reference, parts);
     } catch (const SCU::IsoException& refusal) {
-        Require(refusal.sw12() != kWrongData, VC::ExcCurveNotSupported);
+        Require(refusal.sw12() != StatusWord::WrongData, VC::ExcCurveNotSupported);
         if (isNeeded)
             throw;
     }

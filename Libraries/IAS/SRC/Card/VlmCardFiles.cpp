@@ -14,8 +14,6 @@ using VC::Require;
 
 namespace {
 
-constexpr unsigned short kNotFound = 0x6A82;
-
 // One attribute for the ways to use a file that are reading and changing it.
 CFileControlParameters::SecurityAttributes Attributes(unsigned char read, unsigned char update) {
     constexpr int kDeleteActivateDeactivate = 0x40 | 0x10 | 0x08;
@@ -44,7 +42,7 @@ bool Exists(CCiaCard& card, const CCiaPath& file) {
     try {
         card.selectEF(file.aid(), file.efidOrPath(), nullptr);
     } catch (const SCU::IsoException& e) {
-        if (e.sw12() != kNotFound)
+        if (e.sw12() != StatusWord::NotFound)
             throw;
         return false;
     }
@@ -296,7 +294,7 @@ void VlmCard::deleteObjectValue(const CCiaPath& base, const CCioObjectValue& val
         deleteFile(base + CCiaPath(value.value()));
     } catch (const SCU::IsoException& e) {
         // A process that was killed may have left the record without its file.
-        if (e.sw12() != kNotFound)
+        if (e.sw12() != StatusWord::NotFound)
             throw;
     }
 }

@@ -199,8 +199,6 @@ PACEInfo ChoosePaceInfo(const ByteVector& cardAccess) {
 
 ByteVector ReadCardAccess(const CCard& card) {
     constexpr int kMostBytes = 0x10000;
-    constexpr int kOffsetOutsideFile = 0x6B00;
-    constexpr int kWrongLength = 0x6C;
     constexpr int kMostInPart = 256;
     // Through a channel this much fits one command. With more of them a refusal of the last one
     // would cost what the others brought.
@@ -214,10 +212,9 @@ ByteVector ReadCardAccess(const CCard& card) {
             file += part;
         }
     } catch (const SCU::IsoException& e) {
-        const int left = e.sw12() & 0xFF;
-        if (e.sw12() >> 8 == kWrongLength)
-            file += card.readBinary(file.size(), left != 0 ? left : kMostInPart);
-        else if (e.sw12() != kOffsetOutsideFile)
+        if (const auto left = StatusWord::RightLength(e.sw12()))
+            file += card.readBinary(file.size(), *left != 0 ? *left : kMostInPart);
+        else if (e.sw12() != StatusWord::OffsetOutsideFile)
             throw;
     }
     return file;

@@ -34,11 +34,6 @@ enum Object : unsigned long {
     kToken = 0x85,
 };
 
-// With how many tries a card warns that there were wrong passwords before; -1 for another status.
-int TriesIn(const SCU::IsoException& e) {
-    return (e.sw12() & 0xFFF0) == 0x63C0 ? e.sw12() & 0x0F : -1;
-}
-
 bool MayHaveOtherProtocols(const SCU::IsoException& e) {
     return (e.sw12() & 0x6D00) == 0x6D00 || e.sw12() == 0x6999;
 }
@@ -244,7 +239,7 @@ void CSmPaceAuth::getPaceSupport(CCard& card, int& support) {
             setupPace(card, type);
             found |= 1 << (type - 1);
         } catch (const SCU::IsoException& e) {
-            const int tries = type == Pin ? TriesIn(e) : 0;
+            const int tries = type == Pin ? StatusWord::TriesLeft(e.sw12()).value_or(0) : 0;
             if (tries == 1 && (found & kCan) != 0)
                 found |= kSuspendedPin;
             else if (tries > 1)
@@ -268,7 +263,8 @@ void CSmPaceAuth::establish(CCard& card, bool fresh) {
     try {
         SetUp(card, m_passwordType, card.sm());
     } catch (const SCU::IsoException& e) {
-        if (TriesIn(e) < 0 || !m_paceInfo)
+        // The tries that are left are a warning: there were wrong passwords before.
+        if (!StatusWord::TriesLeft(e.sw12()) || !m_paceInfo)
             throw;
     }
     Install(AgreeOnKeys(card));

@@ -58,10 +58,10 @@ ByteVector ReadCapabilities(CCard& card) {
     try {
         return read(0);
     } catch (const SCU::IsoException& e) {
-        constexpr int kOtherLength = 0x6C;
-        if (e.sw12() >> 8 != kOtherLength)
+        const auto length = StatusWord::RightLength(e.sw12());
+        if (!length)
             throw;
-        return read(static_cast<unsigned char>(e.sw12()));
+        return read(*length);
     }
 }
 

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "CoreLib/CardFrameworkException.h"
+#include "IAS/SRC/Commands/StatusWords.h"
 
 namespace SCU {
 

@@ -16,7 +16,6 @@ using Channel = CSecureMessaging;
 constexpr unsigned char kLogicalChannel = 0x03;
 constexpr unsigned char kProprietary = 0x80;
 constexpr unsigned char kChained = 0x10;
-constexpr int kSuccess = 0x9000;
 constexpr int kAnswer = Channel::ResponseMac | Channel::ResponseEncryption;
 
 bool HasMore(int sw) {
@@ -24,7 +23,7 @@ bool HasMore(int sw) {
 }
 
 bool IsRefused(int sw) {
-    return sw != kSuccess && !HasMore(sw);
+    return sw != StatusWord::Success && !HasMore(sw);
 }
 
 bool IsSelectByName(const CCardCommand& command) {
@@ -112,7 +111,7 @@ bool CCardExchange::HasLostChannel(const CCardResponse& response) const {
 
 CCardResponse CCardExchange::Finish(const CCardResponse& response) {
     const CCardResponse answer = Unprotect(Collect(response));
-    if (answer.sw != kSuccess)
+    if (answer.sw != StatusWord::Success)
         throw SCU::IsoException(answer.sw, "IsoException");
     return answer;
 }
@@ -137,7 +136,8 @@ CCardResponse CCardExchange::Unprotect(const CCardResponse& response) {
     // Cards of older generations answer a success without data unprotected.
     constexpr int kWithStatus =
         Channel::ProtectedStatus | Channel::CommandMac | Channel::ResponseMac;
-    const bool mayBeBare = response.sw != kSuccess || (m_flags & kWithStatus) != kWithStatus;
+    const bool mayBeBare =
+        response.sw != StatusWord::Success || (m_flags & kWithStatus) != kWithStatus;
     if (!m_isProtected || (m_flags & kAnswer) == 0 || (response.data.empty() && mayBeBare))
         return response;
     return m_channel->decode(response);

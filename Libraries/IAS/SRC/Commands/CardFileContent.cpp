@@ -133,14 +133,13 @@ int CCard::LongestRead() const {
 }
 
 VC::ByteVector CCard::Read(int file, int offset, int size, bool goesOn) const {
-    constexpr int kOffsetOutsideFile = 0x6B00;
     // Some cards refuse to read on where the file ends; through a channel that could be forged.
     const bool mayEndHere = goesOn && !sm();
     const CCardCommand command = FileCommand(0xB0, file, offset);
     try {
         return sendReceive(command, size).data;
     } catch (const SCU::IsoException& e) {
-        if (mayEndHere && e.sw12() == kOffsetOutsideFile)
+        if (mayEndHere && e.sw12() == StatusWord::OffsetOutsideFile)
             return nodata;
         // The file may be shorter than it says, or the card's answers.
         const bool isLong = size >= kLongestShortAnswer && size < terminal().maxReceiveSize();

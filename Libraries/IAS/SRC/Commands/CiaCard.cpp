@@ -23,8 +23,6 @@ constexpr unsigned char kNeedsReset = 0xFE;
 constexpr unsigned char kParameters = 0x04;
 constexpr unsigned char kNothing = 0x0C;
 
-constexpr int kNotFound = 0x6A82;
-constexpr int kWrongP1P2 = 0x6A86;
 constexpr int kIdSize = 2;
 
 VC::ByteVector MasterFile() {
@@ -129,7 +127,7 @@ std::optional<VC::ByteVector> CCiaCard::SelectSubfolder(const Target& target, un
     try {
         return select(target.path.size() > kIdSize ? pathP1 : m_subfolderP1, p2, target.path);
     } catch (const SCU::IsoException& e) {
-        if (e.sw12() != kWrongP1P2)
+        if (e.sw12() != StatusWord::WrongP1P2)
             return std::nullopt;
     }
     const VC::ByteVector answer = select(kAny, p2, target.path);
@@ -164,7 +162,7 @@ VC::ByteVector CCiaCard::FindRoot(unsigned char p2) {
             m_rootP1 = p1;
             return answer;
         } catch (const SCU::IsoException& e) {
-            if (e.sw12() != kWrongP1P2)
+            if (e.sw12() != StatusWord::WrongP1P2)
                 break;
         }
     }
@@ -188,7 +186,7 @@ VC::ByteVector CCiaCard::SelectFromRoot(unsigned char p2, const VC::ByteVector& 
     try {
         return selectWith(kPathFromRoot);
     } catch (const SCU::IsoException& e) {
-        if (e.sw12() != kWrongP1P2)
+        if (e.sw12() != StatusWord::WrongP1P2)
             throw;
     }
     return selectWith(kPathFromHere);
@@ -200,7 +198,7 @@ VC::ByteVector CCiaCard::SelectOrReset(unsigned char p1, unsigned char p2,
     try {
         return select(p1, p2, data);
     } catch (const SCU::IsoException& e) {
-        if (e.sw12() != kNotFound && e.sw12() != kWrongP1P2)
+        if (e.sw12() != StatusWord::NotFound && e.sw12() != StatusWord::WrongP1P2)
             throw;
     }
     terminal().reset();

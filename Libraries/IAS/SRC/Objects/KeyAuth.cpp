@@ -67,7 +67,6 @@ VlmExtAuth::VlmExtAuth(VlmCard& card, const ObjectHandle& handle, const CCioSecr
 
 void VlmExtAuth::verify(const ByteVector& cryptogram) {
     constexpr int kWrongCryptogram = 0x6985;
-    constexpr unsigned short kNotVerified = 0x6300;
     m_isVerified = false;
     Require(!cryptogram.empty(), VC::ExcIllegalParameter);
     CCard& card = InFolder();
@@ -76,7 +75,7 @@ void VlmExtAuth::verify(const ByteVector& cryptogram) {
         card.externalAuthenticate(0x00, m_keyReference, cryptogram);
     } catch (const SCU::IsoException& refusal) {
         if (refusal.sw12() == kWrongCryptogram)
-            throw SCU::IsoException(kNotVerified, refusal.GetDebugMessage());
+            throw SCU::IsoException(StatusWord::WrongSecret, refusal.GetDebugMessage());
         throw;
     }
     m_isVerified = true;

@@ -163,8 +163,8 @@ void RequireSize(const KeyInUse& key) {
     Require(key.type == EcKeyType || (key.bits >= 8 && key.bits <= kLongestModulus));
 }
 
-// Whether a PIN is still verified shows when the card signs: it isn't asked before, but for a PIN
-// that holds for one signature only.
+// Whether a PIN is still verified shows when the card signs, or refuses with 6982: it isn't asked
+// before, but for a PIN that holds for one signature only.
 ByteVector SignWhenAllowed(const KeyInUse& key, const ToSign& toSign) {
     RequireSize(key);
     const bool takesSignaturePin = key.protection == kSignatureRole;
@@ -275,7 +275,6 @@ ByteVector Sign(const KeyInUse& key, CryptoOperation operation, const CryptoPara
 
 ByteVector Decipher(const KeyInUse& key, CryptoOperation operation,
                     const CryptoParameters* parameters, const ByteVector& data) {
-    constexpr int kWrongData = 0x6A80;
     const bool isEc = key.type == EcKeyType;
     const Family family = RowOf(operation).family;
     const bool deciphers =
@@ -293,7 +292,7 @@ ByteVector Decipher(const KeyInUse& key, CryptoOperation operation,
         Require(!isEc || !answer.empty()); // keys would be made of nothing
         return answer;
     } catch (const SCU::IsoException& refusal) {
-        Require(isEc || refusal.sw12() != kWrongData, VC::ExcCiphertextInvalid);
+        Require(isEc || refusal.sw12() != StatusWord::WrongData, VC::ExcCiphertextInvalid);
         throw;
     }
 }

@@ -62,7 +62,7 @@ void StoredPin::CheckChannel() const {
 
 void StoredPin::processPinResult(unsigned short status) const {
     switch (status) {
-    case 0x9000:
+    case StatusWord::Success:
         return;
     case 0x6400:
         throw VC::CardFrameworkException(VC::ExcTimeOut);
@@ -72,9 +72,9 @@ void StoredPin::processPinResult(unsigned short status) const {
         throw VC::CardFrameworkException(VC::ExcPinConfirmFailed);
     case 0x6403:
         throw VC::CardFrameworkException(VC::ExcPinLength);
-    case 0x6700:
-        throw SCU::IsoException(0x6300, "IsoException");
-    case 0x6A80: {
+    case StatusWord::WrongLength:
+        throw SCU::IsoException(StatusWord::WrongSecret, "IsoException");
+    case StatusWord::WrongData: {
         unsigned char rule = 0;
         Succeeds([&] { rule = lastError(); });
         throw VC::CardFrameworkException(TextOfRule(rule));

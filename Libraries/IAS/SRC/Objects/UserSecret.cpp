@@ -118,8 +118,7 @@ bool UserSecret::AskVerified(bool odd) {
         card().ciaCard().verify(0x00, Reference(), CCard::nodata, odd);
         SetVerified(true);
     } catch (const SCU::IsoException& refusal) {
-        constexpr int kTriesLeft = 0x63C0;
-        if ((refusal.sw12() & 0xFFF0) == kTriesLeft)
+        if (StatusWord::TriesLeft(refusal.sw12()))
             m_isVerified = false;
     }
     return m_isVerified;
@@ -149,10 +148,9 @@ void UserSecret::Block(int length, const std::function<void(const ByteVector&)>&
         try {
             verify(IASSCU::GenerateRandom(std::clamp(length, 1, kMostData)));
         } catch (const SCU::IsoException& refusal) {
-            const int status = refusal.sw12();
-            if (status == 0x63C0 || status == 0x6983 || status == 0x6984)
+            if (StatusWord::IsBlocked(refusal.sw12()))
                 return;
-            if ((status & 0xFFF0) != 0x63C0)
+            if (!StatusWord::TriesLeft(refusal.sw12()))
                 throw;
         }
     }

@@ -68,9 +68,8 @@ auto Verifying(const Commands& commands) {
     try {
         return commands();
     } catch (const SCU::IsoException& refusal) {
-        constexpr int kWrongLength = 0x6700;
-        if (refusal.sw12() == kWrongLength)
-            throw SCU::IsoException(0x6300, "IsoException");
+        if (refusal.sw12() == StatusWord::WrongLength)
+            throw SCU::IsoException(StatusWord::WrongSecret, "IsoException");
         throw;
     }
 }

@@ -9,13 +9,6 @@ namespace IAS {
 
 using VC::ByteVector;
 
-namespace {
-
-constexpr unsigned short kNotFound = 0x6A82;
-constexpr unsigned short kNoSpace = 0x6A84;
-
-} // namespace
-
 ValueFile::ValueFile(VlmCard& card, const CCioObjectValue& value, const CCiaPath& folder)
     : m_card(card) {
     if (value.type() != CCioObjectValue::Indirect)
@@ -39,7 +32,7 @@ std::optional<CFileControlParameters> ValueFile::Parameters() const {
     try {
         m_card.selectEF(m_path, &parameters);
     } catch (const SCU::IsoException& e) {
-        if (e.sw12() != kNotFound)
+        if (e.sw12() != StatusWord::NotFound)
             throw;
         return std::nullopt;
     }
@@ -61,7 +54,7 @@ void ValueFile::Create(const ByteVector& content, const CFileControlParameters& 
     try {
         m_card.createFile(m_path, content, parameters);
     } catch (const SCU::IsoException& e) {
-        VC::Require(e.sw12() != kNoSpace, VC::ExcCardFull);
+        VC::Require(e.sw12() != StatusWord::NoSpace, VC::ExcCardFull);
         throw;
     }
 }

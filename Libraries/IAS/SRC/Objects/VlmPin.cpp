@@ -169,9 +169,10 @@ void VlmPin::verifySessionPin(const ByteVector& sessionPin) {
         m_record.card().ciaCard().verify(CompareSessionPin, m_record.Reference(), sessionPin, true);
     } catch (const SCU::IsoException& refusal) {
         if (remainingTries() == 0)
-            throw SCU::IsoException(0x6984, "IsoException");
-        if (refusal.sw12() == 0x6982 || refusal.sw12() == 0x6700)
-            throw SCU::IsoException(0x6300, "IsoException");
+            throw SCU::IsoException(StatusWord::SecretNotUsable, "IsoException");
+        if (refusal.sw12() == StatusWord::SecurityNotSatisfied ||
+            refusal.sw12() == StatusWord::WrongLength)
+            throw SCU::IsoException(StatusWord::WrongSecret, "IsoException");
         throw;
     }
     m_record.SetVerified(true);

@@ -87,8 +87,7 @@ void VerifyFinger(UserContext& context, const std::shared_ptr<BioUnit>& sensor, 
     try {
         bio.verify(sample);
     } catch (const SCU::IsoException& refusal) {
-        constexpr int kBlocked = 0x6983;
-        if (refusal.sw12() != kBlocked)
+        if (refusal.sw12() != StatusWord::Blocked)
             bio.setUsed(true);
         throw;
     }

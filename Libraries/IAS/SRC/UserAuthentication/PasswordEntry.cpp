@@ -165,8 +165,7 @@ int Request::TransportPinTries() {
     try {
         m_verifier.checkTransportPinStatus();
     } catch (const SCU::IsoException& e) {
-        if (e.sw12() >> 4 == 0x63C)
-            return e.sw12() & 0x0F;
+        return StatusWord::TriesLeft(e.sw12()).value_or(0);
     }
     return 0;
 }

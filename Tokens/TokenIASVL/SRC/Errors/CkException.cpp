@@ -51,18 +51,14 @@ CK_RV MeaningOf(const char* text) {
 }
 
 CK_RV MeaningOf(unsigned short statusWord) {
-    switch (statusWord) {
-    case 0x6982:
+    namespace StatusWord = IAS::StatusWord;
+    if (statusWord == StatusWord::SecurityNotSatisfied)
         return CKR_USER_NOT_LOGGED_IN;
-    case 0x6983:
-    case 0x6984:
-    case 0x63C0:
+    if (StatusWord::IsBlocked(statusWord))
         return CKR_PIN_LOCKED;
-    case 0x6300:
+    if (statusWord == StatusWord::WrongSecret || StatusWord::TriesLeft(statusWord))
         return CKR_PIN_INCORRECT;
-    default:
-        return (statusWord & 0xFFF0) == 0x63C0 ? CKR_PIN_INCORRECT : CKR_DEVICE_ERROR;
-    }
+    return CKR_DEVICE_ERROR;
 }
 
 CK_RV MeaningOf(long serviceCode) {
