@@ -16,8 +16,6 @@ using VC::ByteVector;
 
 namespace {
 
-// What any card takes in one command, also through a channel: it writes all of it or nothing.
-constexpr int kOneCommand = 200;
 constexpr int kLeastGap = 2;
 constexpr int kGapHeader = 4; // at most
 constexpr int kDetour = 4;

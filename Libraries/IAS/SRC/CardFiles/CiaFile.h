@@ -10,6 +10,9 @@ namespace IAS {
 
 class CCiaCard;
 
+// So many bytes any card takes in one command, also through a channel: it writes all or none.
+constexpr int kOneCommand = 200;
+
 // Reading and writing act on a window in the file: the one that the path gave, or the whole file.
 //
 // Used by one thread at a time, within a card transaction of its caller. The card must outlive the

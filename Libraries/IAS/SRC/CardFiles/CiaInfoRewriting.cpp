@@ -14,9 +14,6 @@ using VC::ByteVector;
 
 namespace {
 
-// What any card takes in one command, also through a channel: it writes all of it or nothing.
-constexpr int kOneCommand = 200;
-
 constexpr unsigned char kSequence = 0x30;
 constexpr unsigned char kAlgorithms = 0xA2;
 // The tags of the members in their order.

@@ -2,6 +2,7 @@
 
 #include "CoreLib/ByteVectorUtils.h"
 #include "CoreLib/DerUniversal.h"
+#include "IAS/SRC/CardFiles/CiaFile.h"
 #include "IAS/SRC/Commands/Failures.h"
 #include "IAS/SRC/Values/Hex.h"
 
@@ -13,9 +14,6 @@ using VC::ByteVector;
 using VC::Require;
 
 namespace {
-
-// What any card takes in one command, also through a channel: it writes all of it or nothing.
-constexpr int kOneCommand = 200;
 
 // The identifier of a file that the card came with, D001 to D008; no bytes for others.
 ByteVector FixedNumber(const CCioOpaqueDO& record) {
