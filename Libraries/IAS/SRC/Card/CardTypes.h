@@ -27,7 +27,8 @@ enum AccessClass : int { ACCESS_PUBLIC = 0, ACCESS_PRIVATE = 1 };
 
 enum AsymKeyType : int { RsaKeyType = 0, EcKeyType = 1 };
 
-// What a card does with its keys, as a kind. OperationTable.h tells what is behind each of them.
+// What a card does with its keys, as a kind. New ones go to the end: OperationTable.h tells what is
+// behind each of them, and doesn't compile without a row for all.
 enum CryptoOperation : int {
     NoOperation = 0,
     RsaPkcsDecrypt = 1,
@@ -62,6 +63,7 @@ enum CryptoOperation : int {
     RandomNumbers = 35,
     AnyRsa = 36,
     AnyEc = 37,
+    OperationEnd // none: the number behind the last one
 };
 
 // A place for a key pair on the card, and what a key in it can do.

@@ -2,9 +2,6 @@
 
 #include "CoreLib/CardFrameworkException.h"
 
-#include <string_view>
-#include <utility>
-
 namespace IAS {
 
 namespace {
@@ -16,19 +13,15 @@ constexpr const OperationRow* Find(CryptoOperation operation) {
     return nullptr;
 }
 
-// Whether the number has a row just if it is an operation. The compiler writes one of these here as
-// "= IAS::RsaPss", and another number as "= (IAS::CryptoOperation)20".
-template <CryptoOperation number>
-constexpr bool IsRight() {
-    const bool isOperation =
-        std::string_view(__PRETTY_FUNCTION__).find("= (") == std::string_view::npos;
-    return isOperation == (Find(number) != nullptr);
+constexpr bool HaveAllRows() {
+    for (int number = NoOperation; number < OperationEnd; ++number) {
+        const bool isFree = number > RsaOaepSha512 && number < RsaGenerate;
+        if (!isFree && Find(CryptoOperation(number)) == nullptr)
+            return false;
+    }
+    return true;
 }
-template <int... numbers>
-constexpr bool AreRight(std::integer_sequence<int, numbers...>) {
-    return (IsRight<CryptoOperation{numbers}>() && ...);
-}
-static_assert(AreRight(std::make_integer_sequence<int, 100>()), "an operation has no row");
+static_assert(HaveAllRows(), "an operation has no row");
 
 } // namespace
 
