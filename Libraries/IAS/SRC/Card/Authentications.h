@@ -89,6 +89,9 @@ public:
     ImpossiblePin() : IsoException(StatusWord::WrongSecret, "IsoException") {}
 };
 
+// How commands name the PIN that all applications of a card share.
+constexpr unsigned char kGlobalPin = 0x11;
+
 // Operations throw ImpossiblePin for what canBe excludes, be it of this PIN or of the one that
 // unblocks it.
 class IPin : public IAuth {

@@ -293,7 +293,6 @@ void Cia::Add(const CCioAuthentication& record, const ObjectHandle& handle) {
 }
 
 void Cia::Add(const CCioPasswordAuth& record, const ObjectHandle& handle) {
-    constexpr int kGlobalPin = 0x11;
     const int flags = record.pwdFlags();
     const bool isLocal = (flags & CCioAuthentication::Local) != 0;
     const bool isAdministrators = (flags & CCioAuthentication::SoPassword) != 0;

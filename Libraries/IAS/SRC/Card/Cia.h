@@ -84,7 +84,7 @@ public:
     const std::map<VC::ByteVector, std::shared_ptr<IAuth>>& authentications();
     std::shared_ptr<IAuth> authentication(const VC::ByteVector& authId);
     bool hasAux0Pin() const { return m_contents.hasAux0Pin; }
-    // Reference 11, which makes it the default.
+    // With kGlobalPin, which makes the application the default one.
     bool hasGlobalPin() const { return m_contents.hasGlobalPin; }
 
     const std::map<ProtectionClass, SecurityEnvironment>& environments() const {

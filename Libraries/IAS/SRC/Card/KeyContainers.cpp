@@ -94,9 +94,8 @@ std::set<CryptoOperation> OperationsOf(const Cia& cia, const CCioPrivateKey& con
 }
 
 bool NeedsUserEachTime(const CCioPrivateKey& container) {
-    constexpr int kSigning = CCioKey::Sign | CCioKey::SignRecover | CCioKey::NonRepudiation;
-    const bool onlySigns = (container.usage() & ~kSigning) == 0;
-    return container.userConsent() > 0 || (onlySigns && CardSwitches::enforceAlwaysAuthenticate());
+    return container.userConsent() > 0 ||
+           (container.onlySigns() && CardSwitches::enforceAlwaysAuthenticate());
 }
 
 } // namespace

@@ -37,6 +37,7 @@ public:
     void setID(const VC::ByteVector& iD) { m_key.iD = iD; }
     int usage() const { return m_key.usage; }
     void setUsage(int usage) { m_key.usage = usage; }
+    bool onlySigns() const { return (usage() & ~(Sign | SignRecover | NonRepudiation)) == 0; }
     // Whether the card itself computes with the key.
     bool native() const { return m_key.native; }
     void setNative(bool native) { m_key.native = native; }

@@ -46,7 +46,6 @@ void StoredPin::PrepareWithoutTry(int accessMode) const {
 // A card may have dropped the channel. A question that costs nothing finds that out, and not the
 // command with the PIN.
 void StoredPin::CheckChannel() const {
-    constexpr unsigned char kGlobalPin = 0x11;
     CCard& commands = card().ciaCard();
     if (commands.sm() || !SecureAir())
         return;

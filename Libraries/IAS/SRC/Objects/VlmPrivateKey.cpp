@@ -132,10 +132,8 @@ void VlmPrivateKey::alwaysAuthenticate(bool always) {
 }
 
 bool VlmPrivateKey::alwaysAuthenticate() const {
-    constexpr int kSigning = CCioKey::Sign | CCioKey::SignRecover | CCioKey::NonRepudiation;
     const CCioPrivateKey& record = Record();
-    const bool onlySigns = (record.usage() & ~kSigning) == 0;
-    return (onlySigns && CardSwitches::enforceAlwaysAuthenticate()) ||
+    return (record.onlySigns() && CardSwitches::enforceAlwaysAuthenticate()) ||
            record.userConsent() != kNoConsent;
 }
 
