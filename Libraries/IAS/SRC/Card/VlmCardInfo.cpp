@@ -44,62 +44,6 @@ void Write(const CCiaInfoFile& changed, const CCiaInfoFile& before) {
     }
 }
 
-// What a condition takes of a user.
-class AuthTypesOf {
-public:
-    AuthTypesOf(const VlmCard& card, int cia) : m_card(card), m_cia(cia) {}
-
-    int Condition(const CCioSecurityCondition& condition) {
-        switch (condition.type()) {
-        case CCioSecurityCondition::AuthId:
-            return Authentication(condition.authId());
-        case CCioSecurityCondition::AuthReference:
-            return ICard::NeedsAuthReference;
-        case CCioSecurityCondition::And:
-            return All(condition.andSc());
-        case CCioSecurityCondition::Or:
-            return All(condition.orSc());
-        default:
-            return 0;
-        }
-    }
-
-private:
-    int All(const std::vector<CCioSecurityCondition>& conditions) {
-        int types = 0;
-        for (const CCioSecurityCondition& condition : conditions)
-            types |= Condition(condition);
-        return types;
-    }
-
-    // Cards can have objects that protect each other.
-    int Authentication(const ByteVector& authId) {
-        if (!m_seen.insert(authId).second)
-            return 0;
-        const std::shared_ptr<IAuth> authentication = m_card.getAuth(m_cia, authId);
-        if (authentication == nullptr)
-            return 0;
-        return TypeOf(*authentication) | Condition(authentication->verifyProtection());
-    }
-
-    static int TypeOf(const IAuth& authentication) {
-        if (authentication.type() == IAuth::Pin)
-            return ICard::NeedsPin;
-        if (authentication.type() == IAuth::ExternalAuth)
-            return ICard::NeedsExternalAuth;
-        const auto* const bio = dynamic_cast<const IBio*>(&authentication);
-        if (bio == nullptr)
-            return 0;
-        if (bio->bioType() == IBio::Iris)
-            return ICard::NeedsIris;
-        return bio->bioType() == IBio::OtherBio ? ICard::NeedsOtherBio : ICard::NeedsFinger;
-    }
-
-    const VlmCard& m_card;
-    const int m_cia;
-    std::set<ByteVector> m_seen;
-};
-
 } // namespace
 
 std::string VlmCard::manufacturer(int cia) const {
@@ -192,32 +136,11 @@ std::set<CryptoOperation> VlmCard::supportedCardFunctions(int cia) const {
     return operations;
 }
 
-CCioSecurityCondition VlmCard::getRoleSC(int cia, AuthRole role) const {
-    return scFromProt(cia, role);
-}
-
-CCioSecurityCondition VlmCard::scDfCia(int cia, int access) const {
-    return fcpToSC(cia, m_private->SetUp(cia).dfParameters(), access);
-}
-
-int VlmCard::authTypesOfSC(int cia, const CCioSecurityCondition& condition) const {
-    return AuthTypesOf(*this, cia).Condition(condition);
-}
-
-ObjectHandle VlmCard::authenticationFromId(int cia, const ByteVector& authId) const {
-    Cia& application = m_private->SetUp(cia);
-    for (int file = 0; file < static_cast<int>(application.files().size()); ++file) {
-        const Cia::DirectoryFile& known = application.files().at(static_cast<std::size_t>(file));
-        if (!known.IsListOf<CCioAuthentication>() || known.readClass != PROT_FREE)
-            continue;
-        const auto& list = ListOf<CCioAuthentication>(application.getFile(file, false));
-        for (int entry = 0; entry < list.count(); ++entry) {
-            const CCioAuthentication* const record = list.object(entry);
-            if (record != nullptr && record->authId() == authId)
-                return {cia, file, m_private->session.objectTable().sharedId(cia, file, entry)};
-        }
-    }
-    throw VC::CardFrameworkException(VC::ExcFail);
+int VlmCard::defaultCia() const {
+    int& known = m_private->defaultCia;
+    if (known < 0)
+        known = m_private->FindDefaultCia();
+    return known;
 }
 
 } // namespace IAS

@@ -1,5 +1,6 @@
 #include "IAS/SRC/Card/VlmCardPrivate.h"
 
+#include "CoreLib/CardFrameworkException.h"
 #include "IAS/SRC/Commands/Failures.h"
 
 #include <exception>
@@ -205,6 +206,22 @@ std::shared_ptr<IAuth> VlmCard::getAuth(int cia, const ByteVector& authId) const
     return m_private->SetUp(cia).authentication(authId);
 }
 
+ObjectHandle VlmCard::authenticationFromId(int cia, const ByteVector& authId) const {
+    Cia& application = m_private->SetUp(cia);
+    for (int file = 0; file < static_cast<int>(application.files().size()); ++file) {
+        const Cia::DirectoryFile& known = application.files().at(static_cast<std::size_t>(file));
+        if (!known.IsListOf<CCioAuthentication>() || known.readClass != PROT_FREE)
+            continue;
+        const auto& list = ListOf<CCioAuthentication>(application.getFile(file, false));
+        for (int entry = 0; entry < list.count(); ++entry) {
+            const CCioAuthentication* const record = list.object(entry);
+            if (record != nullptr && record->authId() == authId)
+                return {cia, file, m_private->session.objectTable().sharedId(cia, file, entry)};
+        }
+    }
+    throw VC::CardFrameworkException(VC::ExcFail);
+}
+
 std::vector<std::shared_ptr<IAuth>> VlmCard::getRoleAuth(int cia, AuthRole role) const {
     const auto& environments = m_private->SetUp(cia).environments();
     const auto found = environments.find(role);
@@ -215,13 +232,6 @@ std::vector<std::shared_ptr<IAuth>> VlmCard::getRoleAuth(int cia, AuthRole role)
 
 bool VlmCard::hasAux0Pin(int cia) const {
     return m_private->SetUp(cia).hasAux0Pin();
-}
-
-int VlmCard::defaultCia() const {
-    int& known = m_private->defaultCia;
-    if (known < 0)
-        known = m_private->FindDefaultCia();
-    return known;
 }
 
 } // namespace IAS
