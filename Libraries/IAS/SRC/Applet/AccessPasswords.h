@@ -1,4 +1,4 @@
-// The passwords that a card wants before it lets its application be selected: from the user, or
+// The passwords that a card wants before it lets its applet be selected: from the user, or
 // from another process that has them already.
 #pragma once
 
@@ -33,7 +33,7 @@ public:
     void AskForTransportPin() { Ask(TransportPin); }
 
     // Gives other processes what is there, and takes theirs. What can't be shared isn't. The answer
-    // is the application that the owners of the passwords have selected, or empty.
+    // is the applet that the owners of the passwords have selected, or empty.
     VC::ByteVector Share();
 
 private:

@@ -12,7 +12,7 @@ namespace IAS {
 
 struct DeviceAuth {
     // Not open yet, and an ISmDualAuth, too. Its `establish` makes it the card's channel, with the
-    // application selected. When the installation has no keys for the card it can still go on with
+    // applet selected. When the installation has no keys for the card it can still go on with
     // a channel that was opened otherwise, by PACE: its establishNoAuth throws "Access conditions
     // not met.", and `save` gives no bytes before there is such a channel.
     std::unique_ptr<CIasSecureMessaging> channel;

@@ -1,4 +1,4 @@
-// The passwords that some cards want before they let their application be selected, and who asks
+// The passwords that some cards want before they let their applet be selected, and who asks
 // for them.
 #pragma once
 

@@ -1,4 +1,4 @@
-// A channel whose opening also brings the card back to its application.
+// A channel whose opening also brings the card back to its applet.
 #pragma once
 
 namespace IAS {
@@ -8,7 +8,7 @@ class CCard;
 class ISmDualAuth {
 public:
     virtual ~ISmDualAuth() = default;
-    // Opens the channel and nothing else: for those who select the application themselves.
+    // Opens the channel and nothing else: for those who select the applet themselves.
     virtual void establishNoAuth(CCard& card) = 0;
 };
 

@@ -1,4 +1,4 @@
-// A way to open a channel, made one that also brings the card back to its application.
+// A way to open a channel, made one that also brings the card back to its applet.
 #pragma once
 
 #include "CoreLib/CardFrameworkException.h"

@@ -22,7 +22,7 @@ using VC::Require;
 
 constexpr int kNeedsCsd = 0x6985;
 
-// How long the card's answer about its application is: 0 until a card has refused that. Cards of
+// How long the card's answer about its applet is: 0 until a card has refused that. Cards of
 // one kind agree, so all of the process share it.
 std::atomic<unsigned char> g_aidAnswerLength{0};
 
@@ -148,7 +148,7 @@ private:
     bool IsStillSelected(const Before& before);
     std::exception_ptr TryToOpen(CSecureMessaging& channel);
     bool OpenAccess(const Before& before);
-    void SelectApplication(const Before& before, bool isConditionMet);
+    void SelectApplet(const Before& before, bool isConditionMet);
     void OpenChannelAgain(const Before& before);
 };
 
@@ -161,7 +161,7 @@ int VlmAppletSelector::Private::TrySelect(const ByteVector& name) {
     }
 }
 
-// Does what the card wants before it lets the application be selected.
+// Does what the card wants before it lets the applet be selected.
 void VlmAppletSelector::Private::MeetCondition(int sw) {
     constexpr int kNeedsChannel = 0x6982;
     constexpr int kChannelLost = 0x6999;
@@ -225,7 +225,7 @@ ByteVector VlmAppletSelector::Private::CurrentAid(const ByteVector& expected) {
 bool VlmAppletSelector::Private::SelectAgain(const Before& before, bool check) {
     if (check && IsStillSelected(before))
         return false;
-    SelectApplication(before, OpenAccess(before));
+    SelectApplet(before, OpenAccess(before));
     OpenChannelAgain(before);
     return true;
 }
@@ -236,7 +236,7 @@ bool VlmAppletSelector::Private::IsStillSelected(const Before& before) {
     bool isReopened = false;
     if (before.isProtected()) {
         CSecureMessaging& channel = *before.Channel();
-        // A card that has left the application has lost the channel, too.
+        // A card that has left the applet has lost the channel, too.
         channel.setFlags(channel.flags() & ~CSecureMessaging::Reestablish);
         isReopened = !channel.active();
         if (isReopened)
@@ -281,7 +281,7 @@ bool VlmAppletSelector::Private::OpenAccess(const Before& before) {
     return true;
 }
 
-void VlmAppletSelector::Private::SelectApplication(const Before& before, bool isConditionMet) {
+void VlmAppletSelector::Private::SelectApplet(const Before& before, bool isConditionMet) {
     // A plain command would end the channel that is wanted.
     if (!isContactless && !before.isPace())
         card.smoff();
@@ -342,7 +342,7 @@ bool VlmAppletSelector::selectAid(bool check) {
 }
 
 void VlmAppletSelector::leaveOtherAid() {
-    // With another application the card would have ended the channel.
+    // With another applet the card would have ended the channel.
     if (m_private->card.sm())
         return;
     m_private->Run([&](const Before& before) {

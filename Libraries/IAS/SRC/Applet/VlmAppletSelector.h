@@ -1,4 +1,4 @@
-// Brings an IAS card to its application, with the passwords that this takes, and keeps it there.
+// Brings an IAS card to its applet, with the passwords that this takes, and keeps it there.
 #pragma once
 
 #include "IAS/SRC/Applet/IPasswordVerifier.h"
@@ -21,9 +21,9 @@ public:
     VlmAppletSelector(const VlmAppletSelector&) = delete;
     VlmAppletSelector& operator=(const VlmAppletSelector&) = delete;
 
-    VC::ByteVector aid() const; // of the selected application; empty before there is one
+    VC::ByteVector aid() const; // of the selected applet; empty before there is one
 
-    // Selects the first of the applications that the card has. Throws "The data format is not
+    // Selects the first of the applets that the card has. Throws "The data format is not
     // supported." when there is none.
     void selectAid(const std::vector<VC::ByteVector>& aids);
     // Whether the card has one of them selected already, which is the selected one from now on.
@@ -32,14 +32,14 @@ public:
     // finds a command refused calls selectAid(true).
     void joinAid(const VC::ByteVector& aid);
 
-    // Select the application again, and what was selected in it. With `check` only if the card has
+    // Select the applet again, and what was selected in it. With `check` only if the card has
     // left it, and false then if it hasn't. Throw "The attempted function is not allowed." before
     // there is one. Secure messaging is as before, with its channel open again; that may be another
     // one: see secureMessageHandler.
     bool selectAid(bool check);
     bool reselectAid() { return selectAid(false); }
     // Selects it again if the card tells that it is in another one. To be called before a PIN is
-    // sent: other applications may have one of the same number, and take it.
+    // sent: other applets may have one of the same number, and take it.
     void leaveOtherAid();
     // Whether it is at that now: the commands that fail then are its own.
     bool isSelecting() const;

@@ -77,7 +77,7 @@ CCardResponse VlmCiaCard::SendAgain(const CCardCommand& command, Send send) cons
         try {
             const SignatureFlags flags(*this, command);
             const CCardResponse response = send();
-            // Other applications may have folders of the same names.
+            // Other applets may have folders of the same names.
             if (isFirst && command.ins == kSelect)
                 m_startCount = terminal().transmitCountLocal();
             return response;

@@ -11,7 +11,7 @@ namespace IAS {
 class VlmAppletSelector;
 
 // As long as nothing protects the commands, the first of a transaction, selections aside, that the
-// card refuses is sent once more if the card had left its application, and so is one that met a
+// card refuses is sent once more if the card had left its applet, and so is one that met a
 // reset; never one that may have cost a try of a PIN. A channel mends itself.
 class VlmCiaCard : public CCiaCard {
 public:

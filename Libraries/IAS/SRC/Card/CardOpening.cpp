@@ -33,7 +33,7 @@ bool MayPass(const VC::CardFrameworkException& failure) {
            Is(failure, VC::ExcFormatNotSupported);
 }
 
-// Whether it would be no use to select the application once more.
+// Whether it would be no use to select the applet once more.
 bool IsFinal(const VC::CardFrameworkException& failure) {
     constexpr const char* kTexts[] = {
         VC::ExcFail,         VC::ExcCardRemoved,        VC::ExcCancelledByUser,
@@ -83,7 +83,7 @@ void CardSession::Open(const std::vector<ByteVector>& aids) {
     m_selector = std::make_shared<VlmAppletSelector>(m_card, m_isContactless, m_passwords);
     m_selector->cache();
     const std::unique_ptr<ResumedChannel> resumed =
-        isKnown && JoinSelection(aids) ? nullptr : SelectApplication(aids);
+        isKnown && JoinSelection(aids) ? nullptr : SelectApplet(aids);
     AskOnce(NoTransportPin, [&] {
         m_selector->checkTransportPIN();
         return ByteVector();
@@ -152,9 +152,8 @@ std::optional<ByteVector> CardSession::ReadDeviceAuthEntries() {
     }
 }
 
-// Gives the channel of other processes if it was that which led to the application.
-std::unique_ptr<ResumedChannel>
-CardSession::SelectApplication(const std::vector<ByteVector>& aids) {
+// Gives the channel of other processes if it was that which led to the applet.
+std::unique_ptr<ResumedChannel> CardSession::SelectApplet(const std::vector<ByteVector>& aids) {
     constexpr int kPause = 1000;
     for (int triesLeft = 3; triesLeft > 0; --triesLeft) {
         if (auto resumed = ResumeChannel(aids))
@@ -211,7 +210,7 @@ void CardSession::PrepareChannel(bool isResumed) {
     m_needsChannel = m_card.sm() && (m_isContactless || !m_deviceAuth.channel->interruptible());
 }
 
-// A card that still has somebody's channel would let its application be selected without a
+// A card that still has somebody's channel would let its applet be selected without a
 // password, and then refuse to be read. It ends the channel when a command isn't right.
 void CardSession::EndForgottenChannel() {
     ByteVector answer;

@@ -1,4 +1,4 @@
-// One opened card as all processes of the user share it: its application, its secure channel, and
+// One opened card as all processes of the user share it: its applet, its secure channel, and
 // what tells that somebody has changed it.
 #pragma once
 
@@ -94,7 +94,7 @@ public:
     // Protects the commands that follow by a channel, or no longer. Throws what keeps the channel
     // from being opened.
     void secureMessaging(bool on);
-    // Ends all that was verified on the card. Its application is selected again, which may open the
+    // Ends all that was verified on the card. Its applet is selected again, which may open the
     // channel anew.
     void ResetCard();
     // By which reference the card's environments name this installation's key; null without one.
@@ -140,7 +140,7 @@ private:
     bool JoinOthers(const Use& use);
     bool JoinSelection(const std::vector<VC::ByteVector>& aids);
     std::optional<VC::ByteVector> ReadDeviceAuthEntries();
-    std::unique_ptr<ResumedChannel> SelectApplication(const std::vector<VC::ByteVector>& aids);
+    std::unique_ptr<ResumedChannel> SelectApplet(const std::vector<VC::ByteVector>& aids);
     std::unique_ptr<ResumedChannel> ResumeChannel(const std::vector<VC::ByteVector>& aids);
     void PrepareChannel(bool isResumed);
     void EndForgottenChannel();

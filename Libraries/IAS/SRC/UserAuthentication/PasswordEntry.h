@@ -1,4 +1,4 @@
-// Asks the user for the passwords that a card wants before it lets its application be selected.
+// Asks the user for the passwords that a card wants before it lets its applet be selected.
 #pragma once
 
 #include "IAS/SRC/Applet/IPasswordVerifier.h"
