@@ -12,7 +12,7 @@ namespace IAS {
 
 // Counters that go up with each change, so that a process sees that it must read something again.
 enum MarkerCounter : int {
-    AuthenticationsMarker = 0, // the records of who is authenticated
+    AuthenticationsMarker = 0, // the records of ways to authenticate
     TriesMarker = 1,           // what a card may have changed of its tries and verifications
     ObjectsMarker = 2,         // the card's directory files
 };
