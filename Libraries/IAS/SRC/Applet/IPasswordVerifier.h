@@ -14,10 +14,10 @@ class IPasswordVerifier {
 public:
     enum Type : int {
         Mrz = 1, // the SHA-1 digest of the numbers in the machine-readable zone
-        Can = 2,
+        Can = 2, // the card access number, which is printed on the card
         Pin = 4,
         PinAfterCan = 8, // the last try of a PIN, once the card has accepted the CAN
-        Csd = 16,
+        Csd = 16,        // "contactless secure data"
         TransportPin = 32,
     };
 

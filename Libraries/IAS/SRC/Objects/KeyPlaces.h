@@ -1,5 +1,5 @@
-// The places for key pairs on a card: finds one for a key, ties the key's record to it, and clears
-// it when the key has gone.
+// Finds a key one of the places for key pairs that the card has (Card/KeyContainers.h), ties the
+// key's record to it, and clears it when the key has gone.
 #pragma once
 
 #include "CoreLib/DerUniversal.h"
