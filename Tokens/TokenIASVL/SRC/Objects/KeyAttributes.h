@@ -3,7 +3,7 @@
 
 #include "CryptLib/EcCrypto.h"
 #include "TokenIASVL/SRC/Errors/CkException.h"
-#include "TokenIASVL/SRC/Objects/CryptOperMap.h"
+#include "TokenIASVL/SRC/Objects/Mechanisms.h"
 #include "TokenIASVL/SRC/Objects/Object.h"
 
 #include <optional>

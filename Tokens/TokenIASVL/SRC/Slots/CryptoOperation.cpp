@@ -4,7 +4,7 @@
 #include "IAS/SRC/Card/OperationTable.h"
 #include "TokenIASVL/SRC/Errors/CkException.h"
 #include "TokenIASVL/SRC/Objects/Attribute.h"
-#include "TokenIASVL/SRC/Objects/CryptOperMap.h"
+#include "TokenIASVL/SRC/Objects/Mechanisms.h"
 
 #include <algorithm>
 #include <iterator>

@@ -1,5 +1,5 @@
 // The operation that a slot is prepared for, and what its card can do at all.
-#include "TokenIASVL/SRC/Objects/CryptOperMap.h"
+#include "TokenIASVL/SRC/Objects/Mechanisms.h"
 #include "TokenIASVL/SRC/Slots/SlotPrivate.h"
 
 #include <algorithm>

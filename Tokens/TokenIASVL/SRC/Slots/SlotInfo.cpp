@@ -1,5 +1,5 @@
 // What a slot's token and its PINs are like.
-#include "TokenIASVL/SRC/Objects/CryptOperMap.h"
+#include "TokenIASVL/SRC/Objects/Mechanisms.h"
 #include "TokenIASVL/SRC/Slots/Sensors.h"
 #include "TokenIASVL/SRC/Slots/SlotPrivate.h"
 #include "TokenModule/texts.h"

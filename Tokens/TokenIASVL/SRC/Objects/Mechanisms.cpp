@@ -1,4 +1,4 @@
-#include "TokenIASVL/SRC/Objects/CryptOperMap.h"
+#include "TokenIASVL/SRC/Objects/Mechanisms.h"
 
 #include "IAS/SRC/Card/OperationTable.h"
 
