@@ -76,7 +76,7 @@ OtherApplet::~OtherApplet() {
     }
 }
 
-CTokInterface::CardObject& CardFiles::Card() const {
+CardObject& CardFiles::Card() const {
     VC::Require(m_token.getSCU() != nullptr, VC::ExcCardRemoved);
     return *m_token.getSCU();
 }

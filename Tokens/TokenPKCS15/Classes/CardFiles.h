@@ -50,7 +50,7 @@ constexpr SCU::SecurityLevel kEncrypted = 2; // with a MAC, too
 // Protects the commands of a card unit in that way while it lives.
 class Protected {
 public:
-    Protected(CTokInterface::CardObject& card, SCU::SecurityLevel level)
+    Protected(CardObject& card, SCU::SecurityLevel level)
         : m_card(card), m_before(card.GetSecurityLevel()) {
         m_card.SetSecurityLevel(level);
     }
@@ -59,7 +59,7 @@ public:
     Protected& operator=(const Protected&) = delete;
 
 private:
-    CTokInterface::CardObject& m_card;
+    CardObject& m_card;
     const SCU::SecurityLevel m_before;
 };
 
@@ -67,14 +67,14 @@ private:
 // left it. The card has forgotten their PINs then.
 class OtherApplet {
 public:
-    explicit OtherApplet(CTokInterface::CardObject& card)
+    explicit OtherApplet(CardObject& card)
         : m_card(card), m_state(card.GetState()), m_aid(card.GetAID()), m_plain(card, kPlain) {}
     ~OtherApplet();
     OtherApplet(const OtherApplet&) = delete;
     OtherApplet& operator=(const OtherApplet&) = delete;
 
 private:
-    CTokInterface::CardObject& m_card;
+    CardObject& m_card;
     const SCU::SCUState m_state;
     const SCU::AID m_aid;
     const Protected m_plain;
@@ -114,7 +114,7 @@ public:
     CK_RV RefusalOf(const SCU::ResponseApdu& response) const;
 
     // Throws when there is none any more.
-    CTokInterface::CardObject& Card() const;
+    CardObject& Card() const;
 
     // Only asks what the card tells of the file.
     CK_RV Select(CEFInfo& file);

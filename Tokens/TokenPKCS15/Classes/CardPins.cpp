@@ -271,7 +271,7 @@ bool CardPins::GetSecurePinInfo(CK_SECURE_PIN_INFO& info, bool isLoginRequired) 
 
 CK_RV CardPins::Send(const SPin& protection, const std::function<void(ResponseApdu&)>& command,
                      CK_ULONG& triesLeft) {
-    CTokInterface::CardObject& card = *m_token.getSCU();
+    CardObject& card = *m_token.getSCU();
     const SCU::SecurityLevel level = protection.isConfidentialityProtected ? kEncrypted
                                      : protection.isIntegrityProtected     ? kWithMac
                                                                        : card.GetSecurityLevel();
@@ -308,7 +308,7 @@ CK_RV CardPins::VerifyPin(const ByteVectorBase& pin, unsigned char pinRef, CK_UL
 CK_RV CardPins::GetPinTryLeft(unsigned char pinRef, CK_ULONG& triesLeft) try {
     triesLeft = kUnknownTries;
     const SPin* const known = GetPinInfo(pinRef);
-    CTokInterface::CardObject& card = *m_token.getSCU();
+    CardObject& card = *m_token.getSCU();
     bool isVerified = false;
     const CK_RV rv = Send(
         known != nullptr ? *known : SPin(),

@@ -12,8 +12,6 @@
 
 class MatchOnCard {
 public:
-    using CardObject = CTokInterface::CardObject;
-
     // The card outlives it.
     explicit MatchOnCard(CardObject& card) : m_card(card) {}
 

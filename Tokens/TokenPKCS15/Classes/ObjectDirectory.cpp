@@ -45,7 +45,7 @@ const EntryFile::Entry* FindOriginal(const EntryFile& file, int offset) {
 // Some cards tell it only through the channel. What they refuse there, too, or tell in a way that
 // nobody understands, isn't known.
 template <typename Ask>
-ByteVector AskCard(CTokInterface::CardObject& card, Ask ask) try {
+ByteVector AskCard(CardObject& card, Ask ask) try {
     ResponseApdu response;
     ask(response);
     if (response.GetSw() == kNeedsPin) {
@@ -59,12 +59,12 @@ ByteVector AskCard(CTokInterface::CardObject& card, Ask ask) try {
     return ByteVector();
 }
 
-ByteVector ReadModulus(CTokInterface::CardObject& card, unsigned char reference) {
+ByteVector ReadModulus(CardObject& card, unsigned char reference) {
     return AskCard(card,
                    [&](ResponseApdu& response) { card.GetModulusPublicKey(reference, response); });
 }
 
-ByteVector ReadExponent(CTokInterface::CardObject& card, unsigned char reference) {
+ByteVector ReadExponent(CardObject& card, unsigned char reference) {
     constexpr unsigned short kExponent = 0x82;
     ByteVector request("B603830100 7F49028200", 0);
     request.Replace(4, reference);

@@ -501,13 +501,12 @@ CK_RV ObjectWriter::SetCardObjectPublicKey(unsigned char reference, const RsaPub
 
 CK_RV ObjectWriter::SetCardObjectPrivateKey(unsigned char reference,
                                             const PrivateNumbers& numbers) {
-    using Unit = CTokInterface::CardObject;
-    const std::pair<Unit::KeyCRTElement, const ByteVector&> elements[] = {
-        {Unit::PrimeP, numbers.p},
-        {Unit::PrimeQ, numbers.q},
-        {Unit::ExponentDP, numbers.dP},
-        {Unit::ExponentDQ, numbers.dQ},
-        {Unit::CoefficientQInv, numbers.qInv},
+    const std::pair<CardObject::KeyCRTElement, const ByteVector&> elements[] = {
+        {CardObject::PrimeP, numbers.p},
+        {CardObject::PrimeQ, numbers.q},
+        {CardObject::ExponentDP, numbers.dP},
+        {CardObject::ExponentDQ, numbers.dQ},
+        {CardObject::CoefficientQInv, numbers.qInv},
     };
     for (const auto& element : elements) {
         const CK_RV rv = SendKeyPart([&](ResponseApdu& response) {

@@ -82,7 +82,7 @@ CK_RV PinPadEntry::Exchange(const Codes& codes, const CommandApdu& command,
                             const ByteVector& structure, int entries, ResponseApdu& answer) try {
     if (command.IsExtendedLength()) // which readers don't take
         return CKR_FUNCTION_FAILED;
-    CTokInterface::CardObject& card = *m_token.getSCU();
+    CardObject& card = *m_token.getSCU();
     const bool isInSteps = codes.direct == 0 && codes.start != 0 && codes.finish != 0;
     card.LeaveOtherApplet();
     card.SendReaderCommand(isInSteps ? codes.start : codes.direct, CommandApdu(structure), answer);

@@ -3,10 +3,10 @@
 #include "CardTracker/ReaderList.h"
 #include "CardTracker/SCard.h"
 #include "DialogBridge/Dialogs/PrompterWindow.h"
-#include "SmartCardUtility/SRC/CardUnit/SCUKestrelV2Internal.h"
 #include "SmartCardUtility/SRC/Readers/CardNames.h"
 #include "SmartCardUtility/SRC/Readers/SCUFactory.h"
 #include "SmartCardUtility/SRC/Readers/SCardCommException.h"
+#include "TokenPKCS15/TokenGeneric/Classes/CardObject.h"
 #include "TokenPKCS15/TokenGeneric/Classes/ObjectTable.h"
 #include "TokenPKCS15/TokenGeneric/Classes/PinCache.h"
 
@@ -22,7 +22,7 @@ using PCSCStatus = CP15CardTracker::PCSCStatus;
 // Without a choice in the settings: all whose kind is known.
 SCU::StringList SupportedCards() {
     SCU::StringList names;
-    SCU::SCUKestrelV2Internal::GetSupportedSmartCardList_(names);
+    CardObject::GetSupportedSmartCardList_(names);
     if (names.GetCount() == 0) {
         for (const SCU::CardType& type :
              SCU::ReadCardTypes().value_or(std::vector<SCU::CardType>()))

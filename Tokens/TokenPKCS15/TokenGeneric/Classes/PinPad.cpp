@@ -35,7 +35,7 @@ constexpr Feature kFeatures[] = {
     {FEATURE_IFD_PIN_PROPERTIES, &PinPad::Features::ifdPinProperties},
 };
 
-ByteVector Ask(PinPad::CardObject& card, unsigned long code, const ByteVectorBase& input) {
+ByteVector Ask(CardObject& card, unsigned long code, const ByteVectorBase& input) {
     SCU::ResponseApdu response;
     card.SendReaderCommand(code, CommandApdu(input), response);
     return response.GetBytes();
@@ -59,8 +59,8 @@ PinPad::Features ReadFeatures(const ByteVector& list) {
     return features;
 }
 
-bool IsConnected(PinPad::CardObject& card) try {
-    PinPad::CardObject::PCSCStatus status;
+bool IsConnected(CardObject& card) try {
+    CardObject::PCSCStatus status;
     card.GetCardStatus(status);
     return true;
 } catch (const VC::CardFrameworkException&) {

@@ -1,14 +1,12 @@
 // The keys and the display of a token's reader, on which PINs can be entered.
 #pragma once
 
-#include "SmartCardUtility/SRC/CardUnit/SCUKestrelV2.h"
 #include "SmartCardUtility/SRC/Readers/PinPadReader.h"
+#include "TokenPKCS15/TokenGeneric/Classes/CardObject.h"
 
 // Asks the reader once, through a connection to a card. Any thread, one at a time.
 class PinPad {
 public:
-    using CardObject = SCU::SCUKestrelV2;
-
     // Of the readers that tell.
     enum class Version { Unknown, ShortPins, LongPins, Keyboard };
 

@@ -25,7 +25,7 @@ private:
     bool BeginAgain();
 
     CTokInterface& m_token;
-    std::shared_ptr<CTokInterface::CardObject> m_card; // to end it in
+    std::shared_ptr<CardObject> m_card; // to end it in
     bool m_hasBegun = false;
 };
 
@@ -42,7 +42,7 @@ public:
 
 private:
     CTokInterface& m_token;
-    const std::shared_ptr<CTokInterface::CardObject> m_card;
+    const std::shared_ptr<CardObject> m_card;
 };
 
 // Lets other programs have the card while the user is asked, in the midst of the token's
@@ -58,6 +58,6 @@ public:
     bool End();
 
 private:
-    const std::shared_ptr<CTokInterface::CardObject> m_card;
+    const std::shared_ptr<CardObject> m_card;
     int m_count = 0;
 };

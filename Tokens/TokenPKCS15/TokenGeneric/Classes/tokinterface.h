@@ -8,6 +8,7 @@
 #include "TokenModule/extensions.h"
 #include "TokenModule/token_module.h"
 #include "TokenPKCS15/TokenGeneric/Classes/CardBlocks.h"
+#include "TokenPKCS15/TokenGeneric/Classes/CardObject.h"
 #include "TokenPKCS15/TokenGeneric/Classes/PinPad.h"
 #include "TokenPKCS15/TokenGeneric/Classes/tokobject.h"
 
@@ -75,7 +76,6 @@ struct SOperation {
 class CTokInterface {
 public:
     using PCSCStatus = SCU::PCSCWrapper::PCSCStatus;
-    using CardObject = PinPad::CardObject;
 
     CTokInterface();
     virtual ~CTokInterface();

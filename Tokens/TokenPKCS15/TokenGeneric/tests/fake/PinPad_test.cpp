@@ -12,7 +12,7 @@ using Version = PinPad::Version;
 constexpr DWORD kVendorFirmware = kWriteMemory; // the same code, with another question
 constexpr unsigned long kKeyboardVerify = 0x312028;
 
-class ConnectedCard : public PinPad::CardObject {
+class ConnectedCard : public CardObject {
 public:
     ConnectedCard() {
         GetPCSCSmartCardComm().GetPCSCWrapper().AttachByHandle(7, 0, SCARD_SHARE_SHARED,

@@ -340,7 +340,7 @@ TEST_F(SharedTablesTest, NonsenseInTheTablesIsSurvived) {
 
 TEST(CardObjectTest, IsRefusedWithoutLocks) {
     g_areLocksRefused = true;
-    EXPECT_THROW(CTokInterface::CardObject(), VC::CardFrameworkException);
+    EXPECT_THROW(CardObject(), VC::CardFrameworkException);
 }
 
 // The layout is in common with whoever reads the table.
