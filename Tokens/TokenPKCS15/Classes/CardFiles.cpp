@@ -2,6 +2,7 @@
 
 #include "CoreLib/CardFrameworkException.h"
 #include "SmartCardUtility/SRC/Readers/ApduTrace.h"
+#include "SmartCardUtility/SRC/Values/FCI.h"
 #include "TokenPKCS15/TokenGeneric/Classes/TokenChecks.h"
 #include "TokenPKCS15/TokenGeneric/HelperClasses/TokLog.h"
 
@@ -47,20 +48,17 @@ ByteVector CEFInfo::getShortPath() const {
     return m_path.substr(kPrefixLength, m_path.size());
 }
 
-// The size stands near the start; the conditions for changing and for reading are the last bytes.
 bool CEFInfo::TakeControlInformation(const ByteVectorBase& information) {
     constexpr int kShortest = 6;
-    constexpr unsigned char kNever = 0xFF;
-    constexpr unsigned char kPin = 0x10; // what is above names a PIN
     if (information.size() < kShortest)
         return false;
-    const unsigned char toRead = information[information.size() - 1];
-    const unsigned char toChange = information[information.size() - 2];
-    const int reader = toRead & 0x1F;
-    const int writer = toChange & 0x1F;
+    const SCU::FCI answer(information);
+    const int reader = SCU::PinOf(answer.ConditionToRead());
+    const int writer = SCU::PinOf(answer.ConditionToChange());
     m_fileSize = information[4] << 8 | information[5];
-    m_isPrivate = reader > kPin;
-    m_isWriteProtected = toChange == kNever || (writer > kPin && writer != reader);
+    m_isPrivate = reader != 0;
+    m_isWriteProtected =
+        answer.ConditionToChange() == SCU::FCI::kNever || (writer != 0 && writer != reader);
     return true;
 }
 

@@ -256,19 +256,13 @@ void SharedDataSCCFilter::ReadBlock(unsigned char cla, int offset, int length,
         Store(offset, response.GetData());
 }
 
-bool SharedDataSCCFilter::IsRestricted(unsigned char condition) {
-    constexpr int kCondition = 0x1F;
-    constexpr int kFirstPin = 0x11;
-    return (condition & kCondition) >= kFirstPin;
-}
-
-// The answer to SELECT ends with what the card wants before it shows the file.
+// Files that want a PIN aren't kept.
 void SharedDataSCCFilter::Store(int offset, const VC::ByteVector& data) {
     auto file = m_cache->GetCache(m_selected.path, m_identifier);
     if (!file)
         return;
-    const VC::ByteVector information = file->GetFileCtrlInfo();
-    if (information.empty() || !IsRestricted(information[information.size() - 1]))
+    const FCI information(file->GetFileCtrlInfo());
+    if (information.empty() || PinOf(information.ConditionToRead()) == 0)
         file->AddToCache(Short(offset), data);
 }
 

@@ -63,9 +63,6 @@ protected:
     void SendWrite(int offset, CommandApdu& command, ResponseApdu& response);
     // Also what other processes have in the cache.
     void ForgetFiles();
-    // Whether a condition, as files have one for reading and one for changing, takes a PIN or can't
-    // be met at all.
-    static bool IsRestricted(unsigned char condition);
 
     SCUBase& m_rSCUBase;
     std::shared_ptr<CacheManager> m_cache = std::make_shared<CacheManager>();

@@ -20,15 +20,6 @@ namespace {
 constexpr int kMarkerLength = 32;
 constexpr int kTimeLength = sizeof "20000101000000.000Z" - 1;
 
-// What the card wants before it changes a file stands before the last byte of what it tells of it.
-constexpr int kConditionForChanges = 2;
-constexpr unsigned char kNever = 0xFF;
-
-unsigned char ConditionForChanges(const FCI& information) {
-    const int place = information.size() - kConditionForChanges;
-    return place >= 0 ? information[place] : kNever;
-}
-
 // The time in UTC, filled up with zeros.
 VC::ByteVector NewMarker() {
     using std::chrono::milliseconds;
@@ -126,7 +117,7 @@ bool SharedDataSCCFilterV2::TellsOfChanges() {
     const FCI information = Information();
     return m_lastUpdateLength >= kTimeLength &&
            information.GetFileSize() >= m_lastUpdateOffset + kMarkerLength &&
-           !IsRestricted(ConditionForChanges(information));
+           PinOf(information.ConditionToChange()) == 0;
 }
 
 // What the card has told of the marker's file, or Distrust has put there.
@@ -162,8 +153,8 @@ bool SharedDataSCCFilterV2::WriteMarker() {
         return false;
     // A change is announced before the channel is there that its writings need.
     SecureMessagingSSCFilter& secure = m_rSCUBase.GetSecureMessagingSSCFilter();
-    const unsigned char condition = ConditionForChanges(Information());
-    const bool needsChannel = condition != 0 && !IsRestricted(condition);
+    const unsigned char condition = Information().ConditionToChange();
+    const bool needsChannel = condition != 0 && PinOf(condition) == 0;
     const SecurityLevelSwitch channel(
         secure, needsChannel ? std::max(secure.GetSecurityLevel(), SecurityLevel{1})
                              : secure.GetSecurityLevel());
@@ -181,7 +172,7 @@ bool SharedDataSCCFilterV2::WriteMarker() {
 // next sessions must not believe the marker either.
 void SharedDataSCCFilterV2::Distrust() {
     FCI information = Information();
-    information.Replace(information.size() - kConditionForChanges, kNever);
+    information.ForbidChanges();
     ForgetAllBut(information);
     SharedContext& context = m_rSCUBase.GetContext();
     context.SetMarker({});

@@ -7,6 +7,10 @@ namespace SCU {
 
 namespace {
 
+// The conditions are the last bytes of the answer: one for changes, and one for reading.
+constexpr int kToReadFromEnd = 1;
+constexpr int kToChangeFromEnd = 2;
+
 // Without a tag when there is none.
 BerTLV DataObject(const FCI& fci, const Tag& tag) {
     try {
@@ -42,6 +46,25 @@ int FCI::GetFDB() const {
     const BerTLV object = DataObject(*this, 0x82);
     const VC::ByteVector& value = object.ValueAsByteVector();
     return value.empty() ? -1 : value[0];
+}
+
+unsigned char FCI::ConditionToRead() const {
+    return size() < kToReadFromEnd ? kNever : (*this)[size() - kToReadFromEnd];
+}
+
+unsigned char FCI::ConditionToChange() const {
+    return size() < kToChangeFromEnd ? kNever : (*this)[size() - kToChangeFromEnd];
+}
+
+void FCI::ForbidChanges() {
+    Replace(size() - kToChangeFromEnd, kNever);
+}
+
+int PinOf(unsigned char condition) {
+    constexpr int kNumber = 0x1F;
+    constexpr int kFirstPin = 0x11;
+    const int number = condition & kNumber;
+    return number >= kFirstPin ? number : 0;
 }
 
 } // namespace SCU
