@@ -15,18 +15,221 @@ namespace SCU {
 //
 // The operations with an underscore are called as the card unit T has them, whatever a derived
 // class makes of them; only PutData calls what that has.
+//
+// What tokens use comes first. Nothing in the system calls the operations under "Unused".
 template <typename T>
 class SCUKestrelVx : public T {
 public:
     using PCSCStatus = PCSCWrapper::PCSCStatus;
 
-    // ---- Files, records and data objects ----
+    // ---- Files ----
 
     virtual void ReadBinary(unsigned short offset, unsigned short lengthDataToRead,
                             ResponseApdu& response) {
         Send(__func__, State_Selected, {{"offset", offset}, {"lengthDataToRead", lengthDataToRead}},
              response, [&] { T::ReadBinary_(offset, lengthDataToRead, response); });
     }
+    virtual void UpdateBinary(unsigned short offset, const VC::ByteVector& updateData,
+                              ResponseApdu& response) {
+        Send(__func__, State_Selected, {{"offset", offset}, {"updateData", updateData}}, response,
+             [&] { T::UpdateBinary_(offset, updateData, response); });
+    }
+    virtual void SelectFile(SelectionControl selectionControl, SelectionOption selectionOptions,
+                            const VC::ByteVector& entityToSelect, ResponseApdu& response) {
+        Send(__func__, State_Selected,
+             {{"selectionControl", selectionControl},
+              {"selectionOptions", selectionOptions},
+              {"entityToSelect", entityToSelect}},
+             response,
+             [&] { T::SelectFile_(selectionControl, selectionOptions, entityToSelect, response); });
+    }
+    virtual void SelectFileByPathFromRoot(VC::ByteVector path, ResponseApdu& response) {
+        Send(__func__, State_Selected, {{"path", path}}, response,
+             [&] { T::SelectFileByPathFromRoot_(path, response); });
+    }
+    virtual void SelectFileByPathFromRootReplyFCI(VC::ByteVector path, ResponseApdu& response) {
+        Send(__func__, State_Selected, {{"path", path}}, response,
+             [&] { T::SelectFileByPathFromRootReplyFCI_(path, response); });
+    }
+
+    // ---- PINs and keys ----
+
+    virtual void Verify(unsigned short codeId, const VC::ByteVector& codeValue,
+                        ResponseApdu& response) {
+        Send(__func__, State_Selected, {{"codeId", codeId}, Traced::Hidden("codeValue")}, response,
+             [&] { T::Verify_(codeId, codeValue, response); });
+    }
+    virtual void VerifyDO(unsigned short codeId, const VC::ByteVector& codeDataObject,
+                          ResponseApdu& response) {
+        Send(__func__, State_Selected,
+             {{"codeId", codeId}, Traced::Secret("codeDataObject", codeDataObject)}, response,
+             [&] { T::VerifyDO_(codeId, codeDataObject, response); });
+    }
+    virtual void MSE_SetDigitalSignatureTemplate(unsigned short algoID, unsigned short keyRef,
+                                                 ResponseApdu& response) {
+        Send(__func__, State_Selected, {{"algoID", algoID}, {"keyRef", keyRef}}, response,
+             [&] { T::MSE_SetDigitalSignatureTemplate_(algoID, keyRef, response); });
+    }
+    virtual void MSE_SetConfidentialityTemplate(unsigned short algoID, unsigned short keyRef,
+                                                ResponseApdu& response) {
+        Send(__func__, State_Selected, {{"algoID", algoID}, {"keyRef", keyRef}}, response,
+             [&] { T::MSE_SetConfidentialityTemplate_(algoID, keyRef, response); });
+    }
+    virtual void PSO_Decipher(const VC::ByteVector& encryptedData, ResponseApdu& response) {
+        Call(__func__, State_Selected, {{"encryptedData", encryptedData}},
+             {Traced::SecretResponse("response", response)},
+             [&] { T::PSO_Decipher_(encryptedData, response); });
+    }
+    virtual void ChangeReferenceData(unsigned short pinId, const VC::ByteVector& currentPinValue,
+                                     const VC::ByteVector& newPinValue, ResponseApdu& response) {
+        Send(__func__, State_Selected,
+             {{"pinId", pinId},
+              Traced::Secret("currentPinValue", currentPinValue),
+              Traced::Secret("newPinValue", newPinValue)},
+             response,
+             [&] { T::ChangeReferenceData_(pinId, currentPinValue, newPinValue, response); });
+    }
+    virtual void ResetRetryCounter(Iso7816_8::ResetRetryCounterMode resetMode, unsigned short pinId,
+                                   const VC::ByteVector& resettingCode,
+                                   const VC::ByteVector& newPinValue, ResponseApdu& response) {
+        Send(__func__, State_Selected,
+             {{"resetMode", resetMode},
+              {"pinId", pinId},
+              Traced::Secret("resettingCode", resettingCode),
+              Traced::Secret("newPinValue", newPinValue)},
+             response, [&] {
+                 T::ResetRetryCounter_(resetMode, pinId, resettingCode, newPinValue, response);
+             });
+    }
+    virtual void GeneratePublicKeyPair(unsigned short privateKeyRef,
+                                       const VC::ByteVector& exponentData, ResponseApdu& response) {
+        Send(__func__, State_Selected,
+             {{"privateKeyRef", privateKeyRef}, {"exponentData", exponentData}}, response,
+             [&] { T::GeneratePublicKeyPair_(privateKeyRef, exponentData, response); });
+    }
+
+    // ---- Connection ----
+
+    virtual unsigned short Open(const std::string& readerName, long cardHandle,
+                                unsigned long shareMode, unsigned long protocol, bool owned,
+                                bool forbidReconnect) {
+        return Ask(__func__, State_Disconnected, {{"readerName", readerName}}, "connectionCount",
+                   [&] {
+                       return T::Open_(readerName, cardHandle, shareMode, protocol, owned,
+                                       forbidReconnect);
+                   });
+    }
+    virtual bool IsOpen(bool handleOnly) {
+        return Ask(__func__, kAnyState, {}, "isOpen", [&] { return T::IsOpen_(handleOnly); });
+    }
+    virtual void Close() {
+        Call(__func__, State_Connected, {}, {}, [&] { T::Close_(); });
+    }
+    virtual void LockCardAccess() {
+        Call(__func__, State_Connected, {}, {}, [&] { T::LockCardAccess_(); });
+    }
+    virtual void UnlockCardAccess() {
+        Call(__func__, State_Connected, {}, {}, [&] { T::UnlockCardAccess_(); });
+    }
+    virtual long GetCardHandle() {
+        return Poll(__func__, [this] { return T::GetCardHandle_(); });
+    }
+    virtual long GetCardContext() {
+        return Poll(__func__, [this] { return T::GetCardContext_(); });
+    }
+    virtual void GetCardStatus(PCSCStatus& cardStatus) {
+        Call(__func__, State_Connected, {}, {{"cardStatus", cardStatus}},
+             [&] { T::GetCardStatus_(cardStatus); });
+    }
+
+    // ---- The card unit and its session ----
+
+    SCUState GetState() {
+        return Ask(__func__, kAnyState, {}, "state", [&] { return T::GetState_(); });
+    }
+    void SetState(SCUState newState) {
+        Call(__func__, kAnyState, {{"newState", newState}}, {}, [&] { T::SetState_(newState); });
+    }
+
+    // ---- Applets and the card's identity ----
+
+    // Answers 9000 by itself when that applet is selected.
+    virtual void SelectApplet(AID appletId, ResponseApdu& response) {
+        const char* const operation = __func__;
+        Send(operation, State_Connected, {{"appletId", appletId}}, response, [&] {
+            if (!IsSelected(appletId))
+                return T::SelectApplet_(appletId, response);
+            TracedCall::Write(Logger::LEVEL_INFO, operation, "Applet already selected.");
+            response = ResponseApdu({}, 0x9000);
+        });
+    }
+    virtual AID GetAID() {
+        return Ask(__func__, State_Selected, {}, "aid", [&] { return T::GetAID_(); });
+    }
+    virtual void SetAID(const AID& newAID) {
+        Call(__func__, State_Selected, {{"newAID", newAID}}, {}, [&] { T::SetAID_(newAID); });
+    }
+    virtual void GetSupportedAIDList(std::list<AID>& supportedAIDs) {
+        Call(__func__, kAnyState, {}, {{"supportedAIDs", supportedAIDs}},
+             [&] { T::GetSupportedAIDList_(supportedAIDs); });
+    }
+    static void GetSupportedSmartCardList(StringList& supportedCardNames) {
+        if (!IsLogActivated())
+            return T::GetSupportedSmartCardList_(supportedCardNames);
+        const TracedCall trace(Logger::LEVEL_INFO, __func__, nullptr, {});
+        T::GetSupportedSmartCardList_(supportedCardNames);
+        trace.End({{"supportedCardNames", supportedCardNames}});
+    }
+    virtual std::string GetAppletVersion() {
+        std::string appletVersion{};
+        Call(__func__, State_Selected, {}, {Traced::TextToNul("appletVersion", appletVersion)},
+             [&] { appletVersion = T::GetAppletVersion_(); });
+        return appletVersion;
+    }
+    virtual std::string GetSmartCardName() {
+        return Ask(__func__, State_Connected, {}, "smartCardName",
+                   [&] { return T::GetSmartCardName_(); });
+    }
+    virtual VC::ByteVector GetCardSerialNumber() {
+        return Ask(__func__, State_Connected, {}, "cardSerialNumber",
+                   [&] { return T::GetCardSerialNumber_(); });
+    }
+
+    // ---- Secure messaging ----
+
+    virtual void Authenticate() {
+        Call(__func__, State_Selected, {}, {}, [&] { T::Authenticate_(IsLogActivated()); });
+    }
+    virtual bool IsAuthenticate() {
+        return Ask(__func__, kAnyState, {}, "isAuthenticate", [&] { return T::IsAuthenticate_(); });
+    }
+    virtual void SetSecurityLevel(SecurityLevel level) {
+        Call(__func__, kAnyState, {Traced::Decimal("level", level)}, {},
+             [&] { T::SetSecurityLevel_(level); });
+    }
+    virtual SecurityLevel GetSecurityLevel() {
+        return Ask(__func__, kAnyState, {}, "ret", [&] { return T::GetSecurityLevel_(); });
+    }
+
+    // ---- Commands of any kind ----
+
+    virtual void SendCommandAPDU(CommandApdu& cmdApdu, ResponseApdu& respApdu) {
+        const Traced::Exchange exchange{cmdApdu, respApdu};
+        Call(__func__, State_Connected, {Traced::Command("cmdApdu", cmdApdu)},
+             {Traced::Response("respApdu", exchange)},
+             [&] { T::SendCommandAPDU_(cmdApdu, respApdu); });
+    }
+    // What a reader with a keypad gets and gives may be secret.
+    virtual void SendReaderCommand(unsigned long controlCode, const CommandApdu& cmdApdu,
+                                   ResponseApdu& respApdu) {
+        const auto send = [&] { T::SendReaderCommand_(controlCode, cmdApdu, respApdu); };
+        Call(__func__, State_Connected,
+             {{"controlCode", controlCode}, Traced::Secret("cmdApdu", cmdApdu.GetBytes())},
+             {Traced::SecretResponse("respApdu", respApdu)}, send);
+    }
+
+    // ---- Unused: files, records and data objects ----
+
     virtual void ReadBinary(unsigned char shortEFId, unsigned char offset,
                             unsigned short lengthDataToRead, ResponseApdu& response) {
         Send(__func__, State_Selected,
@@ -39,11 +242,6 @@ public:
                              ResponseApdu& response) {
         Send(__func__, State_Selected, {{"offset", offset}, {"writeData", writeData}}, response,
              [&] { T::WriteBinary_(offset, writeData, response); });
-    }
-    virtual void UpdateBinary(unsigned short offset, const VC::ByteVector& updateData,
-                              ResponseApdu& response) {
-        Send(__func__, State_Selected, {{"offset", offset}, {"updateData", updateData}}, response,
-             [&] { T::UpdateBinary_(offset, updateData, response); });
     }
     virtual void UpdateBinary(unsigned char shortEFId, unsigned char offset,
                               const VC::ByteVector& updateData, ResponseApdu& response) {
@@ -104,25 +302,8 @@ public:
         Send(__func__, State_Connected, {{"dataType", dataType}, Traced::Secret("data", data)},
              response, [&] { this->PutData_(dataType, data, response); });
     }
-    virtual void SelectFile(SelectionControl selectionControl, SelectionOption selectionOptions,
-                            const VC::ByteVector& entityToSelect, ResponseApdu& response) {
-        Send(__func__, State_Selected,
-             {{"selectionControl", selectionControl},
-              {"selectionOptions", selectionOptions},
-              {"entityToSelect", entityToSelect}},
-             response,
-             [&] { T::SelectFile_(selectionControl, selectionOptions, entityToSelect, response); });
-    }
     virtual void SelectMF(ResponseApdu& response) {
         Send(__func__, State_Selected, {}, response, [&] { T::SelectMF_(response); });
-    }
-    virtual void SelectFileByPathFromRoot(VC::ByteVector path, ResponseApdu& response) {
-        Send(__func__, State_Selected, {{"path", path}}, response,
-             [&] { T::SelectFileByPathFromRoot_(path, response); });
-    }
-    virtual void SelectFileByPathFromRootReplyFCI(VC::ByteVector path, ResponseApdu& response) {
-        Send(__func__, State_Selected, {{"path", path}}, response,
-             [&] { T::SelectFileByPathFromRootReplyFCI_(path, response); });
     }
     virtual void SelectDFByName(std::string dfName, ResponseApdu& response) {
         Send(__func__, State_Selected, {{"dfName", dfName}}, response,
@@ -174,19 +355,8 @@ public:
         Call(__func__, State_Selected, {}, {}, [&] { T::SearchRecord_(); });
     }
 
-    // ---- PINs, keys and security environments ----
+    // ---- Unused: PINs, keys and security environments ----
 
-    virtual void Verify(unsigned short codeId, const VC::ByteVector& codeValue,
-                        ResponseApdu& response) {
-        Send(__func__, State_Selected, {{"codeId", codeId}, Traced::Hidden("codeValue")}, response,
-             [&] { T::Verify_(codeId, codeValue, response); });
-    }
-    virtual void VerifyDO(unsigned short codeId, const VC::ByteVector& codeDataObject,
-                          ResponseApdu& response) {
-        Send(__func__, State_Selected,
-             {{"codeId", codeId}, Traced::Secret("codeDataObject", codeDataObject)}, response,
-             [&] { T::VerifyDO_(codeId, codeDataObject, response); });
-    }
     virtual void InternalAuthenticate(unsigned short keyNumber, const VC::ByteVector& randomData,
                                       unsigned long respLength, ResponseApdu& response) {
         Send(__func__, State_Selected,
@@ -227,16 +397,6 @@ public:
         Send(__func__, State_Selected, {{"securityEnvironmentId", securityEnvironmentId}}, response,
              [&] { T::MSE_Restore_(securityEnvironmentId, response); });
     }
-    virtual void MSE_SetDigitalSignatureTemplate(unsigned short algoID, unsigned short keyRef,
-                                                 ResponseApdu& response) {
-        Send(__func__, State_Selected, {{"algoID", algoID}, {"keyRef", keyRef}}, response,
-             [&] { T::MSE_SetDigitalSignatureTemplate_(algoID, keyRef, response); });
-    }
-    virtual void MSE_SetConfidentialityTemplate(unsigned short algoID, unsigned short keyRef,
-                                                ResponseApdu& response) {
-        Send(__func__, State_Selected, {{"algoID", algoID}, {"keyRef", keyRef}}, response,
-             [&] { T::MSE_SetConfidentialityTemplate_(algoID, keyRef, response); });
-    }
     virtual void PerformSecurityOperation(Iso7816_8::PSODataObject dataObjectTag1,
                                           Iso7816_8::PSODataObject dataObjectTag2,
                                           const VC::ByteVector& dataObject,
@@ -253,11 +413,6 @@ public:
                                               respLength, response);
              });
     }
-    virtual void PSO_Decipher(const VC::ByteVector& encryptedData, ResponseApdu& response) {
-        Call(__func__, State_Selected, {{"encryptedData", encryptedData}},
-             {Traced::SecretResponse("response", response)},
-             [&] { T::PSO_Decipher_(encryptedData, response); });
-    }
     virtual void ChangeReferenceData(Iso7816_8::ChangeReferenceDataMode changeMode,
                                      unsigned short pinId, const VC::ByteVector& currentPinValue,
                                      const VC::ByteVector& newPinValue, ResponseApdu& response) {
@@ -268,27 +423,6 @@ public:
               Traced::Secret("newPinValue", newPinValue)},
              response, [&] {
                  T::ChangeReferenceData_(changeMode, pinId, currentPinValue, newPinValue, response);
-             });
-    }
-    virtual void ChangeReferenceData(unsigned short pinId, const VC::ByteVector& currentPinValue,
-                                     const VC::ByteVector& newPinValue, ResponseApdu& response) {
-        Send(__func__, State_Selected,
-             {{"pinId", pinId},
-              Traced::Secret("currentPinValue", currentPinValue),
-              Traced::Secret("newPinValue", newPinValue)},
-             response,
-             [&] { T::ChangeReferenceData_(pinId, currentPinValue, newPinValue, response); });
-    }
-    virtual void ResetRetryCounter(Iso7816_8::ResetRetryCounterMode resetMode, unsigned short pinId,
-                                   const VC::ByteVector& resettingCode,
-                                   const VC::ByteVector& newPinValue, ResponseApdu& response) {
-        Send(__func__, State_Selected,
-             {{"resetMode", resetMode},
-              {"pinId", pinId},
-              Traced::Secret("resettingCode", resettingCode),
-              Traced::Secret("newPinValue", newPinValue)},
-             response, [&] {
-                 T::ResetRetryCounter_(resetMode, pinId, resettingCode, newPinValue, response);
              });
     }
     virtual void ResetRetryCounter(unsigned short pinId, const VC::ByteVector& resettingCode,
@@ -302,30 +436,12 @@ public:
         Send(__func__, State_Selected, {{"authenticateData", authenticateData}}, response,
              [&] { T::MutualAuthenticate_(authenticateData, response); });
     }
-    virtual void GeneratePublicKeyPair(unsigned short privateKeyRef,
-                                       const VC::ByteVector& exponentData, ResponseApdu& response) {
-        Send(__func__, State_Selected,
-             {{"privateKeyRef", privateKeyRef}, {"exponentData", exponentData}}, response,
-             [&] { T::GeneratePublicKeyPair_(privateKeyRef, exponentData, response); });
-    }
 
-    // ---- Connection ----
+    // ---- Unused: connection ----
 
-    virtual unsigned short Open(const std::string& readerName, long cardHandle,
-                                unsigned long shareMode, unsigned long protocol, bool owned,
-                                bool forbidReconnect) {
-        return Ask(__func__, State_Disconnected, {{"readerName", readerName}}, "connectionCount",
-                   [&] {
-                       return T::Open_(readerName, cardHandle, shareMode, protocol, owned,
-                                       forbidReconnect);
-                   });
-    }
     virtual void PERSO_Open(const std::string& readerName) {
         Call(__func__, State_Disconnected, {{"readerName", readerName}}, {},
              [&] { T::PERSO_Open_(readerName); });
-    }
-    virtual bool IsOpen(bool handleOnly) {
-        return Ask(__func__, kAnyState, {}, "isOpen", [&] { return T::IsOpen_(handleOnly); });
     }
     virtual void Reconnect() {
         if (!IsLogActivated())
@@ -343,15 +459,6 @@ public:
         Call(__func__, kAnyState, {}, {},
              [&] { T::ResetCardHandle_(cardHandle, shareMode, protocol, owned, forbidReconnect); });
     }
-    virtual void Close() {
-        Call(__func__, State_Connected, {}, {}, [&] { T::Close_(); });
-    }
-    virtual void LockCardAccess() {
-        Call(__func__, State_Connected, {}, {}, [&] { T::LockCardAccess_(); });
-    }
-    virtual void UnlockCardAccess() {
-        Call(__func__, State_Connected, {}, {}, [&] { T::UnlockCardAccess_(); });
-    }
     virtual unsigned short GetConnectionCount() {
         return Ask(__func__, kAnyState, {}, "count", [&] { return T::GetConnectionCount_(); });
     }
@@ -365,16 +472,6 @@ public:
         return Ask(__func__, State_Connected, {}, "readerName",
                    [&] { return T::GetReaderName_(); });
     }
-    virtual long GetCardHandle() {
-        return Poll(__func__, [this] { return T::GetCardHandle_(); });
-    }
-    virtual long GetCardContext() {
-        return Poll(__func__, [this] { return T::GetCardContext_(); });
-    }
-    virtual void GetCardStatus(PCSCStatus& cardStatus) {
-        Call(__func__, State_Connected, {}, {{"cardStatus", cardStatus}},
-             [&] { T::GetCardStatus_(cardStatus); });
-    }
     virtual void GetCardStatus(PCSCStatus& cardStatus, bool& bHasBeenReset) {
         Call(__func__, State_Connected, {},
              {{"cardStatus", cardStatus}, Traced::UpperBool("bHasBeenReset", bHasBeenReset)},
@@ -387,7 +484,7 @@ public:
         Query(__func__, readerStatus, [&] { T::LocateCards_(readerName, readerStatus); });
     }
 
-    // ---- The card unit and its session ----
+    // ---- Unused: the card unit and its session ----
 
     virtual std::string GetSCUName() {
         return Ask(__func__, kAnyState, {}, "name", [&] { return T::GetSCUName_(); });
@@ -395,75 +492,28 @@ public:
     virtual SCUType GetSCUType() {
         return Ask(__func__, kAnyState, {}, "type", [&] { return T::GetSCUType_(); });
     }
-    SCUState GetState() {
-        return Ask(__func__, kAnyState, {}, "state", [&] { return T::GetState_(); });
-    }
-    void SetState(SCUState newState) {
-        Call(__func__, kAnyState, {{"newState", newState}}, {}, [&] { T::SetState_(newState); });
-    }
     bool IsStateActive(SCUState state) {
         return Ask(__func__, kAnyState, {{"state", state}}, "isActive",
                    [&] { return T::IsStateActive_(state); });
     }
 
-    // ---- Applets and the card's identity ----
+    // ---- Unused: applets and the card's identity ----
 
-    // Answers 9000 by itself when that applet is selected.
-    virtual void SelectApplet(AID appletId, ResponseApdu& response) {
-        const char* const operation = __func__;
-        Send(operation, State_Connected, {{"appletId", appletId}}, response, [&] {
-            if (!IsSelected(appletId))
-                return T::SelectApplet_(appletId, response);
-            TracedCall::Write(Logger::LEVEL_INFO, operation, "Applet already selected.");
-            response = ResponseApdu({}, 0x9000);
-        });
-    }
     virtual bool SelectSupportedApplet(AID& aid) {
         return Ask(__func__, kAnyState, {}, "isSelected",
                    [&] { return T::SelectSupportedApplet_(aid); });
-    }
-    virtual AID GetAID() {
-        return Ask(__func__, State_Selected, {}, "aid", [&] { return T::GetAID_(); });
-    }
-    virtual void SetAID(const AID& newAID) {
-        Call(__func__, State_Selected, {{"newAID", newAID}}, {}, [&] { T::SetAID_(newAID); });
     }
     virtual bool IsAIDSupported(const AID& testedAID) {
         return Ask(__func__, kAnyState, {{"testedAID", testedAID}}, "isSupported",
                    [&] { return T::IsAIDSupported_(testedAID); });
     }
-    virtual void GetSupportedAIDList(std::list<AID>& supportedAIDs) {
-        Call(__func__, kAnyState, {}, {{"supportedAIDs", supportedAIDs}},
-             [&] { T::GetSupportedAIDList_(supportedAIDs); });
-    }
-    static void GetSupportedSmartCardList(StringList& supportedCardNames) {
-        if (!IsLogActivated())
-            return T::GetSupportedSmartCardList_(supportedCardNames);
-        const TracedCall trace(Logger::LEVEL_INFO, __func__, nullptr, {});
-        T::GetSupportedSmartCardList_(supportedCardNames);
-        trace.End({{"supportedCardNames", supportedCardNames}});
-    }
     virtual void GetAppletVersion(VC::ByteVector& appletVersion) {
         Call(__func__, State_Selected, {}, {{"appletVersion", appletVersion}},
              [&] { T::GetAppletVersion_(appletVersion); });
     }
-    virtual std::string GetAppletVersion() {
-        std::string appletVersion{};
-        Call(__func__, State_Selected, {}, {Traced::TextToNul("appletVersion", appletVersion)},
-             [&] { appletVersion = T::GetAppletVersion_(); });
-        return appletVersion;
-    }
     virtual void GetEndPersonalisationData(VC::ByteVector& endPersoData) {
         Call(__func__, State_Selected, {}, {{"endPersoData", endPersoData}},
              [&] { T::GetEndPersonalisationData_(endPersoData); });
-    }
-    virtual std::string GetSmartCardName() {
-        return Ask(__func__, State_Connected, {}, "smartCardName",
-                   [&] { return T::GetSmartCardName_(); });
-    }
-    virtual VC::ByteVector GetCardSerialNumber() {
-        return Ask(__func__, State_Connected, {}, "cardSerialNumber",
-                   [&] { return T::GetCardSerialNumber_(); });
     }
     virtual VC::ByteVector GetChipSerialNumber() {
         return Ask(__func__, State_Connected, {}, "chipSerialNumber",
@@ -473,14 +523,8 @@ public:
         return Ask(__func__, State_Connected, {}, "atr", [&] { return T::GetATR_(); });
     }
 
-    // ---- Secure messaging ----
+    // ---- Unused: secure messaging ----
 
-    virtual void Authenticate() {
-        Call(__func__, State_Selected, {}, {}, [&] { T::Authenticate_(IsLogActivated()); });
-    }
-    virtual bool IsAuthenticate() {
-        return Ask(__func__, kAnyState, {}, "isAuthenticate", [&] { return T::IsAuthenticate_(); });
-    }
     virtual void SetAuthenticationTemplate() {
         Call(__func__, State_Selected, {}, {}, [&] { T::SetAuthenticationTemplate_(); });
     }
@@ -489,30 +533,9 @@ public:
              {Traced::Secret("keyEnc", keyEnc), Traced::Secret("keyMac", keyMac)},
              [&] { T::GetSecureMessageKeys_(keyEnc, keyMac); });
     }
-    virtual void SetSecurityLevel(SecurityLevel level) {
-        Call(__func__, kAnyState, {Traced::Decimal("level", level)}, {},
-             [&] { T::SetSecurityLevel_(level); });
-    }
-    virtual SecurityLevel GetSecurityLevel() {
-        return Ask(__func__, kAnyState, {}, "ret", [&] { return T::GetSecurityLevel_(); });
-    }
 
-    // ---- Commands of any kind ----
+    // ---- Unused: commands of any kind ----
 
-    virtual void SendCommandAPDU(CommandApdu& cmdApdu, ResponseApdu& respApdu) {
-        const Traced::Exchange exchange{cmdApdu, respApdu};
-        Call(__func__, State_Connected, {Traced::Command("cmdApdu", cmdApdu)},
-             {Traced::Response("respApdu", exchange)},
-             [&] { T::SendCommandAPDU_(cmdApdu, respApdu); });
-    }
-    // What a reader with a keypad gets and gives may be secret.
-    virtual void SendReaderCommand(unsigned long controlCode, const CommandApdu& cmdApdu,
-                                   ResponseApdu& respApdu) {
-        const auto send = [&] { T::SendReaderCommand_(controlCode, cmdApdu, respApdu); };
-        Call(__func__, State_Connected,
-             {{"controlCode", controlCode}, Traced::Secret("cmdApdu", cmdApdu.GetBytes())},
-             {Traced::SecretResponse("respApdu", respApdu)}, send);
-    }
     virtual void SetLastUpdateParam(const VC::ByteVector& path, unsigned short offset,
                                     unsigned short length) {
         Call(__func__, kAnyState, {{"path", path}, {"offset", offset}, {"length", length}}, {},
