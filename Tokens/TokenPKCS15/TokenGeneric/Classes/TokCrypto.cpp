@@ -10,34 +10,40 @@
 
 namespace {
 
-// The card's references of algorithms.
+// The card's numbers for algorithms.
 struct Algorithm {
     CK_MECHANISM_TYPE mechanism;
-    CK_ULONG reference;
-    bool isHashFirst;
+    CK_ULONG number;
 };
 constexpr Algorithm kSigning[] = {
-    {CKM_RSA_PKCS, 0x02, false},
-    {CKM_MD5_RSA_PKCS, 0x02, false},
-    {CKM_SHA1_RSA_PKCS, 0x12, true},
-    {CKM_SHA256_RSA_PKCS, 0x42, true},
+    {CKM_RSA_PKCS, 0x02},
+    {CKM_MD5_RSA_PKCS, 0x02},
+    {CKM_SHA1_RSA_PKCS, 0x12},
+    {CKM_SHA256_RSA_PKCS, 0x42},
 };
 constexpr Algorithm kDecryption[] = {
-    {CKM_RSA_PKCS, 0x1A, false},      {CKM_MD5_RSA_PKCS, 0x1A, false},
-    {CKM_SHA1_RSA_PKCS, 0x1A, false}, {CKM_SHA256_RSA_PKCS, 0x1A, false},
-    {CKM_RSA_9796, 0x0A, false},      {CKM_RSA_X_509, 0x0A, false},
+    {CKM_RSA_PKCS, 0x1A},        {CKM_MD5_RSA_PKCS, 0x1A}, {CKM_SHA1_RSA_PKCS, 0x1A},
+    {CKM_SHA256_RSA_PKCS, 0x1A}, {CKM_RSA_9796, 0x0A},     {CKM_RSA_X_509, 0x0A},
 };
+
+// 0 when it isn't there.
+template <std::size_t count>
+CK_ULONG NumberOf(const Algorithm (&algorithms)[count], CK_MECHANISM_TYPE mechanism) {
+    for (const Algorithm& algorithm : algorithms) {
+        if (algorithm.mechanism == mechanism)
+            return algorithm.number;
+    }
+    return 0;
+}
 
 template <std::size_t count>
 CK_RV Prepare(const Algorithm (&algorithms)[count], CK_MECHANISM_TYPE mechanism,
               CK_OBJECT_HANDLE key, SOperation& operation) {
-    for (const Algorithm& algorithm : algorithms) {
-        if (algorithm.mechanism != mechanism)
-            continue;
-        operation = {key, algorithm.reference, algorithm.isHashFirst, mechanism};
-        return CKR_OK;
-    }
-    return CKR_MECHANISM_INVALID;
+    const CK_ULONG number = NumberOf(algorithms, mechanism);
+    if (number == 0)
+        return CKR_MECHANISM_INVALID;
+    operation = {key, number, mechanism};
+    return CKR_OK;
 }
 
 CK_RV CheckSession(CTokInterface& token) {
@@ -72,6 +78,10 @@ CK_RV Perform(CTokInterface& token, const SOperation operation, Work work) {
 } // namespace
 
 // ---- Preparing ----
+
+CK_ULONG CTokCrypto::SigningAlgorithm(CK_MECHANISM_TYPE mechanism) {
+    return NumberOf(kSigning, mechanism);
+}
 
 CK_RV CTokCrypto::CheckKey(CTokInterface& token, const CK_MECHANISM& mechanism,
                            CK_OBJECT_HANDLE key) {

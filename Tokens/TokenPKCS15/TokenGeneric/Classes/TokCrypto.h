@@ -28,6 +28,9 @@ public:
                           CK_OBJECT_HANDLE privateKey);
 
 protected:
+    // The card's number for what SignInit takes; 0 for other mechanisms.
+    static CK_ULONG SigningAlgorithm(CK_MECHANISM_TYPE mechanism);
+
     // For the kind of card: the work of Sign, with the card in a transaction.
     virtual CK_RV SignWith(CTokInterface& token, CTokObject& key, const SOperation& operation,
                            const VC::ByteVectorBase& data, CK_BYTE* signature, CK_ULONG* length);

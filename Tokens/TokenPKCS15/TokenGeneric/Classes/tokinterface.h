@@ -67,7 +67,6 @@ struct FINGER_DATA {
 struct SOperation {
     CK_OBJECT_HANDLE key = 0;
     CK_ULONG algorithm = 0;
-    bool isHashFirst = false;
     CK_MECHANISM_TYPE mechanism = 0;
 };
 
