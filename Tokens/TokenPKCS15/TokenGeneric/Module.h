@@ -10,7 +10,7 @@
 // Recursive: the thread that holds it may lock it again.
 using CTokCriticalSection = std::recursive_mutex;
 
-struct TokenModule {
+struct Module {
     // Keeps the calls of the process apart. A forked child begins without anything of its parent's.
     class Turn {
     public:

@@ -1,4 +1,4 @@
-#include "TokenPKCS15/TokenGeneric/TokenModule.h"
+#include "TokenPKCS15/TokenGeneric/Module.h"
 
 #include "DialogBridge/Biometry/BioDialog.h"
 #include "DialogBridge/Dialogs/DialogFunctions.h"
@@ -49,20 +49,20 @@ void EndOtherLibraries() {
 // Programs may unload the module without TOK_Finalize.
 __attribute__((destructor)) void EndAtUnload() {
     if (VC::BeginUnload() && g_cardTracker != nullptr)
-        TokenModule::End([] {});
+        Module::End([] {});
     SCU::SCUFactory::releaseIt();
 }
 
 } // namespace
 
-TokenModule::Turn::Turn() : m_lock(csTokenThreadLocker) {}
+Module::Turn::Turn() : m_lock(csTokenThreadLocker) {}
 
-void TokenModule::DecideLogging() {
+void Module::DecideLogging() {
     IVexLogger* const log = g_pLoggerTokenPKCS15;
     bIsLogEnabled = log != nullptr && log->IsActivated();
 }
 
-void TokenModule::StartTracker() {
+void Module::StartTracker() {
     if (g_cardTracker != nullptr)
         return;
     auto tracker = std::make_unique<CP15CardTracker>();
@@ -70,7 +70,7 @@ void TokenModule::StartTracker() {
     g_cardTracker = tracker.release();
 }
 
-CK_RV TokenModule::Start(const std::function<CK_RV(CTokFactory&)>& work) noexcept {
+CK_RV Module::Start(const std::function<CK_RV(CTokFactory&)>& work) noexcept {
     const std::lock_guard life(g_lifeLocker);
     const CK_RV rv = [&] {
         const Turn turn;
@@ -85,12 +85,12 @@ CK_RV TokenModule::Start(const std::function<CK_RV(CTokFactory&)>& work) noexcep
     return rv;
 }
 
-CK_RV TokenModule::End(const std::function<void()>& before) noexcept {
+CK_RV Module::End(const std::function<void()>& before) noexcept {
     const std::lock_guard life(g_lifeLocker);
     return EndAll(before);
 }
 
-CK_RV TokenModule::EndAll(const std::function<void()>& before) noexcept {
+CK_RV Module::EndAll(const std::function<void()>& before) noexcept {
     // Not in a turn: whoever waits for another thread must not hold what that one may want.
     if (g_cardTracker != nullptr)
         g_cardTracker->stop();
@@ -105,7 +105,7 @@ CK_RV TokenModule::EndAll(const std::function<void()>& before) noexcept {
     return rv;
 }
 
-CK_RV TokenModule::Failure() noexcept {
+CK_RV Module::Failure() noexcept {
     try {
         throw;
     } catch (const SCU::SharingException& e) {

@@ -2,7 +2,7 @@
 #include "DialogBridge/Process/UserWait.h"
 #include "TokenModule/token_module.h"
 #include "TokenPKCS15/TokenGeneric/CallTrace.h"
-#include "TokenPKCS15/TokenGeneric/TokenModule.h"
+#include "TokenPKCS15/TokenGeneric/Module.h"
 
 #include <functional>
 
@@ -22,7 +22,7 @@ constexpr int kLabelWidth = 16;
 template <typename Operation, typename... Arguments>
 CK_RV Call(const CallText& text, Operation operation, Arguments... arguments) {
     const CK_ULONG values[] = {(CK_ULONG)arguments...};
-    return TokenModule::Run([&](CTokFactory& factory) {
+    return Module::Run([&](CTokFactory& factory) {
         return TraceCall({text, values},
                          [&] { return std::invoke(operation, factory, arguments...); });
     });
@@ -59,17 +59,17 @@ using namespace trace_form;
 CK_RV TOK_Initialize(CK_VERSION* version) {
     static constexpr CallText text{"TOK_Initialize", kLabelWidth, {VersionOutput("pVersion")}};
     const auto value = reinterpret_cast<CK_ULONG>(version);
-    return TokenModule::Start([&](CTokFactory& factory) {
+    return Module::Start([&](CTokFactory& factory) {
         return TraceCall({text, &value}, [&] {
             TOK_TRACE("Calling InitResources...");
-            TokenModule::StartTracker();
+            Module::StartTracker();
             return factory.Initialize(version);
         });
     });
 }
 
 CK_RV TOK_Finalize(void*) {
-    return TokenModule::End([] {
+    return Module::End([] {
         if (IsLogging())
             WriteEntry({{"TOK_Finalize", kLabelWidth, {}}, nullptr});
     });
