@@ -15,7 +15,6 @@ class CTokAdmin {
 public:
     // The slots outlive it.
     explicit CTokAdmin(SlotMap& slots) : m_slots(slots) {}
-    virtual ~CTokAdmin() = default;
     CTokAdmin(const CTokAdmin&) = delete;
     CTokAdmin& operator=(const CTokAdmin&) = delete;
 
@@ -40,7 +39,7 @@ public:
     CK_RV SetPIN(CTokInterface& token, CK_USER_TYPE user, const VC::ByteVectorBase& oldPin,
                  const VC::ByteVectorBase& newPin);
     // Presents the user's PIN again, when the card has forgotten that it saw it.
-    virtual CK_RV relog(CTokInterface& token);
+    CK_RV relog(CTokInterface& token);
 
     // From the cache or from the card; kUnknownTries when it doesn't tell.
     CK_RV GetPinTryLeft(CTokInterface& token, unsigned char pinRef, CK_ULONG& tries);

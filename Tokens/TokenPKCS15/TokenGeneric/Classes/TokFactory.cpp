@@ -71,12 +71,7 @@ CTokFactory::CTokFactory() : m_listLifetime(ListLifetime()) {}
 CTokFactory::~CTokFactory() = default;
 
 CTokFactory::Managers::Managers(CTokFactory& factory)
-    : admin(factory.NewAdmin(factory.m_slots)), crypto(factory.NewCrypto()), info(*admin),
-      objects(factory.m_slots) {}
-
-std::unique_ptr<CTokAdmin> CTokFactory::NewAdmin(SlotMap& slots) {
-    return std::make_unique<CTokAdmin>(slots);
-}
+    : admin(factory.m_slots), crypto(factory.NewCrypto()), info(admin), objects(factory.m_slots) {}
 
 std::unique_ptr<CTokCrypto> CTokFactory::NewCrypto() {
     return std::make_unique<CTokCrypto>();

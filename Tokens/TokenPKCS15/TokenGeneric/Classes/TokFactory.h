@@ -90,7 +90,7 @@ public:
     // ---- For the tokens ----
 
     // After Initialize.
-    CTokAdmin& getTokAdmin() { return *m_managers->admin; }
+    CTokAdmin& getTokAdmin() { return m_managers->admin; }
     CTokObjManager& getTokObjectManager() { return m_managers->objects; }
     // Whether another slot has the token's card object, too.
     bool IsCardShared(const CTokInterface& token) const;
@@ -100,13 +100,12 @@ public:
 
 protected:
     virtual std::unique_ptr<CTokInterface> NewToken() = 0;
-    virtual std::unique_ptr<CTokAdmin> NewAdmin(SlotMap& slots);
     virtual std::unique_ptr<CTokCrypto> NewCrypto();
 
 private:
     struct Managers {
         explicit Managers(CTokFactory& factory);
-        std::unique_ptr<CTokAdmin> admin;
+        CTokAdmin admin;
         std::unique_ptr<CTokCrypto> crypto;
         CTokInfo info;
         CTokObjManager objects;
