@@ -100,18 +100,21 @@ CK_RV PinPadEntry::Exchange(const Codes& codes, const CommandApdu& command,
     return isCancelled ? CKR_FUNCTION_CANCELED : CKR_FUNCTION_FAILED;
 }
 
-// The reader gets its texts for it, too.
+SCU::PinTexts PinPadEntry::GiveTexts(PinPad::Action action) const {
+    return m_pinPad.setSpeMessage(*m_token.getSCU(), action) ? SCU::PinTexts::First
+                                                             : SCU::PinTexts::OfReader;
+}
+
 SCU::PinEntry PinPadEntry::Entry(const CommandApdu& command, int minLength, int maxLength,
-                                 PinPad::Action action) const {
+                                 SCU::PinTexts texts) const {
     constexpr unsigned short kEnglish = 0x0409;
     const bool hasShortPins = m_pinPad.GetVersion() == PinPad::Version::ShortPins;
-    const bool hasTexts = m_pinPad.setSpeMessage(*m_token.getSCU(), action);
     return {command.GetBytes(),
             Byte(minLength),
             hasShortPins ? kShortPin : Byte(maxLength),
             kEnglish,
             m_pinPad.Timeouts(),
-            hasTexts ? SCU::PinTexts::First : SCU::PinTexts::OfReader,
+            texts,
             hasShortPins ? kShortPin : PlaceLength(maxLength)};
 }
 
@@ -121,9 +124,9 @@ CK_RV PinPadEntry::VerifyPin_PinPad(const SPin& pin, ResponseApdu& answer) {
     constexpr unsigned char kVerify = 0x20;
     const PinPad::Features& features = m_pinPad.GetFeatures();
     const CommandApdu command = Command(kVerify, pin, Padding(pin));
-    const SCU::PinEntry entry =
-        Entry(command, pin.minLength, pin.maxLength,
-              pin.isSo ? PinPad::Action::VerifySo : PinPad::Action::VerifyUser);
+    const SCU::PinTexts texts =
+        GiveTexts(pin.isSo ? PinPad::Action::VerifySo : PinPad::Action::VerifyUser);
+    const SCU::PinEntry entry = Entry(command, pin.minLength, pin.maxLength, texts);
     const CK_RV rv = Exchange({features.verifyDirect, features.verifyStart, features.verifyFinish},
                               command, SCU::PinVerifyStructure(entry, 0), 1, answer);
     if (rv != CKR_OK)
@@ -165,8 +168,9 @@ CK_RV PinPadEntry::ModifyPin_PinPad(const SPin& pin, const ByteVectorBase& oldPi
                                     ResponseApdu& answer) {
     constexpr unsigned char kChangeReferenceData = 0x24;
     const CommandApdu command = Command(kChangeReferenceData, pin, Blocks(oldPin, pin, pin));
-    SCU::PinEntry entry = Entry(command, pin.minLength, pin.maxLength,
-                                pin.isSo ? PinPad::Action::ChangeSo : PinPad::Action::ChangeUser);
+    const SCU::PinTexts texts =
+        GiveTexts(pin.isSo ? PinPad::Action::ChangeSo : PinPad::Action::ChangeUser);
+    SCU::PinEntry entry = Entry(command, pin.minLength, pin.maxLength, texts);
     RetrievePinpadParameters(pin.isSo, entry);
     return Modify(command, entry, pin.storedLength, oldPin.empty(), answer);
 }
@@ -181,7 +185,7 @@ CK_RV PinPadEntry::UnblockPin_PinPad(const SPin& user, const SPin& so,
     const int max =
         std::max({int{user.maxLength}, int{so.maxLength}, ofUser ? ofUser->max : 0, ofSo.max});
     const CommandApdu command = Command(kResetRetryCounter, user, Blocks(unblockingPin, so, user));
-    SCU::PinEntry entry = Entry(command, min, max, PinPad::Action::UnblockUser);
+    SCU::PinEntry entry = Entry(command, min, max, GiveTexts(PinPad::Action::UnblockUser));
     entry.placeLength = kShortPin;
     return Modify(command, entry, so.storedLength, unblockingPin.empty(), answer);
 }

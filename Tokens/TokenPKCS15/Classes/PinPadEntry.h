@@ -28,9 +28,11 @@ private:
         unsigned long finish;
     };
 
+    // For the reader's display. Which texts it will show.
+    SCU::PinTexts GiveTexts(PinPad::Action action) const;
     // The command outlives the entry.
     SCU::PinEntry Entry(const SCU::CommandApdu& command, int minLength, int maxLength,
-                        PinPad::Action action) const;
+                        SCU::PinTexts texts) const;
     CK_RV Exchange(const Codes& codes, const SCU::CommandApdu& command,
                    const VC::ByteVector& structure, int entries, SCU::ResponseApdu& answer);
     void AwaitKeys(int entries);
