@@ -1,3 +1,4 @@
+// How PCSCWrapperMicrosoft recognises the card in a reader.
 #include "SmartCardUtility/SRC/Readers/CardNames.h"
 #include "SmartCardUtility/SRC/Readers/PCSCWrapperMicrosoft.h"
 #include "SmartCardUtility/SRC/Readers/SCardCommException.h"
