@@ -1,4 +1,4 @@
-// The applet beside the PKCS #15 application that knows its user's fingers.
+// The applet beside the PKCS#15 application that knows its user's fingers.
 //
 // The settings "Biometry/MOCAID/Client" name such applets. While one is asked it is selected on the
 // card, which has its application back when the call returns. Operations come within a transaction,

@@ -1,4 +1,4 @@
-// The module for PKCS #15 cards: the classes that it puts in the place of the generic ones.
+// The module for PKCS#15 cards: the classes that it puts in the place of the generic ones.
 #include "TokenPKCS15/Classes/TokCrypto_PKCS15.h"
 #include "TokenPKCS15/Classes/tokinterface_PKCS15.h"
 #include "TokenPKCS15/TokenGeneric/Classes/TokFactory.h"

@@ -1,4 +1,4 @@
-// The token of a PKCS #15 card: one application of the card in a reader.
+// The token of a PKCS#15 card: one application of the card in a reader.
 #pragma once
 
 #include "TokenPKCS15/Classes/CardPins.h"

@@ -1,4 +1,4 @@
-// The objects of a PKCS #15 card as programs see them: keys, certificates and data, each described
+// The objects of a PKCS#15 card as programs see them: keys, certificates and data, each described
 // by its entry in one of the card's directory files.
 #pragma once
 

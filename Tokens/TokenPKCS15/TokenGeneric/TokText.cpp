@@ -12,7 +12,7 @@ namespace {
 
 constexpr char kNoRecord[] = "    {\n      NULL_PTR\n   }";
 
-// Flags that came with later versions of PKCS #11 have no names in this log.
+// Flags that came with later versions of PKCS#11 have no names in this log.
 constexpr CK_FLAGS kLaterMechanismFlags =
     CKF_EC_F_P | 1UL << 21 | 1UL << 22 | CKF_EC_NAMEDCURVE | CKF_EC_UNCOMPRESS | CKF_EC_COMPRESS;
 

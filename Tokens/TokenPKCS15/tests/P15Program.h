@@ -1,4 +1,4 @@
-// A program that uses the PKCS #15 test card through the PKCS#11 library and this module.
+// A program that uses the PKCS#15 test card through the PKCS#11 library and this module.
 #pragma once
 
 #include "P15Information.h"

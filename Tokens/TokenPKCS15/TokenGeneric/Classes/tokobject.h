@@ -61,7 +61,7 @@ struct SObjRefEntry {
 };
 static_assert(sizeof(SObjRefEntry) == 104);
 
-// The current file reference tells where the object is described: for a PKCS #15 card that is its
+// The current file reference tells where the object is described: for a PKCS#15 card that is its
 // entry in a directory file. Belongs to its token.
 class CTokObject {
 public:

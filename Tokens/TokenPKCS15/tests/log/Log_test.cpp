@@ -1,4 +1,4 @@
-// What the logs of a program with a PKCS #15 card never tell, and who is asked for them.
+// What the logs of a program with a PKCS#15 card never tell, and who is asked for them.
 #include "OpenSsl.h"
 #include "P15Information.h"
 #include "P15Installation.h"
