@@ -1,11 +1,11 @@
 #include "p11mux/slots/cryptoki.h"
 
+#include "TokenModule/texts.h"
 #include "p11mux/base/internal_error.h"
 #include "p11mux/base/settings.h"
 #include "p11mux/base/token_function.h"
 
 #include <algorithm>
-#include <string_view>
 #include <utility>
 
 namespace {
@@ -19,11 +19,6 @@ CK_RV CheckArguments(const CK_C_INITIALIZE_ARGS& args) {
     if (args.pReserved != nullptr || functions % 4 != 0)
         return CKR_ARGUMENTS_BAD;
     return functions == 0 || (args.flags & CKF_OS_LOCKING_OK) != 0 ? CKR_OK : CKR_CANT_LOCK;
-}
-
-template <std::size_t length>
-void WriteText(CK_UTF8CHAR (&field)[length], std::string_view text) {
-    std::fill(std::copy(text.begin(), text.end(), field), std::end(field), ' ');
 }
 
 // How much speaks for it that both are the same slot of the application.
@@ -91,8 +86,8 @@ CK_RV Cryptoki::GetInfo(CK_INFO* info) {
     if (!m_bInitialized)
         return LOGGED(CKR_CRYPTOKI_NOT_INITIALIZED);
     info->cryptokiVersion = {2, 1};
-    WriteText(info->manufacturerID, "Pellmar");
-    WriteText(info->libraryDescription, "PKCS#11 Cryptoki");
+    FillText(info->manufacturerID, "Pellmar");
+    FillText(info->libraryDescription, "PKCS#11 Cryptoki");
     info->libraryVersion = {5, 0};
     return LOGGED(CKR_OK);
 }

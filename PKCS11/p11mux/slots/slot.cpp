@@ -1,5 +1,6 @@
 #include "p11mux/slots/slot.h"
 
+#include "TokenModule/texts.h"
 #include "p11mux/base/settings.h"
 #include "p11mux/base/token_function.h"
 #include "p11mux/slots/mechanism_list.h"
@@ -11,11 +12,6 @@
 #include <utility>
 
 namespace {
-
-template <std::size_t Size>
-void Blank(CK_UTF8CHAR (&text)[Size]) {
-    std::fill(std::begin(text), std::end(text), CK_UTF8CHAR{' '});
-}
 
 // The last byte is the place of a zero that a module may have left out.
 template <std::size_t Size>
@@ -73,8 +69,8 @@ CK_RV CSlot::GetSlotInfo(CK_SLOT_INFO* info, std::string* applicationName) {
     if (info == nullptr)
         return LOGGED(CKR_ARGUMENTS_BAD);
     *info = {};
-    Blank(info->slotDescription);
-    Blank(info->manufacturerID);
+    FillText(info->slotDescription, "");
+    FillText(info->manufacturerID, "");
     CK_BYTE name[kApplicationNameSize] = {};
     const CK_RV rv = TOKEN_FUNCTION(m_state.module, TOK_GetSlotInfo)(m_state.slot, info, name);
     if (rv == CKR_OK)
@@ -89,10 +85,10 @@ CK_RV CSlot::GetTokenInfo(CK_TOKEN_INFO* info) {
 
 CK_RV CSlot::ReadTokenInfo(CK_TOKEN_INFO* info, std::string* extraName) {
     *info = {};
-    Blank(info->label);
-    Blank(info->manufacturerID);
-    Blank(info->model);
-    Blank(info->serialNumber);
+    FillText(info->label, "");
+    FillText(info->manufacturerID, "");
+    FillText(info->model, "");
+    FillText(info->serialNumber, "");
     std::memcpy(info->utcTime, "              00", sizeof info->utcTime);
     for (CK_ULONG* unknown :
          {&info->ulMaxPinLen, &info->ulMinPinLen, &info->ulTotalPublicMemory,
