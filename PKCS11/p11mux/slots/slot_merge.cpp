@@ -54,7 +54,8 @@ bool IsReplacedByApplications(const ModuleSlot& slot, const std::vector<ModuleSl
            });
 }
 
-// The best of what the modules report for the slot at `base`, all of which is taken from then on.
+// What stands for the slot at `base` and all that other modules report for it, which is taken from
+// then on.
 const ModuleSlot& SetMergedSlot(const std::vector<ModuleSlot>& slots, std::size_t base,
                                 std::vector<bool>* isTaken, const IsRecognized& isRecognized) {
     const ModuleSlot& first = slots[base];

@@ -34,7 +34,8 @@ bool StillHasToken(const ModuleSlot& slot);
 using IsRecognized = std::function<bool(const ModuleSlot&)>;
 bool IsRecognizedByModule(const ModuleSlot& slot);
 
-// Reduces the modules' slots to one for each reader or card application, as the mode wants it.
+// Reduces the modules' slots to one for each reader or card application, as the mode wants it. Of
+// several modules with a token there, it is that of the first, unless a later one recognizes it.
 std::vector<ModuleSlot> MergeSlots(std::vector<ModuleSlot> slots, MergeMode mode,
                                    const IsRecognized& isRecognized);
 
