@@ -28,6 +28,7 @@ struct st_loggerState {
 };
 static_assert(sizeof(st_loggerState) == 3);
 
+// For whose logs the user is asked for his consent. Not all are part of this system.
 constexpr const char* kComponents[] = {"SCU",
                                        "TokenPKCS15",
                                        "p11mux",
