@@ -1,5 +1,5 @@
-#include "DialogBridge/Dialogs/CMsgBox.h"
 #include "DialogBridge/Dialogs/ResourceTexts.h"
+#include "DialogBridge/Unused/CMsgBox.h"
 #include "Host.h"
 
 #include <linux/sched.h>

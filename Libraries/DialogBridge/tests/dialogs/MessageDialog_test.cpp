@@ -1,4 +1,4 @@
-#include "DialogBridge/Dialogs/CMsgBox.h"
+#include "DialogBridge/Unused/CMsgBox.h"
 #include "ScriptedPrompter.h"
 #include "Soon.h"
 

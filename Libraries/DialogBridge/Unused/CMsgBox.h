@@ -1,5 +1,4 @@
-// A message box as the token modules use it. The process shows one at a time, whichever object it
-// belongs to.
+// A message box as an object. The process shows one at a time, whichever object it belongs to.
 #pragma once
 
 #include "DialogBridge/Dialogs/DialogFunctions.h"
