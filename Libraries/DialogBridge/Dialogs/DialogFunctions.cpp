@@ -55,11 +55,11 @@ int Guarded(Function function) {
 
 int SoftPinEntryForUnix(const wchar_t* text1, const wchar_t* text2, const wchar_t* text3,
                         const wchar_t* text4, char* pin, int minLength, int maxLength,
-                        const char* label) {
+                        const char* layout) {
     return Guarded([&] {
         const VC::Entry entry =
             VC::AskOnPinPad({Text(text1), Text(text2), Text(text3), Text(text4)}, minLength,
-                            maxLength, Text(label), VC::OtherPrograms::DontMatter);
+                            maxLength, Text(layout), VC::OtherPrograms::DontMatter);
         if (entry.result != DialogResult::Done)
             return CodeOf(entry.result) == 2 ? 2 : -1;
         Write(entry.secrets[0], pin);

@@ -12,14 +12,14 @@
 #pragma GCC visibility push(default)
 extern "C" {
 
-// 1 when a PIN was entered; 2 when the user cancelled or the program can't be reached; -1 for other
-// failures.
+// Asks on the PIN pad, whose keys the layout puts in order. 1 when a PIN was entered; 2 when the
+// user cancelled or the program can't be reached; -1 for other failures.
 int SoftPinEntryForUnix(const wchar_t* text1, const wchar_t* text2, const wchar_t* text3,
                         const wchar_t* text4, char* pin, int minLength, int maxLength,
-                        const char* label);
+                        const char* layout);
 
-// 0 when something was entered, 2 as above, 1 when there is no socket, -1 for other failures and
-// unknown kinds of entries. Only an MRZ has more than the first output.
+// The entry is a VC::Secret. 0 when something was entered, 2 as above, 1 when there is no socket,
+// -1 for other failures and unknown kinds of entries. Only an MRZ has more than the first output.
 int PopUpSecureUserEntryForUnix(int entryId, const wchar_t* text1, const wchar_t* text2,
                                 const wchar_t* text3, const wchar_t* text4, char* out1, char* out2,
                                 char* out3, bool keyboard);
