@@ -23,8 +23,8 @@ public:
     void Focus(const std::string& title); // also brings it to the front
 
     // Characters, of which the keyboard has those of western Europe, go to the window that has the
-    // focus; keys have the names of X, such as "Return",
-    // "shift+Tab" or "BackSpace", with blanks between them.
+    // focus; keys have the names of X, such as "Return", "shift+Tab" or "BackSpace", with blanks
+    // between them.
     void Type(const std::string& text);
     void Press(const std::string& keys);
 
