@@ -187,13 +187,13 @@ CK_RV CObjectTable::CompleteObjectTemplate(CK_OBJECT_CLASS objectClass,
 
 // ---- New objects ----
 
-CK_ULONG CObjectTable::FindSlot(const Facts& facts, CK_OBJECT_HANDLE tokenObject) {
-    return FindSlot(RangeFor(facts), tokenObject);
+CK_ULONG CObjectTable::FindFreePlace(const Facts& facts, CK_OBJECT_HANDLE tokenObject) {
+    return FindFreePlace(RangeFor(facts), tokenObject);
 }
 
 // The object's former place, or the one that has been free for longest: who still has a handle of a
 // deleted object must not get the next one with it.
-CK_ULONG CObjectTable::FindSlot(Range range, CK_OBJECT_HANDLE tokenObject) {
+CK_ULONG CObjectTable::FindFreePlace(Range range, CK_OBJECT_HANDLE tokenObject) {
     CK_ULONG found = 0;
     for (CK_ULONG i = range.first; i <= range.last; ++i) {
         if (m_entries[i] != nullptr)
@@ -224,7 +224,7 @@ CK_ULONG CObjectTable::FindSlot(Range range, CK_OBJECT_HANDLE tokenObject) {
 bool CObjectTable::HasRoomFor(CK_OBJECT_CLASS objectClass) {
     Facts facts;
     facts.objectClass = objectClass;
-    return FindSlot(facts) != 0;
+    return FindFreePlace(facts) != 0;
 }
 
 CTableEntry& CObjectTable::Place(CK_ULONG index, std::unique_ptr<CTableEntry> entry) {
@@ -261,7 +261,7 @@ CK_RV CObjectTable::InsertObject(CK_OBJECT_HANDLE* handle, CK_BYTE mode, bool is
         return LOGGED(CKR_SESSION_READ_ONLY);
     if (!m_facts.objectClass)
         return LOGGED(CKR_TEMPLATE_INCONSISTENT);
-    const CK_ULONG index = FindSlot(m_facts);
+    const CK_ULONG index = FindFreePlace(m_facts);
     if (index == 0)
         return LOGGED(CKR_DEVICE_MEMORY);
 

@@ -144,8 +144,8 @@ private:
     CTableEntry* Current() const { return m_entries[m_current].get(); }
     bool IsHidden(const CTableEntry& entry) const;
     // For an object of that kind, which the module may have handed out before; 0 when none is free.
-    CK_ULONG FindSlot(const Facts& facts, CK_OBJECT_HANDLE tokenObject = 0);
-    CK_ULONG FindSlot(Range range, CK_OBJECT_HANDLE tokenObject);
+    CK_ULONG FindFreePlace(const Facts& facts, CK_OBJECT_HANDLE tokenObject = 0);
+    CK_ULONG FindFreePlace(Range range, CK_OBJECT_HANDLE tokenObject);
     CTableEntry& Place(CK_ULONG index, std::unique_ptr<CTableEntry> entry);
     CK_RV CreateTokenObject(AttributeTemplate& attributes, CK_OBJECT_HANDLE* tokenObject);
 

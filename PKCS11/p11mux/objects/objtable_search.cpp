@@ -142,10 +142,10 @@ CK_RV CObjectTable::AddTokenObject(CK_OBJECT_HANDLE tokenObject, ObjectSearch& s
         return rv;
     if (!facts.objectClass)
         return LOGGED(CKR_TEMPLATE_INCONSISTENT);
-    CK_ULONG index = FindSlot(facts, tokenObject);
+    CK_ULONG index = FindFreePlace(facts, tokenObject);
     // What is on the card must be found, however much of its kind there is.
     if (index == 0)
-        index = FindSlot(Range{1, kLastIndex}, tokenObject);
+        index = FindFreePlace(Range{1, kLastIndex}, tokenObject);
     if (index == 0)
         return LOGGED(CKR_DEVICE_MEMORY);
     auto entry = std::make_unique<CTableEntry>(*facts.objectClass, facts.keyType);
