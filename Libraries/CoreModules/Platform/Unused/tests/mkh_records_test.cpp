@@ -1,4 +1,4 @@
-#include "Platform/Unused/key_records.h"
+#include "Platform/Unused/mkh_records.h"
 
 #include "Platform/ini.h"
 #include "Platform/mkh.h"

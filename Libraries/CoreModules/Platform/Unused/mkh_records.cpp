@@ -1,4 +1,4 @@
-#include "Platform/Unused/key_records.h"
+#include "Platform/Unused/mkh_records.h"
 
 #include "CryptoTools/crypto_openssl.h"
 #include "Platform/key_record.h"
