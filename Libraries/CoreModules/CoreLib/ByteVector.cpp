@@ -11,8 +11,6 @@ namespace VC {
 
 namespace {
 
-constexpr unsigned char kZero = 0;
-
 // Unlike memmove and memset these accept the null pointer of an empty vector.
 void Copy(unsigned char* to, const unsigned char* from, int n) {
     if (n > 0)
@@ -48,9 +46,14 @@ const Lasting kEmpty;
 const ByteVector& ByteVector::EmptyByteVector = kEmpty.value;
 
 ByteVector ByteVector::WithRoom(int growth) {
-    ByteVector room(kZero, growth);
+    ByteVector room = Zeros(growth);
     room.m_length = 0;
     return room;
+}
+
+ByteVector ByteVector::Zeros(int count) {
+    constexpr unsigned char zero = 0;
+    return ByteVector(zero, count);
 }
 
 ByteVector::ByteVector(const unsigned char& value, int count) : ByteVector() {
@@ -121,7 +124,7 @@ void ByteVector::SetByteVector(const ByteVectorBase& bytes) {
 void ByteVector::SetByteBufferFromHex(const char* hex) {
     int count = 0;
     HexStrToByteBuf(hex, nullptr, &count);
-    ByteVector decoded(kZero, count);
+    ByteVector decoded = Zeros(count);
     HexStrToByteBuf(hex, decoded.m_data, &count);
     SetByteBuffer(decoded.m_data, count);
 }
@@ -239,7 +242,7 @@ ByteVector ByteVector::substr(int pos, int n) const {
 }
 
 ByteVector ByteVector::shift(int k) const {
-    ByteVector result(kZero, m_physicalSize);
+    ByteVector result = Zeros(m_physicalSize);
     if (k >= 0)
         Copy(result.m_data, m_data + std::min(k, m_physicalSize), m_physicalSize - k);
     else if (k > -m_physicalSize)
@@ -253,19 +256,19 @@ ByteVector ByteVector::cshift(int k) const {
     k %= m_physicalSize;
     if (k < 0)
         k += m_physicalSize;
-    ByteVector result(kZero, m_physicalSize);
+    ByteVector result = Zeros(m_physicalSize);
     std::rotate_copy(m_data, m_data + k, m_data + m_physicalSize, result.m_data);
     return result;
 }
 
 ByteVector ByteVector::apply(unsigned char (*f)(unsigned char)) const {
-    ByteVector result(kZero, m_physicalSize);
+    ByteVector result = Zeros(m_physicalSize);
     std::transform(m_data, m_data + m_physicalSize, result.m_data, f);
     return result;
 }
 
 ByteVector ByteVector::apply(unsigned char (*f)(const unsigned char&)) const {
-    ByteVector result(kZero, m_physicalSize);
+    ByteVector result = Zeros(m_physicalSize);
     std::transform(m_data, m_data + m_physicalSize, result.m_data, f);
     return result;
 }

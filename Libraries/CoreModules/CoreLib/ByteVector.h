@@ -26,6 +26,7 @@ public:
     explicit ByteVector(int) = delete; // neither a count of bytes nor a null pointer
     // Equal bytes; their count is the physical size and the growth step.
     ByteVector(const unsigned char& value, int count);
+    static ByteVector Zeros(int count);
     ByteVector(const unsigned char* data, long n, int growth = 1024);
     // Decodes the text as HexStrToByteBuf does.
     explicit ByteVector(const char* hex, int growth = 1024);

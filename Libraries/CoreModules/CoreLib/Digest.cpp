@@ -9,8 +9,6 @@ namespace VC {
 
 namespace {
 
-constexpr unsigned char kZero = 0;
-
 int DigestLength(CDigest::Algorithm a) {
     return a == CDigest::MD2 ? 16 : SYS_Hash_Algo_Length(a);
 }
@@ -80,7 +78,7 @@ void CDigest::update(const ByteVector& data) {
 
 CDigest::operator ByteVector() const {
     CDigest last(*this);
-    ByteVector digest(kZero, length());
+    auto digest = ByteVector::Zeros(length());
     SYS_Hash_Update(&last.m_context, m_buffer, m_buffered);
     SYS_Hash_Final(digest.begin(), &last.m_context);
     return digest;
@@ -122,7 +120,7 @@ void CDigest::getState(ByteVector& bitCount, ByteVector& chainingValue,
 }
 
 ByteVector CDigest::hmac(Algorithm a, const ByteVector& key, const ByteVector& data) {
-    ByteVector mac(kZero, length(a));
+    auto mac = ByteVector::Zeros(length(a));
     if (SYS_HMAC(a, key.begin(), key.size(), data.begin(), static_cast<std::size_t>(data.size()),
                  mac.begin()) != 0)
         throw CardFrameworkException(ExcFail);

@@ -27,8 +27,6 @@ using CurvePoint = std::unique_ptr<EC_POINT, ReleaseWith<EC_POINT_clear_free>>;
 using Provider = std::unique_ptr<OSSL_PROVIDER, ReleaseWith<OSSL_PROVIDER_unload>>;
 using Signature = std::unique_ptr<ECDSA_SIG, ReleaseWith<ECDSA_SIG_free>>;
 
-constexpr unsigned char kZero = 0;
-
 // Stands at the head of every operation that calls OpenSSL.
 class OpenSslCall {
     struct Available {
@@ -65,7 +63,7 @@ Number ToNumber(const ByteVector& bytes) {
 }
 
 ByteVector ToBytes(const BIGNUM* number, int length) {
-    ByteVector bytes(kZero, std::max(BN_num_bytes(number), length));
+    auto bytes = ByteVector::Zeros(std::max(BN_num_bytes(number), length));
     Require(BN_bn2binpad(number, bytes.begin(), bytes.size()) == bytes.size());
     return bytes;
 }
@@ -142,7 +140,7 @@ template <typename Object>
 ByteVector Encode(int (*encode)(const Object*, unsigned char**), const Object* object) {
     const int length = encode(object, nullptr);
     Require(length > 0);
-    ByteVector der(kZero, length);
+    auto der = ByteVector::Zeros(length);
     unsigned char* end = der.begin();
     Require(encode(object, &end) == length);
     return der;
@@ -180,7 +178,7 @@ ByteVector Derive(const ByteVector& before, unsigned long counter, const ByteVec
                   int length, CDigest::Algorithm algorithm) {
     Require(length >= 0, ExcIllegalParameter);
     const CDigest start(algorithm, before);
-    ByteVector derived(kZero, length);
+    auto derived = ByteVector::Zeros(length);
     for (long done = 0; done < length; done += start.length()) {
         ByteVector encodedCounter;
         encodedCounter.Append(counter++);
@@ -354,7 +352,7 @@ void CEcCrypto::LoadP12(const ByteVector& p12, const std::string& password,
 ByteVector CEcCrypto::Sign(const ByteVector& hash) const {
     const OpenSslCall call;
     ScalarOf(m_key.get());
-    ByteVector signature(kZero, ECDSA_size(m_key.get()));
+    auto signature = ByteVector::Zeros(ECDSA_size(m_key.get()));
     unsigned int length = 0;
     Require(ECDSA_sign(0, hash.begin(), hash.size(), signature.begin(), &length, m_key.get()) == 1);
     signature.resize(static_cast<int>(length), 0);
