@@ -20,6 +20,7 @@
 #include <functional>
 #include <memory>
 #include <string>
+#include <vector>
 
 struct SYS_ConfigHandle;
 
@@ -103,6 +104,11 @@ using ConfigHandle = std::unique_ptr<SYS_ConfigHandle, ConfigCloser>;
 // and `otherwise` then, also for a NULL handle.
 std::string ConfigText(SYS_ConfigHandle* handle, const char* key);
 std::int32_t ConfigInt(SYS_ConfigHandle* handle, const char* key, std::int32_t otherwise = 0);
+
+// All values of a key that may stand in several lines, and the names of all children of a section,
+// in the order of the searches above. None for a NULL handle.
+std::vector<std::string> ConfigTexts(SYS_ConfigHandle* handle, const char* key);
+std::vector<std::string> ConfigChildren(SYS_ConfigHandle* section);
 
 // SYS_ConfigOpen for a file that must pass a check first: null also when the check answers false.
 // The settings are read from the very text that was checked, whatever happens to the file.

@@ -534,6 +534,30 @@ std::int32_t VC::ConfigInt(SYS_ConfigHandle* handle, const char* key, std::int32
     return value;
 }
 
+std::vector<std::string> VC::ConfigTexts(SYS_ConfigHandle* handle, const char* key) {
+    std::vector<std::string> values;
+    Line value;
+    int length = static_cast<int>(value.size());
+    for (int result = SYS_ConfigSearchFirstString(handle, key, value.data(), &length); result == 0;
+         result = SYS_ConfigSearchNextString(handle, key, value.data(), &length)) {
+        values.emplace_back(value.data());
+        length = static_cast<int>(value.size());
+    }
+    return values;
+}
+
+std::vector<std::string> VC::ConfigChildren(SYS_ConfigHandle* section) {
+    std::vector<std::string> names;
+    char name[256];
+    int length = sizeof name;
+    for (int result = SYS_ConfigSearchFirstChild(section, name, &length); result == 0;
+         result = SYS_ConfigSearchNextChild(section, name, &length)) {
+        names.emplace_back(name);
+        length = sizeof name;
+    }
+    return names;
+}
+
 VC::ConfigHandle
 VC::OpenCheckedConfig(const char* name,
                       const std::function<bool(const std::string& text)>& check) try {

@@ -124,14 +124,10 @@ Units BioLib::enumBioUnits() {
     const std::string directory = VC::SystemConfigPath("Biometry/Plugins");
     const VC::ConfigHandle settings(SYS_ConfigOpen(directory.c_str()));
     std::vector<std::string> libraries;
-    char child[256];
-    int size = sizeof child;
-    for (int result = SYS_ConfigSearchFirstChild(settings.get(), child, &size); result == 0;
-         result = SYS_ConfigSearchNextChild(settings.get(), child, &size)) {
+    for (const std::string& child : VC::ConfigChildren(settings.get())) {
         const VC::ConfigHandle plugin(SYS_ConfigOpen((directory + "/" + child).c_str()));
         if ((VC::ConfigInt(plugin.get(), "Type") & kSensors) != 0)
             libraries.push_back(VC::ConfigText(plugin.get(), "Name"));
-        size = sizeof child;
     }
     return enumBioUnits(libraries.data(), static_cast<int>(libraries.size()));
 }

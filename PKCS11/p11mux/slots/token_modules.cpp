@@ -14,15 +14,6 @@ CK_RV Fail(InternalError reason) {
     return LOGGED(CKR_FUNCTION_FAILED);
 }
 
-std::vector<std::string> ChildrenOf(SYS_ConfigHandle* section) {
-    std::vector<std::string> names;
-    char name[256];
-    for (int size = sizeof name; SYS_ConfigSearchNextChild(section, name, &size) == 0;
-         size = sizeof name)
-        names.emplace_back(name);
-    return names;
-}
-
 // The library that the section names; empty when it is switched off or lacks a setting.
 std::string ReadLibraryPath(const std::string& sectionName) {
     const VC::ConfigHandle section(SYS_ConfigOpen(sectionName.c_str()));
@@ -79,7 +70,7 @@ CK_RV TokenModules::InitializeTokenDlls() {
     const VC::ConfigHandle section(SYS_ConfigOpen("p11mux"));
     if (section == nullptr)
         return Fail(kConfigurationMissing);
-    const std::vector<std::string> names = ChildrenOf(section.get());
+    const std::vector<std::string> names = VC::ConfigChildren(section.get());
     if (names.empty())
         return Fail(kConfigurationIncomplete);
 

@@ -32,13 +32,8 @@ std::vector<SCU::AID> Applets() {
         TOK_ERROR("MoC AID missing from registry!", 0);
         return applets;
     }
-    char name[256];
-    int length = sizeof name;
-    for (int result = SYS_ConfigSearchFirstChild(settings.get(), name, &length); result == 0;
-         result = SYS_ConfigSearchNextChild(settings.get(), name, &length)) {
-        applets.emplace_back(name);
-        length = sizeof name;
-    }
+    for (const std::string& name : VC::ConfigChildren(settings.get()))
+        applets.emplace_back(name.c_str());
     return applets;
 }
 

@@ -71,6 +71,7 @@ TEST_F(ConfigFile, SearchesFromTheirOwnPositions) {
     EXPECT_EQ(Find(SYS_ConfigSearchString, config, "Key"), "1");
     EXPECT_EQ(Find(SYS_ConfigSearchString, config, "Key"), "2");
     EXPECT_EQ(Find(SYS_ConfigSearchFirstString, config, "Key"), "1");
+    EXPECT_EQ(VC::ConfigTexts(config.get(), "Key"), (std::vector<std::string>{"1", "2"}));
 }
 
 TEST_F(ConfigFile, CutsAValueToTheBufferAndTellsItsLength) {
@@ -154,6 +155,7 @@ TEST_F(ConfigFile, ResolvesNamesAndSectionsBelowTheRoot) {
         EXPECT_EQ(names,
                   (std::vector<std::string>{"alpha", "beta", "child", "delta", "gamma", "inner"}));
     }
+    EXPECT_EQ(VC::ConfigChildren(section.get()).size(), 6U);
     length = 3;
     EXPECT_EQ(SYS_ConfigSearchFirstChild(section.get(), name, &length), 0);
     EXPECT_EQ(std::string(name).size(), 2u);

@@ -9,8 +9,6 @@ namespace IAS {
 
 namespace {
 
-constexpr int kLongestName = 256;
-
 VC::ConfigHandle OpenSection(const char* name) {
     return VC::ConfigHandle(
         SYS_ConfigOpen((std::string(CardSwitches::kSection) + "/" + name).c_str()));
@@ -19,28 +17,16 @@ VC::ConfigHandle OpenSection(const char* name) {
 SCU::StringList ReadCardNames(const char* section) {
     SCU::StringList names;
     const VC::ConfigHandle settings = OpenSection(section);
-    char name[kLongestName];
-    int length = sizeof name;
-    int code = SYS_ConfigSearchFirstString(settings.get(), "Card", name, &length);
-    while (code == 0) {
+    for (const std::string& name : VC::ConfigTexts(settings.get(), "Card"))
         names.AddString(name);
-        length = sizeof name;
-        code = SYS_ConfigSearchNextString(settings.get(), "Card", name, &length);
-    }
     return names;
 }
 
 std::vector<VC::ByteVector> ReadAids() {
     std::vector<VC::ByteVector> aids;
     const VC::ConfigHandle settings = OpenSection("SupportedAIDs");
-    char name[kLongestName];
-    int length = sizeof name;
-    int code = SYS_ConfigSearchFirstChild(settings.get(), name, &length);
-    while (code == 0) {
-        aids.emplace_back(name);
-        length = sizeof name;
-        code = SYS_ConfigSearchNextChild(settings.get(), name, &length);
-    }
+    for (const std::string& name : VC::ConfigChildren(settings.get()))
+        aids.emplace_back(name.c_str());
     return aids;
 }
 

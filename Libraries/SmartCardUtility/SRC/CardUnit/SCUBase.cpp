@@ -141,13 +141,8 @@ void SCUBase::GetSupportedAIDList_(std::list<AID>& list) {
     list.clear();
     const std::string section = "SCU/" + GetSCUName_() + "/SupportedAIDs";
     const VC::ConfigHandle config(SYS_ConfigOpen(section.c_str()));
-    char name[256];
-    int length = sizeof name;
-    for (int result = SYS_ConfigSearchFirstChild(config.get(), name, &length); result == 0;
-         result = SYS_ConfigSearchNextChild(config.get(), name, &length)) {
-        list.emplace_back(name);
-        length = sizeof name;
-    }
+    for (const std::string& name : VC::ConfigChildren(config.get()))
+        list.emplace_back(name.c_str());
 }
 
 void SCUBase::SelectCardManager_(ResponseApdu&) {

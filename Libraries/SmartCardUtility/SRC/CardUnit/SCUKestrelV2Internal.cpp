@@ -89,13 +89,8 @@ void SCUKestrelV2Internal::GetSupportedSmartCardList_(StringList& list) {
     }
     list.Clear();
     const VC::ConfigHandle config(SYS_ConfigOpen(kCardTypes));
-    char name[256];
-    int length = sizeof name;
-    for (int result = SYS_ConfigSearchFirstString(config.get(), "Card", name, &length); result == 0;
-         result = SYS_ConfigSearchNextString(config.get(), "Card", name, &length)) {
+    for (const std::string& name : VC::ConfigTexts(config.get(), "Card"))
         list.AddString(name);
-        length = sizeof name;
-    }
     s_cardNames.Store(kCardTypes, list);
 }
 
