@@ -1,5 +1,7 @@
 #include "CoreLib/ByteVectorBase.h"
 
+#include "Platform/hex.h"
+
 #include <algorithm>
 #include <climits>
 #include <cstring>
@@ -64,13 +66,7 @@ void ByteVectorBase::GetPrettyString(char* out, int* capacity) const noexcept {
 }
 
 std::string ByteVectorBase::ToString() const {
-    std::string text;
-    text.reserve(3 * static_cast<std::size_t>(m_length));
-    for (int i = 0; i < m_length; ++i) {
-        const char byte[] = {kDigits[m_data[i] >> 4], kDigits[m_data[i] & 15], ' '};
-        text.append(byte, sizeof byte);
-    }
-    return text;
+    return HexText(m_data, static_cast<std::size_t>(m_length), " ");
 }
 
 std::wstring ByteVectorBase::ToWString() const {

@@ -3,6 +3,7 @@
 #include "Platform/LogConfigurator.h"
 #include "Platform/config_file.h"
 #include "Platform/format_text.h"
+#include "Platform/hex.h"
 #include "Platform/log_output.h"
 
 #include <algorithm>
@@ -56,15 +57,6 @@ std::string TimeStamp() {
 // The answer for a line that isn't to be written.
 int Unwritten(int priority) {
     return vex_log_param_tag::LevelBit(priority) != 0 ? 0 : -1;
-}
-
-void AppendHex(std::string& text, const unsigned char* data, int length) {
-    static constexpr char digits[] = "0123456789ABCDEF";
-    for (int i = 0; data != nullptr && i < length; ++i) {
-        text += digits[data[i] >> 4];
-        text += digits[data[i] & 15];
-        text += ' ';
-    }
 }
 
 } // namespace
@@ -164,7 +156,8 @@ int CVexLoggerInternal::vex_log_msg_xxd(int priority, const unsigned char* data,
     va_end(arguments);
     if (!text)
         return 0;
-    AppendHex(*text, data, length);
+    if (data != nullptr && length > 0)
+        *text += VC::HexText(data, static_cast<std::size_t>(length), " ");
     return Write(priority, *text);
 }
 

@@ -1,6 +1,7 @@
 #include "Platform/key_record.h"
 
 #include "Platform/config_file.h"
+#include "Platform/hex.h"
 #include "Platform/text_signature.h"
 #include "keystore_signature_key.h"
 

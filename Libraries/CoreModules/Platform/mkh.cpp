@@ -2,8 +2,8 @@
 
 #include "CryptoTools/crypto_openssl.h"
 #include "Platform/config_file.h"
+#include "Platform/hex.h"
 #include "Platform/key_record.h"
-#include "Platform/text_signature.h"
 
 #include <fcntl.h>
 #include <sys/stat.h>

@@ -2,6 +2,7 @@
 
 #include "CryptoTools/SecretBytes.h"
 #include "CryptoTools/crypto_openssl.h"
+#include "Platform/hex.h"
 #include "Platform/program.h"
 
 #include <dirent.h>
@@ -145,13 +146,7 @@ std::string SystemName(const char* name, SYS_ShmAccess access) {
         text += '\0' + std::to_string(geteuid());
     std::array<unsigned char, 20> digest{};
     SYS_SHA1(text.data(), text.size(), digest.data());
-    static const char digits[] = "0123456789ABCDEF";
-    std::string systemName = "/";
-    for (std::size_t i = 0; i < 14; ++i) {
-        systemName += digits[digest[i] >> 4];
-        systemName += digits[digest[i] & 15];
-    }
-    return systemName;
+    return "/" + VC::HexText(digest.data(), 14);
 }
 
 // Where a stranger has taken the name of a private object, the user's processes use another one. It

@@ -1,8 +1,8 @@
 #include "Platform/text_signature.h"
 
 #include "CryptoTools/crypto_openssl.h"
+#include "Platform/hex.h"
 
-#include <openssl/crypto.h>
 #include <openssl/rsa.h>
 
 #include <algorithm>
@@ -48,15 +48,4 @@ int VC::CheckTextSignature(std::string text, std::string_view digits, const Sign
     unsigned char expected[kLength];
     Encode(digest, expected);
     return std::memcmp(signedBlock, expected, kLength) == 0 ? 0 : -1;
-}
-
-bool VC::DecodeHex(std::string_view digits, unsigned char* bytes) {
-    for (; digits.size() >= 2; digits.remove_prefix(2)) {
-        const int high = OPENSSL_hexchar2int(static_cast<unsigned char>(digits[0]));
-        const int low = OPENSSL_hexchar2int(static_cast<unsigned char>(digits[1]));
-        if (high < 0 || low < 0)
-            return false;
-        *bytes++ = static_cast<unsigned char>(high << 4 | low);
-    }
-    return true;
 }

@@ -17,8 +17,4 @@ struct SignatureKey {
 // also for digits that don't occur; 1 when the RSA operation fails.
 int CheckTextSignature(std::string text, std::string_view digits, const SignatureKey& key);
 
-// Writes one byte for every two hexadecimal digits. False when something else stands there; what
-// was written is then of no use.
-bool DecodeHex(std::string_view digits, unsigned char* bytes);
-
 } // namespace VC

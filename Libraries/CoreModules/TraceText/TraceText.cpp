@@ -2,6 +2,7 @@
 
 #include "CryptoTools/openssl_support.h"
 #include "Platform/format_text.h"
+#include "Platform/hex.h"
 #include "Platform/log_output.h"
 #include "TraceText/names.h"
 
@@ -79,17 +80,7 @@ std::string FlagNames(const trace::Name (&names)[size], CK_FLAGS flags) {
 
 // Empty when the digits need more than the room.
 std::string Hex(const void* data, std::size_t length, std::size_t room = kLongestText) {
-    constexpr char digits[] = "0123456789ABCDEF";
-    std::string text;
-    if (length > room / 2)
-        return text;
-    text.reserve(2 * length);
-    const auto* const bytes = static_cast<const unsigned char*>(data);
-    std::for_each(bytes, bytes + length, [&](unsigned char byte) {
-        text += digits[byte >> 4];
-        text += digits[byte & 0x0F];
-    });
-    return text;
+    return length > room / 2 ? "" : VC::HexText(static_cast<const unsigned char*>(data), length);
 }
 
 template <typename Describe>

@@ -4,9 +4,9 @@
 #include "IAS/SRC/CardInformation/Members.h"
 #include "IAS/SRC/Commands/BerTlv.h"
 #include "Platform/config_file.h"
+#include "Platform/hex.h"
 #include "Platform/ini.h"
 #include "Platform/mkh.h"
-#include "Platform/text_signature.h"
 
 #include <fstream>
 #include <iterator>

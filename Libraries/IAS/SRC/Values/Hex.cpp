@@ -1,13 +1,11 @@
 #include "IAS/SRC/Values/Hex.h"
 
-#include <algorithm>
+#include "Platform/hex.h"
 
 namespace IAS {
 
 std::string ByteVectorToHex(const VC::ByteVector& bytes) {
-    std::string text = bytes.ToString();
-    text.erase(std::remove(text.begin(), text.end(), ' '), text.end());
-    return text;
+    return VC::HexText(bytes.begin(), static_cast<std::size_t>(bytes.size()));
 }
 
 } // namespace IAS

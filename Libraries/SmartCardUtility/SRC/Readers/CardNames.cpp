@@ -1,7 +1,7 @@
 #include "SmartCardUtility/SRC/Readers/CardNames.h"
 
 #include "Platform/config_file.h"
-#include "Platform/text_signature.h"
+#include "Platform/hex.h"
 #include "SmartCardUtility/SRC/Runtime/Log.h"
 #include "SmartCardUtility/SRC/Runtime/ProcessCache.h"
 

@@ -1,6 +1,6 @@
 #include "SmartCardUtility/SRC/Readers/Vxcard.h"
 
-#include "Platform/text_signature.h"
+#include "Platform/hex.h"
 #include "SmartCardUtility/SRC/Readers/CardNames.h"
 #include "SmartCardUtility/SRC/Values/StringList.h"
 
