@@ -1,6 +1,7 @@
 #include "IAS/SRC/Commands/BerTlv.h"
 
 #include "CoreLib/CardFrameworkException.h"
+#include "CoreLib/DerOctet.h"
 
 #include <algorithm>
 
@@ -30,10 +31,7 @@ VC::ByteVector NumberBytes(unsigned long number) {
 
 void AppendHeader(VC::ByteVector& out, unsigned long tag, int length) {
     out += NumberBytes(tag);
-    const VC::ByteVector lengthBytes = NumberBytes(static_cast<unsigned long>(length));
-    if (length >= kLongForm)
-        out.Append(static_cast<unsigned char>(kLongForm | lengthBytes.size()));
-    out += lengthBytes;
+    out += VC::CDerOctet::LengthOctets(static_cast<unsigned long>(length));
 }
 
 // Goes through bytes that objects stand in.
