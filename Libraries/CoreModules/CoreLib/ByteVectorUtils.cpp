@@ -1,5 +1,7 @@
 #include "CoreLib/ByteVectorUtils.h"
 
+#include <algorithm>
+
 namespace VC {
 
 ByteVector AsByteVector(const std::string& s) {
@@ -16,6 +18,16 @@ ByteVector WithoutLeadingZeros(const ByteVectorBase& number) {
     while (zeros < number.size() && number[zeros] == 0)
         ++zeros;
     return ByteVector(ByteVectorBase(number.begin() + zeros, number.size() - zeros));
+}
+
+ByteVectorBase ChangeOf(const ByteVectorBase& old, const ByteVectorBase& next) {
+    int start = 0;
+    int end = next.size();
+    while (start < std::min(old.size(), end) && old[start] == next[start])
+        ++start;
+    while (end > start && old.size() == next.size() && old[end - 1] == next[end - 1])
+        --end;
+    return {next.begin() + start, end - start};
 }
 
 } // namespace VC

@@ -234,6 +234,20 @@ ByteVector CDerOctet::LengthOctets(unsigned long length) {
     return Writer::Written([=](Writer& writer) { writer.PutLength(length); });
 }
 
+ByteVector CDerOctet::HeaderFor(unsigned char tag, int size) {
+    ByteVector header(tag, 1);
+    if (size - 2 < 0x80) {
+        header.Append(static_cast<unsigned char>(size - 2));
+    } else if (size - 3 < 0x100) {
+        header.Append(static_cast<unsigned char>(0x81));
+        header.Append(static_cast<unsigned char>(size - 3));
+    } else {
+        header.Append(static_cast<unsigned char>(0x82));
+        header.Append(static_cast<unsigned short>(size - 4));
+    }
+    return header;
+}
+
 int CDerOctet::Compare(const CDerOctet& other) const {
     ByteVector made[2] = {ByteVector(), ByteVector()};
     const auto encoding = [](const CDerOctet& o, ByteVector& memory) {

@@ -62,6 +62,9 @@ public:
 
     static ByteVector IdentOctets(TagClass c, bool constructed, unsigned long number);
     static ByteVector LengthOctets(unsigned long length);
+    // The tag and the length of an element that takes `size` bytes with them, up to 65,539: for
+    // some sizes the length is written longer than it need be. Below 2 they take more than that.
+    static ByteVector HeaderFor(unsigned char tag, int size);
 
     // Compare the bytes of the encodings; a prefix is the smaller one.
     bool operator==(const CDerOctet& other) const { return Compare(other) == 0; }

@@ -65,7 +65,7 @@ std::optional<std::vector<InfoStep>> StepsToLabel(const ByteVectorBase& file,
     if (end > file.size())
         return std::nullopt;
     next.resize(std::max(end, size), 0);
-    const ByteVectorBase change = ChangeOf(before, next);
+    const ByteVectorBase change = VC::ChangeOf(before, next);
     const auto start = static_cast<int>(change.begin() - next.begin());
     if (change.empty())
         return std::vector<InfoStep>();

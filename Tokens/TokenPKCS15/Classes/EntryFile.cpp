@@ -1,5 +1,7 @@
 #include "TokenPKCS15/Classes/EntryFile.h"
 
+#include "CoreLib/ByteVectorUtils.h"
+#include "CoreLib/DerOctet.h"
 #include "CryptoTools/crypto_openssl.h"
 
 #include <algorithm>
@@ -9,6 +11,7 @@ namespace {
 
 using VC::ByteVector;
 using VC::ByteVectorBase;
+using VC::CDerOctet;
 
 constexpr unsigned char kElement = 0x30;
 constexpr unsigned char kFilling = 0x80;
@@ -20,25 +23,6 @@ ByteVector DigestOf(const ByteVectorBase& element) {
     ByteVector digest(static_cast<unsigned char>(0), kWholeLength);
     SYS_SHA1(element.begin(), static_cast<std::size_t>(element.size()), digest.begin());
     return digest.substr(0, kDigestLength);
-}
-
-// The head of an element that has `size` bytes with its head. Some sizes take a length that is
-// longer than it need be.
-ByteVector HeadOf(unsigned char tag, int size) {
-    const auto byte = [](int value) { return static_cast<unsigned char>(value); };
-    ByteVector head;
-    head.Append(tag);
-    if (size - 2 < 0x80) {
-        head.Append(byte(size - 2));
-    } else if (size - 3 < 0x100) {
-        head.Append(byte(0x81));
-        head.Append(byte(size - 3));
-    } else {
-        head.Append(byte(0x82));
-        head.Append(byte((size - 4) >> 8));
-        head.Append(byte(size - 4));
-    }
-    return head;
 }
 
 } // namespace
@@ -55,16 +39,6 @@ int SizeOfElement(const ByteVectorBase& data) {
         length = length << 8 | data[2 + i];
     const int size = 2 + count + length;
     return size <= data.size() ? size : 0;
-}
-
-ByteVectorBase ChangeOf(const ByteVectorBase& old, const ByteVectorBase& next) {
-    int start = 0;
-    int end = next.size();
-    while (start < std::min(old.size(), end) && old[start] == next[start])
-        ++start;
-    while (end > start && old.size() == next.size() && old[end - 1] == next[end - 1])
-        --end;
-    return {next.begin() + start, end - start};
 }
 
 EntryFile::EntryFile(ByteVector content, int longestWrite, Write write, ByteVector headOfGap)
@@ -110,9 +84,9 @@ EntryFile::Position EntryFile::Find(int offset) {
 
 // Whatever stands behind it belongs to the gap.
 ByteVector EntryFile::HeadOfGap(int length) const {
-    ByteVector head = HeadOf(kElement, length);
+    ByteVector head = CDerOctet::HeaderFor(kElement, length);
     head += m_headOfGap;
-    head += HeadOf(kFilling, length - head.size());
+    head += CDerOctet::HeaderFor(kFilling, length - head.size());
     return head;
 }
 
@@ -137,7 +111,7 @@ CK_RV EntryFile::Replace(int offset, const ByteVectorBase& element) {
     const Position old = Find(offset);
     if (m_isDamaged || old == m_entries.end())
         return CKR_DEVICE_ERROR;
-    const ByteVectorBase change = ChangeOf(At(*old), element);
+    const ByteVectorBase change = VC::ChangeOf(At(*old), element);
     const bool isInPlace = old->length == element.size() && change.size() <= m_longestWrite;
     CK_RV rv = RemoveDoubles(*old);
     if (rv == CKR_OK && isInPlace) {
@@ -172,7 +146,7 @@ CK_RV EntryFile::ReplaceAll(const ByteVectorBase& elements) {
         return CKR_DEVICE_MEMORY;
     if (next.size() < m_content.size()) // as for a single one
         next.Append(static_cast<unsigned char>(0));
-    const ByteVectorBase change = ChangeOf({m_content.begin(), next.size()}, next);
+    const ByteVectorBase change = VC::ChangeOf({m_content.begin(), next.size()}, next);
     if (change.size() > m_longestWrite)
         return CKR_DEVICE_MEMORY;
     const CK_RV rv = Put(static_cast<int>(change.begin() - next.begin()), change);

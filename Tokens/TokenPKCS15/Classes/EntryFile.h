@@ -17,9 +17,6 @@
 // The size of the element at the start, with its tag and length; 0 when it isn't whole.
 int SizeOfElement(const VC::ByteVectorBase& data);
 
-// The part of the new bytes that isn't as the old ones have it.
-VC::ByteVectorBase ChangeOf(const VC::ByteVectorBase& old, const VC::ByteVectorBase& next);
-
 // Whether no more elements follow. Cards fill the rest of a file with either.
 inline bool IsPadding(unsigned char tag) {
     return tag == 0x00 || tag == 0xFF;

@@ -1,6 +1,8 @@
 #include "IAS/SRC/Card/ListRewriting.h"
 
+#include "CoreLib/ByteVectorUtils.h"
 #include "CoreLib/CardFrameworkException.h"
+#include "CoreLib/DerOctet.h"
 #include "IAS/SRC/Commands/BerTlv.h"
 
 #include <algorithm>
@@ -13,6 +15,7 @@
 namespace IAS {
 
 using VC::ByteVector;
+using VC::ByteVectorBase;
 
 namespace {
 
@@ -112,17 +115,7 @@ bool Takes(int gap, int size) {
 }
 
 ByteVector GapHeader(int size) {
-    ByteVector header(kGap, 1);
-    if (size < 0x80 + 2) {
-        header.Append(static_cast<unsigned char>(size - 2));
-    } else if (size < 0x100 + 3) {
-        header.Append(static_cast<unsigned char>(0x81));
-        header.Append(static_cast<unsigned char>(size - 3));
-    } else {
-        header.Append(static_cast<unsigned char>(0x82));
-        header.Append(static_cast<unsigned short>(size - 4));
-    }
-    return header;
+    return VC::CDerOctet::HeaderFor(kGap, size);
 }
 
 class Writer {
@@ -136,11 +129,6 @@ public:
     void Repair();
 
 private:
-    struct Range {
-        int index;
-        int length;
-    };
-
     int End() const { return SizeOf(ElementsOf(m_image)); }
     void ClearBehind(int end);
     void FinishMove();
@@ -162,7 +150,7 @@ private:
     void AddCopy(int place, int start, const ByteVector& records);
     void Put(int start, const ByteVector& elements);
     void PutHidden(int start, const ByteVector& elements);
-    Range Changes(int start, const ByteVector& bytes) const;
+    ByteVectorBase Changes(int start, const ByteVector& bytes) const;
     void Send(int start, const ByteVector& bytes);
 
     CCiaFile m_file;
@@ -208,7 +196,7 @@ void Writer::WriteMoving(int start, const ByteVector& changed, const Elements& m
         moved.begin(), moved.end(), [&](const ByteVector& each) { return each.size() <= most; });
     const bool isSmallest = std::abs(growth) < kLeastGap;
     const bool isBehindAll = moved.empty() && growth > 0;
-    if (isBehindAll || Changes(start, rest).length <= kOneCommand ||
+    if (isBehindAll || Changes(start, rest).size() <= kOneCommand ||
         ((isSmallest || !isEachOneCommand) && HasRoomForCopy(start, rest)))
         return Put(start, rest);
     const int oldSize = changed.size() - growth;
@@ -241,11 +229,11 @@ void Writer::CloseGap(int start, const ByteVector& changed, const Elements& move
     if (!changed.empty()) {
         ByteVector smaller = changed;
         smaller += Gap(start + changed.size(), gap);
-        if (Changes(start, smaller).length > kOneCommand && !HasRoomForCopy(start, smaller)) {
+        if (Changes(start, smaller).size() > kOneCommand && !HasRoomForCopy(start, smaller)) {
             // What follows the change may be where it was.
             ByteVector aligned = Gap(start, gap);
             aligned += changed;
-            VC::Require(Changes(start, aligned).length <= kOneCommand, VC::ExcCardFull);
+            VC::Require(Changes(start, aligned).size() <= kOneCommand, VC::ExcCardFull);
             return Put(start, aligned);
         }
         Put(start, smaller);
@@ -255,7 +243,7 @@ void Writer::CloseGap(int start, const ByteVector& changed, const Elements& move
         const int end = start + element.size();
         ByteVector swapped = element;
         swapped += Gap(end, gap);
-        if (Changes(start, swapped).length > kOneCommand) {
+        if (Changes(start, swapped).size() > kOneCommand) {
             Send(start, GapHeader(gap));
             if (element.size() <= gap - kLeastGap) {
                 ByteVector filled = element;
@@ -339,7 +327,7 @@ void Writer::AddCopy(int place, int start, const ByteVector& records) {
 
 // Writes whole objects in the place of whole objects.
 void Writer::Put(int start, const ByteVector& elements) {
-    if (elements.empty() || elements[0] == 0x00 || Changes(start, elements).length <= kOneCommand)
+    if (elements.empty() || elements[0] == 0x00 || Changes(start, elements).size() <= kOneCommand)
         return Send(start, elements);
     if (RecordsIn(m_image.substr(start, elements.size())).empty()) {
         if (m_image[start] != 0x00)
@@ -362,26 +350,19 @@ void Writer::PutHidden(int start, const ByteVector& elements) {
     Send(start, elements.substr(0, kOneCommand));
 }
 
-// From the first byte that differs to the last one.
-Writer::Range Writer::Changes(int start, const ByteVector& bytes) const {
-    int first = 0;
-    int end = bytes.size();
-    while (first < end && bytes[first] == m_image[start + first])
-        ++first;
-    while (end > first && bytes[end - 1] == m_image[start + end - 1])
-        --end;
-    return {first, end - first};
+// What the card hasn't there yet.
+ByteVectorBase Writer::Changes(int start, const ByteVector& bytes) const {
+    return VC::ChangeOf(m_image.substr(start, bytes.size()), bytes);
 }
 
 void Writer::Send(int start, const ByteVector& bytes) {
-    const Range changes = Changes(start, bytes);
-    if (changes.length == 0)
+    const ByteVectorBase changes = Changes(start, bytes);
+    if (changes.empty())
         return;
-    const int index = start + changes.index;
-    const ByteVector changed = bytes.substr(changes.index, changes.length);
-    m_file.setCursor(m_start + index, changes.length);
-    m_file.write(changed);
-    m_image.ReplacetAtByteVector(index, changed);
+    const int index = start + static_cast<int>(changes.begin() - bytes.begin());
+    m_file.setCursor(m_start + index, changes.size());
+    m_file.write(changes);
+    m_image.ReplacetAtByteVector(index, changes);
 }
 
 // ---- After a change that was cut off ----
