@@ -5,11 +5,11 @@
 
 #include <algorithm>
 #include <cstring>
-#include <string>
+#include <string_view>
 
 // What doesn't fit is left out.
 template <std::size_t size>
-void FillText(CK_UTF8CHAR (&field)[size], const std::string& text) {
+void FillText(CK_UTF8CHAR (&field)[size], std::string_view text) {
     std::memset(field, ' ', size);
     std::memcpy(field, text.data(), std::min(size, text.size()));
 }
