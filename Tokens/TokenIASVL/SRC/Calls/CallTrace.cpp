@@ -112,10 +112,6 @@ const char* MechanismName(CK_MECHANISM_TYPE type) {
 }
 
 const char* AttributeName(CK_ATTRIBUTE_TYPE type) {
-    if (type == CKA_VC)
-        return "CKA_VC";
-    if (type == CKA_PUK_EC_POINT)
-        return "CKA_PUK_EC_POINT";
     const trace::Attribute* const known = trace::FindAttribute(type);
     return NameOr(known != nullptr ? known->name : nullptr, type, "CKA_VENDOR_DEFINED",
                   "type not defined!");
