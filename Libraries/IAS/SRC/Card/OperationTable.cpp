@@ -6,17 +6,23 @@ namespace IAS {
 
 namespace {
 
-constexpr const OperationRow* Find(CryptoOperation operation) {
+const OperationRow* Find(CryptoOperation operation) {
     for (const OperationRow& row : kOperations)
         if (row.operation == operation)
             return &row;
     return nullptr;
 }
 
+constexpr bool HasRow(CryptoOperation operation) {
+    for (const OperationRow& row : kOperations)
+        if (row.operation == operation)
+            return true;
+    return false;
+}
 constexpr bool HaveAllRows() {
     for (int number = NoOperation; number < OperationEnd; ++number) {
         const bool isFree = number > RsaOaepSha512 && number < RsaGenerate;
-        if (!isFree && Find(CryptoOperation(number)) == nullptr)
+        if (!isFree && !HasRow(CryptoOperation(number)))
             return false;
     }
     return true;
