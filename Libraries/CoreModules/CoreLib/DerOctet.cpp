@@ -75,7 +75,7 @@ public:
         write(counter);
         if (counter.Count() > INT_MAX)
             throw CardFrameworkException(ExcBERDataOverflow);
-        ByteVector bytes(kNull[0], static_cast<int>(counter.Count()));
+        auto bytes = ByteVector::Zeros(static_cast<int>(counter.Count()));
         Writer writer(bytes.end());
         write(writer);
         return bytes;
