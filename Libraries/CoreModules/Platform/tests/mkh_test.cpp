@@ -133,7 +133,8 @@ protected:
 };
 
 TEST_F(InstalledKeyStore, LiesBesideTheConfiguredModule) {
-    test::WriteFile(m_path, Signed("[v3_3des_7]\nkey.value=" + Record(24) + "\n" + kSignature));
+    const std::string store = Signed("[v3_3des_7]\nkey.value=" + Record(24) + "\n" + kSignature);
+    test::WriteFile(m_path, store);
     // In the current directory, which must not count.
     ASSERT_EQ(chdir((m_directory / "lib").c_str()), 0);
     const struct {
@@ -153,6 +154,9 @@ TEST_F(InstalledKeyStore, LiesBesideTheConfiguredModule) {
         SetModule(settings);
         EXPECT_EQ(isFound(), found) << settings;
     }
+    SetModule(cases[0].settings);
+    test::WriteFile(m_path, store + "\n");
+    EXPECT_FALSE(isFound()) << "changed after it was signed";
 }
 
 TEST_F(InstalledKeyStore, RefusesAWrappingKeyThatIsNotPrivateOrMalformed) {
