@@ -249,7 +249,7 @@ ByteVector CDerOctet::HeaderFor(unsigned char tag, int size) {
 }
 
 int CDerOctet::Compare(const CDerOctet& other) const {
-    ByteVector made[2] = {ByteVector(), ByteVector()};
+    ByteVector made[2];
     const auto encoding = [](const CDerOctet& o, ByteVector& memory) {
         return o.m_modified ? memory = o.Octet() : o.Encoding();
     };

@@ -20,7 +20,7 @@ constexpr int kLongestMark = 32;
 
 ByteVector DigestOf(const ByteVectorBase& element) {
     constexpr int kWholeLength = 20;
-    ByteVector digest(static_cast<unsigned char>(0), kWholeLength);
+    ByteVector digest = ByteVector::Zeros(kWholeLength);
     SYS_SHA1(element.begin(), static_cast<std::size_t>(element.size()), digest.begin());
     return digest.substr(0, kDigestLength);
 }
@@ -296,8 +296,7 @@ CK_RV EntryFile::MoveToEnd(Position entry) {
 }
 
 CK_RV EntryFile::Wipe(Position last) {
-    const CK_RV rv =
-        PutLastFirst(last->offset, ByteVector(static_cast<unsigned char>(0), last->length));
+    const CK_RV rv = PutLastFirst(last->offset, ByteVector::Zeros(last->length));
     if (rv == CKR_OK)
         m_entries.pop_back();
     return rv;

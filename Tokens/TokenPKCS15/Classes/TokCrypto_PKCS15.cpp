@@ -21,7 +21,7 @@ constexpr Digest kDigests[] = {
 };
 
 ByteVector Hash(const Digest& digest, const ByteVectorBase& data) {
-    ByteVector hash(static_cast<unsigned char>(0), SYS_Hash_Algo_Length(digest.algorithm));
+    ByteVector hash = ByteVector::Zeros(SYS_Hash_Algo_Length(digest.algorithm));
     VC::Require(SYS_Hash(digest.algorithm, data.begin(), static_cast<std::size_t>(data.size()),
                          hash.begin()) == 0);
     return hash;

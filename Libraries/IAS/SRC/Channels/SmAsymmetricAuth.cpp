@@ -19,7 +19,6 @@ namespace {
 using VC::CDigest;
 using VC::Require;
 
-constexpr unsigned char kZero = 0;
 constexpr int kHolderReferenceSize = 12;
 
 constexpr unsigned char kRsaAuthentication = 0x1B;
@@ -195,7 +194,7 @@ void CSmAsymmetricAuth::DeriveKeys(Handshake& handshake) {
     }
     setIasVersion(chosenVersion());
     deriveSessionKeys(AgreeOnSecret(handshake), dialect.keyDerivation);
-    VC::ByteVector counter(kZero, sessionKeyAlg() == Aes ? 16 : 8);
+    VC::ByteVector counter = VC::ByteVector::Zeros(sessionKeyAlg() == Aes ? 16 : 8);
     counter[counter.size() - 1] = 1;
     setSsc(counter);
 }

@@ -17,8 +17,6 @@ namespace {
 using VC::CDigest;
 using VC::Require;
 
-constexpr unsigned char kZero = 0;
-
 constexpr struct {
     CDigest::Algorithm digest;
     unsigned char reference;   // in a security environment
@@ -173,7 +171,7 @@ void CSmEcAsymmetricAuth::DeriveKeys(Handshake& handshake) {
 
     constexpr int kWhole = 1000;
     deriveSessionKeys(ownKey.ComputeKey(cardKey, kWhole), CDigest::SHA256);
-    VC::ByteVector counter(kZero, 16);
+    VC::ByteVector counter = VC::ByteVector::Zeros(16);
     counter[15] = 1;
     setSsc(counter);
 }

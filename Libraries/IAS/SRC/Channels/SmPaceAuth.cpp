@@ -24,8 +24,6 @@ using VC::ByteVector;
 using VC::CEcCrypto;
 using VC::Require;
 
-constexpr unsigned char kZero = 0;
-
 // What terminal and card send each other. The card's answer has the next tag.
 enum Object : unsigned long {
     kNonce = 0x80,
@@ -320,7 +318,7 @@ void CSmPaceAuth::Install(const Keys& keys) {
     setIasVersion(Version3);
     setMacLength(kMacLength);
     setSessionKeys(keys.encryption, keys.mac);
-    setSsc(ByteVector(kZero, isTripleDes ? 8 : 16));
+    setSsc(ByteVector::Zeros(isTripleDes ? 8 : 16));
 }
 
 } // namespace IAS

@@ -19,7 +19,6 @@ using IASSCU::CSymmetricKey;
 using VC::ByteVector;
 using VC::Require;
 
-constexpr unsigned char kZero = 0;
 constexpr int kKeyHalf = 32;
 constexpr int kLongChallenge = 16;
 
@@ -130,7 +129,7 @@ KeyPair DiversifyWithAes(const ByteVector& master, const ByteVector& data,
     Require((size == 16 || size == 24 || size == 32) && data.size() >= 8, VC::ExcIllegalParameter);
     IASSCU::CAESKey key;
     key.SetKey(master);
-    ByteVector blocks(kZero, 2 * kBlock);
+    ByteVector blocks = ByteVector::Zeros(2 * kBlock);
     const auto derive = [&] {
         ByteVector derived = IASSCU::CMac(key, blocks.substr(0, kBlock));
         derived += IASSCU::CMac(key, blocks.substr(kBlock, kBlock));
@@ -242,7 +241,7 @@ void CSmSymmetricAuth::establish(CCard& card) {
 }
 
 CSmSymmetricAuth::Terms CSmSymmetricAuth::SetEnvironment(CCard& card, int flags) {
-    Terms terms{keyDerivationAlg(), ByteVector(kZero, m_encryptionKey->BlockLength())};
+    Terms terms{keyDerivationAlg(), ByteVector::Zeros(m_encryptionKey->BlockLength())};
     switch (chosenVersion()) {
     case Version0:
         SetEnvironment0(card, flags);

@@ -18,7 +18,6 @@ using IASSCU::CSymmetricKey;
 using Protection = CSecureMessaging;
 using Channel = CIasSecureMessaging;
 
-constexpr unsigned char kZero = 0;
 constexpr int kOwnersFlags = 0x3F;
 
 // Tags of data objects. In a channel with MACs data and lengths have the odd tags next to these:
@@ -247,7 +246,7 @@ void CIasSecureMessaging::CountUp() {
 
 VC::ByteVector CIasSecureMessaging::InitialVector() const {
     return Has(CounterVector) ? m_kenc->Encrypt(m_ssc, CSymmetricKey::Ecb, CSymmetricKey::NoPadding)
-                              : VC::ByteVector(kZero, m_kenc->BlockLength());
+                              : VC::ByteVector::Zeros(m_kenc->BlockLength());
 }
 
 VC::ByteVector CIasSecureMessaging::Mac(const VC::ByteVector& data) const {

@@ -8,8 +8,6 @@ namespace IASSCU {
 
 namespace {
 
-constexpr unsigned char kZero = 0;
-
 VC::ByteVector Doubled(const VC::ByteVector& block) {
     const unsigned char reduction = block.size() == 8 ? 0x1B : 0x87;
     VC::ByteVector result = VC::ByteVector::WithRoom(block.size());
@@ -27,7 +25,7 @@ VC::ByteVector CMac(const CSymmetricKey& key, const VC::ByteVector& data) {
         throw VC::CardFrameworkException(VC::ExcIllegalParameter);
     const int length = key.BlockLength();
     VC::ByteVector mask = Doubled(
-        key.Encrypt(VC::ByteVector(kZero, length), CSymmetricKey::Ecb, CSymmetricKey::NoPadding));
+        key.Encrypt(VC::ByteVector::Zeros(length), CSymmetricKey::Ecb, CSymmetricKey::NoPadding));
     VC::ByteVector message = data;
     if (data.size() % length != 0) {
         mask = Doubled(mask);

@@ -49,7 +49,7 @@ VC::ByteVector CDhCrypto::ComputeKey(const VC::ByteVector& peerPublic) const {
     const OpenSslCall call;
     Require(m_key != nullptr);
     const Number peer = ByteVector2BN(peerPublic);
-    VC::ByteVector secret(static_cast<unsigned char>(0), DH_size(m_key.get()));
+    VC::ByteVector secret = VC::ByteVector::Zeros(DH_size(m_key.get()));
     Require(DH_compute_key(secret.begin(), peer.get(), m_key.get()) == secret.size());
     return secret;
 }

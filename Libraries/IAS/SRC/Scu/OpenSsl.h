@@ -43,7 +43,7 @@ inline Number ByteVector2BN(const VC::ByteVector& bytes) {
 
 inline VC::ByteVector BN2ByteVector(const BIGNUM* number) {
     Require(number != nullptr && !BN_is_zero(number));
-    VC::ByteVector bytes(static_cast<unsigned char>(0), BN_num_bytes(number));
+    VC::ByteVector bytes = VC::ByteVector::Zeros(BN_num_bytes(number));
     Require(BN_bn2bin(number, bytes.begin()) == bytes.size());
     return bytes;
 }

@@ -18,8 +18,6 @@ using VC::ByteVector;
 using VC::CEcCrypto;
 using VC::Require;
 
-constexpr unsigned char kZero = 0;
-
 constexpr struct {
     const char* oid;
     CPace::Mapping mapping;
@@ -125,7 +123,7 @@ public:
         return Result(BN_nnmod, number.get(), m_p.get(), m_context.get());
     }
     ByteVector Bytes(const Number& a) const {
-        ByteVector bytes(kZero, m_size);
+        ByteVector bytes = ByteVector::Zeros(m_size);
         Require(BN_bn2binpad(a.get(), bytes.begin(), m_size) == m_size);
         return bytes;
     }
@@ -294,7 +292,7 @@ void CPace::setMacKey(SymCipher cipher, const ByteVector& key) {
 ByteVector CPace::mac(const ByteVector& data) const {
     constexpr int kMacSize = 8;
     if (m_retailMac)
-        return m_retailMac->mac(ByteVector(kZero, kMacSize), data);
+        return m_retailMac->mac(ByteVector::Zeros(kMacSize), data);
     Require(m_aesKey != nullptr);
     return IASSCU::CMac(*m_aesKey, data).substr(0, kMacSize);
 }

@@ -12,8 +12,6 @@ namespace IASSCU {
 
 namespace {
 
-constexpr unsigned char kZero = 0;
-
 // A reason of OpenSSL that has a text of its own.
 struct KnownFailure {
     int reason;
@@ -34,7 +32,7 @@ using Operation = int (*)(int, const unsigned char*, unsigned char*, RSA*, int);
 VC::ByteVector Run(Operation operation, RSA* key, const VC::ByteVector& data, int padding,
                    const KnownFailure& failure) {
     const OpenSslCall call;
-    VC::ByteVector result(kZero, RSA_size(key));
+    VC::ByteVector result = VC::ByteVector::Zeros(RSA_size(key));
     const int length = operation(data.size(), data.begin(), result.begin(), key, padding);
     Require(length >= 0, TextOf(failure, call));
     result.resize(length, 0);
@@ -134,7 +132,7 @@ void CRsaCrypto::SetKeyPair(const VC::ByteVector& n, const VC::ByteVector& e,
 
 VC::ByteVector CRsaCrypto::AsBlock(const VC::ByteVector& data) const {
     Require(data.size() <= m_modulusBytes, VC::ExcWrongDataLength);
-    VC::ByteVector block(kZero, m_modulusBytes);
+    VC::ByteVector block = VC::ByteVector::Zeros(m_modulusBytes);
     block.ReplacetAtByteVector(m_modulusBytes - data.size(), data);
     return block;
 }
@@ -220,7 +218,7 @@ VC::ByteVector CRsaCrypto::PublicEncryptOAEP(const VC::ByteVector& data,
     RequiredKey();
     const EVP_MD* digest = DigestOf(algorithm);
     const OpenSslCall call;
-    VC::ByteVector block(kZero, m_modulusBytes);
+    VC::ByteVector block = VC::ByteVector::Zeros(m_modulusBytes);
     const int isEncoded =
         RSA_padding_add_PKCS1_OAEP_mgf1(block.begin(), block.size(), data.begin(), data.size(),
                                         label.begin(), label.size(), digest, digest);

@@ -7,8 +7,6 @@ namespace IASSCU {
 
 namespace {
 
-constexpr unsigned char kZero = 0;
-
 enum Mode : int { kRecover = 0, kProtect = 1 };
 
 VC::ByteVector Converted(const VC::ByteVector& bytes, Mode mode) {
@@ -16,7 +14,7 @@ VC::ByteVector Converted(const VC::ByteVector& bytes, Mode mode) {
     std::uint32_t length = 0;
     if (SYS_Secure_Memory(bytes.begin(), size, nullptr, &length, mode) != 0)
         throw VC::CardFrameworkException(VC::ExcFail);
-    VC::ByteVector result(kZero, static_cast<int>(length));
+    VC::ByteVector result = VC::ByteVector::Zeros(static_cast<int>(length));
     if (SYS_Secure_Memory(bytes.begin(), size, result.begin(), &length, mode) != 0)
         throw VC::CardFrameworkException(VC::ExcFail);
     return result;

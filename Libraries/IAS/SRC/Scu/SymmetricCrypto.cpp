@@ -10,7 +10,6 @@ namespace IASSCU {
 
 namespace {
 
-constexpr unsigned char kZero = 0;
 constexpr unsigned char kMark = 0x80;
 
 using VC::Require;
@@ -114,7 +113,7 @@ VC::ByteVector CSymmetricKey::Encrypt(const VC::ByteVector& data, CipherMode mod
 
 VC::ByteVector CSymmetricKey::Encrypt(const VC::ByteVector& data, CipherMode mode,
                                       Padding padding) const {
-    return Encrypt(data, mode, padding, VC::ByteVector(kZero, BlockLength()));
+    return Encrypt(data, mode, padding, VC::ByteVector::Zeros(BlockLength()));
 }
 
 VC::ByteVector CSymmetricKey::Decrypt(const VC::ByteVector& data, CipherMode mode, Padding padding,
@@ -127,7 +126,7 @@ VC::ByteVector CSymmetricKey::Decrypt(const VC::ByteVector& data, CipherMode mod
 
 VC::ByteVector CSymmetricKey::Decrypt(const VC::ByteVector& data, CipherMode mode,
                                       Padding padding) const {
-    return Decrypt(data, mode, padding, VC::ByteVector(kZero, BlockLength()));
+    return Decrypt(data, mode, padding, VC::ByteVector::Zeros(BlockLength()));
 }
 
 void CSymmetricKey::Run(VC::ByteVector& blocks, CipherMode mode, const VC::ByteVector& iv,
@@ -164,7 +163,7 @@ int CDESKey::Cipher(VC::ByteVector& blocks, CipherMode mode, const VC::ByteVecto
 
 VC::ByteVector CAESKey::Encrypt(const VC::ByteVector& data) const {
     const VC::ByteVector key = Key();
-    VC::ByteVector mac(kZero, key.size());
+    VC::ByteVector mac = VC::ByteVector::Zeros(key.size());
     Require(SYS_CMAC_aes(data.begin(), data.size(), mac.begin(), key.begin(), key.size(), 1) == 0,
             VC::ExcFail);
     return mac;

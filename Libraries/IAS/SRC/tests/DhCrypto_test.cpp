@@ -25,7 +25,7 @@ Number ToNumber(const ByteVector& bytes) {
 }
 
 ByteVector ToBytes(const BIGNUM* number, int length) {
-    ByteVector bytes(static_cast<unsigned char>(0), length);
+    ByteVector bytes = ByteVector::Zeros(length);
     EXPECT_EQ(BN_bn2binpad(number, bytes.begin(), length), length);
     return bytes;
 }

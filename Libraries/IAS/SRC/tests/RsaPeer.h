@@ -64,7 +64,7 @@ private:
     VC::ByteVector Part(const char* name) const {
         BIGNUM* number = nullptr;
         EXPECT_EQ(EVP_PKEY_get_bn_param(m_key.get(), name, &number), 1) << name;
-        VC::ByteVector bytes(static_cast<unsigned char>(0), BN_num_bytes(number));
+        VC::ByteVector bytes = VC::ByteVector::Zeros(BN_num_bytes(number));
         BN_bn2bin(number, bytes.begin());
         BN_free(number);
         return bytes;
@@ -80,7 +80,7 @@ private:
     template <typename Operation>
     static VC::ByteVector Run(const Context& context, Operation operation,
                               const VC::ByteVector& data) {
-        VC::ByteVector result(static_cast<unsigned char>(0), 512);
+        VC::ByteVector result = VC::ByteVector::Zeros(512);
         std::size_t length = 512;
         EXPECT_EQ(operation(context.get(), result.begin(), &length, data.begin(),
                             static_cast<std::size_t>(data.size())),

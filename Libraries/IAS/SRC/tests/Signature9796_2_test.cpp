@@ -26,7 +26,7 @@ ByteVector Message(int size) {
 }
 
 ByteVector Sha1(const ByteVector& message) {
-    ByteVector hash(static_cast<unsigned char>(0), 20);
+    ByteVector hash = ByteVector::Zeros(20);
     EXPECT_EQ(EVP_Digest(message.begin(), static_cast<std::size_t>(message.size()), hash.begin(),
                          nullptr, EVP_sha1(), nullptr),
               1);

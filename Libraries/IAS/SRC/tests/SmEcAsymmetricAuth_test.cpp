@@ -27,7 +27,7 @@ using VC::ByteVector;
 ByteVector Number(const Key& key, const char* name) {
     BIGNUM* number = nullptr;
     EXPECT_EQ(EVP_PKEY_get_bn_param(key.get(), name, &number), 1) << name;
-    ByteVector bytes(static_cast<unsigned char>(0), BN_num_bytes(number));
+    ByteVector bytes = ByteVector::Zeros(BN_num_bytes(number));
     BN_bn2bin(number, bytes.begin());
     BN_free(number);
     return bytes;

@@ -35,7 +35,7 @@ VC::ByteVector Joined(std::initializer_list<VC::ByteVectorBase> parts) {
 }
 
 VC::ByteVector Mac(const VC::ByteVector& cryptogram, const VC::ByteVector& key) {
-    VC::ByteVector noCounter(static_cast<unsigned char>(0), kMacLength);
+    VC::ByteVector noCounter = VC::ByteVector::Zeros(kMacLength);
     return SecureMessaging::retail_MAC(cryptogram, noCounter, key);
 }
 

@@ -298,7 +298,7 @@ void SharedDataSCCFilter::SendWrite(int offset, CommandApdu& command, ResponseAp
     VC::ByteVector data = command.GetData();
     if (command.GetIns() == Ins::EraseBinary) {
         const int end = data.size() >= 2 ? data[0] << 8 | data[1] : FileLength();
-        data = VC::ByteVector(static_cast<unsigned char>(0), std::max(end - offset, 0));
+        data = VC::ByteVector::Zeros(std::max(end - offset, 0));
     }
     // The process may end before it can tell the cache what it has written.
     VC::ByteVector blocks;

@@ -190,7 +190,7 @@ std::set<IAS::CryptoOperation> OperationsOf(const NewKey& key) {
 // The numbers of a key have a length of their own on the card.
 void Pad(ByteVector& number, int length) {
     Check(number.size() <= length, CKR_ATTRIBUTE_VALUE_INVALID);
-    ByteVector padded(static_cast<unsigned char>(0), length - number.size());
+    ByteVector padded = ByteVector::Zeros(length - number.size());
     padded += number;
     number = std::move(padded);
 }

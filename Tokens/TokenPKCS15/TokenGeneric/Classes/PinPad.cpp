@@ -162,7 +162,7 @@ bool PinPad::HasFeatures(CardObject& card) {
     if (m_features.verifyDirect == 0 && m_features.modifyDirect == 0 && !hasSteps)
         return false;
     if (m_features.ifdPinProperties != 0)
-        Ask(card, m_features.ifdPinProperties, ByteVector(static_cast<unsigned char>(0), 8));
+        Ask(card, m_features.ifdPinProperties, ByteVector::Zeros(8));
     m_timeouts = SCU::ReadPinPadTimeouts();
     try {
         m_version = VersionOf(Ask(card, kAttributes, ByteVector("84010700")));
@@ -198,7 +198,7 @@ bool PinPad::setSpeMessage(CardObject& card, Action action) const try {
         return TOK_ANSWER(false);
     unsigned char place = 0;
     for (const std::string_view text : TextsFor(action)) {
-        ByteVector message(static_cast<unsigned char>(0), kOwner);
+        ByteVector message = ByteVector::Zeros(kOwner);
         message.Append(place++);
         message.Append(static_cast<unsigned short>(0)); // no language
         message.Append(static_cast<unsigned char>(text.size()));

@@ -231,7 +231,7 @@ CK_RV SmallToken::DeleteObjectFromHandle(CK_OBJECT_HANDLE handle, std::list<CTok
 }
 
 CK_RV SmallToken::DestroyAllObjects() {
-    return Write(0, ByteVector(static_cast<unsigned char>(0), kFileLength));
+    return Write(0, ByteVector::Zeros(kFileLength));
 }
 
 void SmallToken::ClearLocalCache() {
@@ -481,7 +481,7 @@ int SmallToken::GetBioData(std::vector<FINGER_DATA>& fingers) {
 CK_RV SmallToken::Sign(CTokObject& key, const SOperation& operation, const ByteVectorBase& data,
                        CK_BYTE* signature, CK_ULONG* length) {
     if (signature == nullptr || *length < kModulusLength)
-        return Give(ByteVector(static_cast<unsigned char>(0), kModulusLength), signature, length);
+        return Give(ByteVector::Zeros(kModulusLength), signature, length);
     if (!getIsLoggedElement(CKU_USER))
         return CKR_USER_NOT_LOGGED_IN;
     ResponseApdu response;
