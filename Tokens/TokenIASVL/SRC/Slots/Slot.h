@@ -106,12 +106,13 @@ public:
 
     // ---- Crypto (SlotCrypto.cpp) ----
 
-    // A slot has one operation, of the type CKF_SIGN, CKF_DECRYPT or CKF_DERIVE. The first function
-    // prepares it, and drops the one before also when that fails; the last one ends it.
+    // A slot has one operation, of the type CKF_SIGN, CKF_DECRYPT or CKF_DERIVE. cryptoInit
+    // prepares it, and drops the one before also when that fails; cryptoFinal ends it.
     CCryptoOperation& cryptoInit(CK_FLAGS type, const CK_MECHANISM* mechanism,
                                  CK_OBJECT_HANDLE key);
     CCryptoOperation& cryptoOper(CK_FLAGS type) const; // throws CKR_OPERATION_NOT_INITIALIZED
     void cryptoFinal();
+
     void mechanismList(CK_MECHANISM_TYPE* list, CK_ULONG* count) const;
     void mechanismInfo(CK_MECHANISM_TYPE type, CK_MECHANISM_INFO* info) const;
 

@@ -112,7 +112,7 @@ void SlotRegistry::Take(const CReaderList& readers) {
         const std::string& reader = readers[i];
         Add(std::make_shared<CSlot>(reader));
         const DWORD state = readers.readerStates()[i].dwEventState;
-        if (!HasUsableCard(state) || BaseSlot(reader) == nullptr)
+        if (!HasUsableCard(state) || BaseSlot(reader) == nullptr) // an excluded reader
             continue;
         doLogging(); // the look isn't awaited for as long as a user may take to answer
         // What was true when the list was made may have been reported as over.
