@@ -1,7 +1,6 @@
 #include "TokenIASVL/SRC/Calls/CallTrace.h"
 
 #include "SmartCardUtility/SRC/Runtime/Log.h"
-#include "TokenIASVL/SRC/Objects/Attribute.h"
 #include "TokenModule/token_module.h"
 #include "TraceText/TraceText.h"
 #include "TraceText/names.h"
