@@ -2,6 +2,7 @@
 
 #include "CoreLib/Digest.h"
 #include "Platform/format_text.h"
+#include "TokenModule/extensions.h"
 
 #include <algorithm>
 #include <cstring>
@@ -288,9 +289,7 @@ const VC::Certificate* CObjCertificates_PKCS15::CacheValue() {
 std::optional<RsaPublicKey> CObjCertificates_PKCS15::ReadPublicKey() {
     const VC::Certificate* const certificate = CacheValue();
     const auto key = certificate != nullptr ? certificate->PublicRsaKey() : std::nullopt;
-    if (!key || key->modulus.empty())
-        return std::nullopt;
-    return RsaPublicKey{key->modulus, key->exponent};
+    return key && !key->modulus.empty() ? key : std::nullopt;
 }
 
 bool CObjCertificates_PKCS15::IsSame(CTokObject_PKCS15& other) {

@@ -3,7 +3,6 @@
 #pragma once
 
 #include "CoreLib/Certificate.h"
-#include "TokenModule/extensions.h"
 #include "TokenPKCS15/Classes/DirectoryEntry.h"
 #include "TokenPKCS15/Classes/ObjectTemplate.h"
 
@@ -11,10 +10,7 @@
 #include <optional>
 #include <vector>
 
-struct RsaPublicKey {
-    VC::ByteVector modulus;
-    VC::ByteVector exponent;
-};
+using RsaPublicKey = VC::Certificate::RsaKey;
 using PublicNumber = VC::ByteVector RsaPublicKey::*;
 
 // What an object asks the rest of its card for. Answers nothing when the card can't tell, and
