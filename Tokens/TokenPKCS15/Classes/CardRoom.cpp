@@ -297,7 +297,7 @@ CK_RV CardRoom::Wipe(CUnusedSpace& space) {
         rv = m_files.ReadEFPart(file, area.offset, end - area.offset, value);
     for (int done = 0; done < value.size() && rv == CKR_OK; done += CardFiles::kLongestWrite) {
         const int length = std::min(value.size() - done, CardFiles::kLongestWrite);
-        const ByteVector zeros = ByteVector::Zeros(length);
+        const auto zeros = ByteVector::Zeros(length);
         if (ByteVectorBase(value.begin() + done, length) != zeros)
             rv = m_files.UpdateEFPart(file, area.offset + done, zeros);
     }

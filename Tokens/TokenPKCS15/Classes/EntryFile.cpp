@@ -2,7 +2,7 @@
 
 #include "CoreLib/ByteVectorUtils.h"
 #include "CoreLib/DerOctet.h"
-#include "CryptoTools/crypto_openssl.h"
+#include "CoreLib/Digest.h"
 
 #include <algorithm>
 #include <utility>
@@ -19,10 +19,7 @@ constexpr int kDigestLength = 8;
 constexpr int kLongestMark = 32;
 
 ByteVector DigestOf(const ByteVectorBase& element) {
-    constexpr int kWholeLength = 20;
-    ByteVector digest = ByteVector::Zeros(kWholeLength);
-    SYS_SHA1(element.begin(), static_cast<std::size_t>(element.size()), digest.begin());
-    return digest.substr(0, kDigestLength);
+    return ByteVector(VC::CDigest(VC::CDigest::SHA1, element)).substr(0, kDigestLength);
 }
 
 } // namespace

@@ -2,8 +2,8 @@
 // so that the card has all other elements whole after each single command, whatever ends the work
 // there.
 //
-// An element that goes first becomes a gap: one of the same size that says nothing. Then those
-// behind it move up, one by one. A new one comes behind the last.
+// An element that is removed becomes a gap at first: one of the same size that says nothing. Then
+// those behind it move up, one by one. A new one comes behind the last.
 #pragma once
 
 #include "CoreLib/ByteVector.h"

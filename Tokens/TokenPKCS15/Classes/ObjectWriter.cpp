@@ -93,7 +93,7 @@ struct ObjectWriter::PrivateNumbers {
         const int length = WithoutLeadingZeros(given.Bytes(CKA_MODULUS)).size() / 2;
         Accept(!number.empty(), CKR_TEMPLATE_INCOMPLETE);
         Accept(number.size() <= length, CKR_ATTRIBUTE_VALUE_INVALID);
-        ByteVector padded = ByteVector::Zeros(length - number.size());
+        auto padded = ByteVector::Zeros(length - number.size());
         return padded += number;
     }
 
@@ -492,7 +492,7 @@ CK_RV ObjectWriter::SendKeyPart(const std::function<void(ResponseApdu&)>& comman
 
 // The card takes the modulus as a number with a sign.
 CK_RV ObjectWriter::SetCardObjectPublicKey(unsigned char reference, const RsaPublicKey& key) {
-    ByteVector modulus = ByteVector::Zeros(1);
+    auto modulus = ByteVector::Zeros(1);
     modulus += key.modulus;
     return SendKeyPart([&](ResponseApdu& response) {
         m_token.getSCU()->PutDataPublicKeyDST(reference, modulus, key.exponent, response);

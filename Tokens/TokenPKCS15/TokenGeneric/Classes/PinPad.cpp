@@ -198,7 +198,7 @@ bool PinPad::setSpeMessage(CardObject& card, Action action) const try {
         return TOK_ANSWER(false);
     unsigned char place = 0;
     for (const std::string_view text : TextsFor(action)) {
-        ByteVector message = ByteVector::Zeros(kOwner);
+        auto message = ByteVector::Zeros(kOwner);
         message.Append(place++);
         message.Append(static_cast<unsigned short>(0)); // no language
         message.Append(static_cast<unsigned char>(text.size()));

@@ -6,6 +6,7 @@
 #include "SmartCardUtility/SRC/Readers/SCardCommException.h"
 #include "TokenPKCS15/TokenGeneric/Classes/P15CardTracker.h"
 #include "TokenPKCS15/TokenGeneric/Classes/TokTransaction.h"
+#include "TokenPKCS15/TokenGeneric/HelperClasses/ModuleSettings.h"
 
 #include <algorithm>
 #include <cstring>
@@ -319,7 +320,7 @@ void SmallToken::GetSupportedApplets(std::list<SCU::AID>& applets) {
 }
 
 int SmallToken::Setting(const char* key, int otherwise) {
-    const VC::ConfigHandle settings(SYS_ConfigOpen("p11mux/PKCS11_v2.01_-_PKCS15_Module"));
+    const VC::ConfigHandle settings(SYS_ConfigOpen(kModuleSettings));
     return VC::ConfigInt(settings.get(), key, otherwise);
 }
 
