@@ -278,7 +278,6 @@ const TraceForm BoolAgain{ShowBool, ShowBool};
 const TraceForm Handle{ShowHandle, nullptr};
 const TraceForm User{ShowUser, nullptr};
 const TraceForm MechanismType{ShowMechanismType, nullptr};
-const TraceForm Address{ShowAddress, nullptr};
 const TraceForm Pin{ShowPin, nullptr};
 const TraceForm NumberAt{ShowNumberAt, ShowNumberAt};
 const TraceForm HandleAt{ShowHandleAt, ShowHandleAt};

@@ -26,8 +26,7 @@ CK_RV TraceCall(TracedCall call, const Work& work) {
 // at both times, and an "output" has its address at first.
 namespace trace_form {
 
-extern const TraceForm Number, NumberAgain, Bool, BoolAgain, Handle, User, MechanismType;
-extern const TraceForm Address, Pin;
+extern const TraceForm Number, NumberAgain, Bool, BoolAgain, Handle, User, MechanismType, Pin;
 extern const TraceForm NumberAt, HandleAt; // behind a pointer; the call may change it
 extern const TraceForm Mechanism, Template;
 extern const TraceForm Data, SecretData, Output, SecretOutput;
