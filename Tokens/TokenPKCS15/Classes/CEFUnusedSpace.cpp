@@ -133,10 +133,7 @@ bool CEFUnusedSpace::Decode(const VC::ByteVectorBase& content) {
 ByteVector CEFUnusedSpace::Encode() const {
     OwnedP15Card card;
     for (const CUnusedSpace& each : m_spaces) {
-        P15Path path;
-        path.length = std::min<std::size_t>(static_cast<std::size_t>(each.area.path.size()),
-                                            sizeof path.value);
-        std::copy_n(each.area.path.begin(), path.length, path.value);
+        P15Path path = PathOf(each.area.path);
         path.index = each.area.offset;
         path.count = each.area.length;
         P15Id authId;
