@@ -6,34 +6,28 @@ namespace IAS {
 
 namespace {
 
-const OperationRow* Find(CryptoOperation operation) {
+constexpr const OperationRow& Find(CryptoOperation operation) {
     for (const OperationRow& row : kOperations)
         if (row.operation == operation)
-            return &row;
-    return nullptr;
+            return row;
+    return kOperations[0];
 }
 
-constexpr bool HasRow(CryptoOperation operation) {
-    for (const OperationRow& row : kOperations)
-        if (row.operation == operation)
-            return true;
-    return false;
-}
 constexpr bool HaveAllRows() {
     for (int number = NoOperation; number < OperationEnd; ++number) {
         const bool isFree = number > RsaOaepSha512 && number < RsaGenerate;
-        if (!isFree && !HasRow(CryptoOperation(number)))
+        if (!isFree && Find(CryptoOperation(number)).operation != number)
             return false;
     }
     return true;
 }
 static_assert(HaveAllRows(), "an operation has no row");
+static_assert(kOperations[0].operation == NoOperation, "NoOperation isn't first");
 
 } // namespace
 
 const OperationRow& RowOf(CryptoOperation operation) {
-    const OperationRow* const row = Find(operation);
-    return row != nullptr ? *row : RowOf(NoOperation);
+    return Find(operation);
 }
 
 const OperationHash& HashOf(CryptoOperation operation) {

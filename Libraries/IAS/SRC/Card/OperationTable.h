@@ -38,7 +38,7 @@ struct OperationRow {
     const OperationHash* hash = nullptr;   // null for none, and for any that the caller has made
 };
 
-// One row for each operation.
+// One row for each operation, that of NoOperation first.
 inline constexpr OperationRow kOperations[] = {
     {NoOperation},
     {RsaPkcsDecrypt, Family::Pkcs1Encryption, RsaKeyType, 0x1A},
