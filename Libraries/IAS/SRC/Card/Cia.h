@@ -27,7 +27,7 @@ public:
     // One that EF.OD names.
     struct DirectoryFile {
         CCiaPath path;
-        std::shared_ptr<CCioFile> file; // null for records that nothing here needs in a list
+        std::shared_ptr<CCioFile> file; // null for other records, and when the card lacks it
         CCioSecurityCondition readCondition;
         CCioSecurityCondition updateCondition;
         ProtectionClass readClass = PROT_FORBIDDEN;
