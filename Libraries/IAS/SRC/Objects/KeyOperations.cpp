@@ -8,7 +8,6 @@
 #include "IAS/SRC/Commands/CardException.h"
 #include "IAS/SRC/Commands/Failures.h"
 #include "IAS/SRC/Commands/IasTerminal.h"
-#include "IAS/SRC/Scu/DigestInfo.h"
 
 #include <optional>
 
@@ -269,7 +268,7 @@ ByteVector Sign(const KeyInUse& key, CryptoOperation operation, const CryptoPara
                 digest.alg() == HashOf(operation).algorithm,
             VC::ExcIllegalParameter);
     if (operation == RsaPkcsMd5) // which cards don't know
-        return Sign(key, RsaPkcsSign, nullptr, IASSCU::EncodeDigestInfo(CDigest::MD5, digest));
+        return Sign(key, RsaPkcsSign, nullptr, SignedBlock(operation, digest));
     return SignWhenAllowed(key, {operation, ByteVector(digest), StateOf(digest)});
 }
 

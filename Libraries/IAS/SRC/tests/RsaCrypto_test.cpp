@@ -6,7 +6,6 @@
 #include "CoreLib/CardFrameworkException.h"
 #include "CoreLib/tests/FailureOf.h"
 #include "IAS/SRC/Scu/DhCrypto.h"
-#include "IAS/SRC/Scu/DigestInfo.h"
 #include "IAS/SRC/Scu/Random.h"
 #include "IAS/SRC/tests/RsaPeer.h"
 
@@ -165,25 +164,6 @@ TEST_F(RsaCryptoTest, NothingIsMadeWithoutRandomnessAndTheHostKeepsItsErrors) {
 
     EXPECT_EQ(ERR_get_error(), before);
     EXPECT_EQ(ERR_get_error(), 0U);
-}
-
-TEST(DigestInfoTest, NamesTheDigestAsOpenSslDoes) {
-    RsaPeer peer(kBytes * 8);
-    const struct {
-        CDigest::Algorithm algorithm;
-        const EVP_MD* digest;
-    } cases[] = {
-        {CDigest::MD5, EVP_md5()}, {CDigest::SHA1, EVP_sha1()}, {CDigest::SHA256, EVP_sha256()}};
-    for (const auto& c : cases) {
-        const ByteVector digest = Bytes(0x5A, EVP_MD_get_size(c.digest));
-        EXPECT_EQ(IASSCU::EncodeDigestInfo(c.algorithm, digest),
-                  peer.Open(peer.Sign(digest, RSA_PKCS1_PADDING, c.digest), RSA_PKCS1_PADDING));
-    }
-    EXPECT_EQ(IASSCU::EncodeDigestInfo(CDigest::MD2, Bytes(0, 16)).size(), 34);
-    EXPECT_EQ(FailureOf([] { IASSCU::EncodeDigestInfo(CDigest::SHA256, Bytes(0, 20)); }),
-              VC::ExcIllegalParameter);
-    EXPECT_EQ(FailureOf([] { IASSCU::EncodeDigestInfo(CDigest::SHA512, Bytes(0, 64)); }),
-              VC::ExcIllegalParameter);
 }
 
 } // namespace

@@ -4,7 +4,6 @@
 #include "CoreLib/tests/FailureOf.h"
 #include "IAS/SRC/Card/OperationTable.h"
 #include "IAS/SRC/Objects/KeyPlaces.h"
-#include "IAS/SRC/Scu/DigestInfo.h"
 #include "OpenSsl.h"
 #include "SigningCard.h"
 #include "VectorOf.h"
@@ -113,7 +112,8 @@ TEST_F(KeyOperationsTest, SignsWithEveryHash) {
     }
     const Bytes message = {1, 2, 3};
     const CDigest md5(CDigest::MD5, VectorOf(message));
-    const ByteVector info = IASSCU::EncodeDigestInfo(CDigest::MD5, md5);
+    ByteVector info("3020300C06082A864886F70D020505000410");
+    info += md5;
     for (const ByteVector& signature : {Sign(Rsa(*card), IAS::RsaPkcsMd5, nullptr, md5),
                                         Sign(Rsa(*card), IAS::RsaPkcsSign, nullptr, info)})
         EXPECT_TRUE(IsSignature(signature, EVP_md5(), message, RSA_PKCS1_PADDING));

@@ -1,7 +1,8 @@
-#include "IAS/SRC/Unused/Pkcs1Padding.h"
+#include "IAS/SRC/Unused/Pkcs1.h"
 
 #include "CoreLib/CardFrameworkException.h"
 #include "CoreLib/tests/FailureOf.h"
+#include "IAS/SRC/tests/RsaPeer.h"
 
 #include <gtest/gtest.h>
 
@@ -9,6 +10,7 @@ namespace {
 
 using test::FailureOf;
 using VC::ByteVector;
+using VC::CDigest;
 
 TEST(Pkcs1Test, FindsTheDataOfABlock) {
     const struct {
@@ -43,6 +45,25 @@ TEST(Pkcs1Test, PadsWhatIsSigned) {
     for (const int length : {12, 0, -2147483647})
         EXPECT_EQ(FailureOf([&] { IASSCU::AddType1Pkcs1Padding(length, data); }),
                   VC::ExcWrongDataLength);
+}
+
+TEST(Pkcs1Test, NamesTheDigestAsOpenSslDoes) {
+    const test::RsaPeer peer(1024);
+    const struct {
+        CDigest::Algorithm algorithm;
+        const EVP_MD* digest;
+    } cases[] = {
+        {CDigest::MD5, EVP_md5()}, {CDigest::SHA1, EVP_sha1()}, {CDigest::SHA256, EVP_sha256()}};
+    for (const auto& c : cases) {
+        const ByteVector digest = ByteVector(0x5A, EVP_MD_get_size(c.digest));
+        EXPECT_EQ(IASSCU::EncodeDigestInfo(c.algorithm, digest),
+                  peer.Open(peer.Sign(digest, RSA_PKCS1_PADDING, c.digest), RSA_PKCS1_PADDING));
+    }
+    EXPECT_EQ(IASSCU::EncodeDigestInfo(CDigest::MD2, ByteVector(0x5A, 16)).size(), 34);
+    EXPECT_EQ(FailureOf([] { IASSCU::EncodeDigestInfo(CDigest::SHA256, ByteVector(0x5A, 20)); }),
+              VC::ExcIllegalParameter);
+    EXPECT_EQ(FailureOf([] { IASSCU::EncodeDigestInfo(CDigest::SHA512, ByteVector(0x5A, 64)); }),
+              VC::ExcIllegalParameter);
 }
 
 } // namespace
