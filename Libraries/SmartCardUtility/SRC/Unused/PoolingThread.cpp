@@ -36,8 +36,9 @@ bool IsOtherCard(unsigned long before, unsigned long now) {
     return (before & now & SCARD_STATE_PRESENT) != 0 && before >> 16 != now >> 16;
 }
 
+// Never destroyed: the end of the process would wait for a service that hangs.
 std::unique_ptr<PoolingThread>& ProcessThread() {
-    static std::unique_ptr<PoolingThread> thread;
+    static auto& thread = *new std::unique_ptr<PoolingThread>;
     static pid_t process = VC::ProcessId();
     if (process != VC::ProcessId()) { // a forked one starts anew: the thread is its parent's
         process = VC::ProcessId();

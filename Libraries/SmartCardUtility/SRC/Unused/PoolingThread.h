@@ -3,7 +3,7 @@
 //
 // SCUFactory::Start begins that, unless the settings forbid it, and SCUFactory::Stop ends it, which
 // takes up to a second, or as long as the service hangs. Whoever starts the thread stops it before
-// the library is unloaded or released. Not from two threads at once.
+// the library is unloaded. Not from two threads at once.
 #pragma once
 
 #include "SmartCardUtility/SRC/Readers/PCSCWrapper.h"

@@ -16,7 +16,6 @@
 #include <map>
 #include <mutex>
 #include <string>
-#include <thread>
 #include <utility>
 
 namespace test {
@@ -27,7 +26,6 @@ constexpr unsigned long kCard = SCARD_STATE_PRESENT;
 class HubTest : public testing::Test {
 protected:
     HubTest() {
-        WriteFile(m_settings / "SCU/conf", "PCSCPoolingTimeout: 20\n");
         g_scard.ListReaders = [this](SCARDCONTEXT, LPCSTR, LPSTR names, DWORD* length) {
             return ListReaders(names, *length);
         };
@@ -75,17 +73,12 @@ protected:
         return context;
     }
     static bool IsOpen(const SCU::SharedContext& context) { return context.GetState() != 0; }
-    static bool Ends(const SCU::SharedContext& context) {
-        const auto end = std::chrono::steady_clock::now() + kPatience;
-        while (IsOpen(context) && std::chrono::steady_clock::now() < end)
-            std::this_thread::sleep_for(std::chrono::milliseconds(1));
-        return !IsOpen(context);
-    }
 
     static constexpr std::chrono::seconds kPatience{20};
     const std::string m_reader = "Reader " + std::to_string(getpid());
     const std::string m_other = m_reader + " too";
 
+    const TempDir m_settings;
     std::map<std::string, unsigned long> m_readers;
 
 private:
@@ -119,7 +112,6 @@ private:
         return code;
     }
 
-    const TempDir m_settings;
     const ScopedEnv m_environment{"VC_PATH", m_settings.Path()};
     std::mutex m_mutex;
     std::condition_variable m_change;

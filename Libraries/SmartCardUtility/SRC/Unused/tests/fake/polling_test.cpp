@@ -1,7 +1,9 @@
 #include "SmartCardUtility/SRC/tests/fake/HubTest.h"
 
 #include <atomic>
+#include <chrono>
 #include <future>
+#include <thread>
 
 namespace {
 
@@ -14,7 +16,15 @@ constexpr unsigned long kOneEvent = 0x10000; // the service counts how often a c
 
 class PollingTest : public test::HubTest {
 protected:
+    PollingTest() { test::WriteFile(m_settings / "SCU/conf", "PCSCPoolingTimeout: 20\n"); }
     ~PollingTest() override { SCUFactory::Stop(); }
+
+    static bool Ends(const SharedContext& context) {
+        const auto end = std::chrono::steady_clock::now() + kPatience;
+        while (IsOpen(context) && std::chrono::steady_clock::now() < end)
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        return !IsOpen(context);
+    }
 };
 
 // The polling thread is in the middle of a call when the program forks.
@@ -42,6 +52,14 @@ TEST_F(PollingTest, ForkedProcessStartsAnew) {
     });
     EXPECT_EQ(child.Join(), 1);
     hasForked.set_value();
+    SCUFactory::Stop();
+}
+
+TEST_F(PollingTest, ReleaseMeanwhileIsHarmless) {
+    Set(m_reader, kCard);
+    SCUFactory::Start();
+    AwaitWaits(1);
+    SCUFactory::releaseIt();
     SCUFactory::Stop();
 }
 
