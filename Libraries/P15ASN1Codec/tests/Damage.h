@@ -20,6 +20,11 @@ void Append(Bytes& written, Encode encode) {
 // Reads all that is there, and appends what it writes for it. The result is that of reading.
 using Rewrite = int (*)(const std::uint8_t* data, std::size_t length, Bytes& written);
 
+// An algorithm that names two others.
+inline const std::string kPbes2 = "06(2A864886F70D01050D) 30("
+                                  "30(06(2A864886F70D01050C) 30(04(0102) 02(0800) 02(18)))"
+                                  "30(06(2A864886F70D0307) 04(0102030405060708)))";
+
 struct Sample {
     const char* name;
     Rewrite rewrite;

@@ -74,9 +74,6 @@ const std::string kProtectedKey = "30(A1(" + kPath + ") 05())";
 const std::string kPin = "30(03(020C) 0A(01) 02(04) 02(08) 02(0C) 80(02) 04(FF) "
                          "18('20260101000000Z') " +
                          kPath + " 05())";
-const std::string kPbes2 = "06(2A864886F70D01050D) 30("
-                           "30(06(2A864886F70D01050C) 30(04(0102) 02(0800) 02(18)))"
-                           "30(06(2A864886F70D0307) 04(0102030405060708)))";
 
 std::vector<Sample> Samples() {
     return {

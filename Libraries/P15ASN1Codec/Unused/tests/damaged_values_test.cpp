@@ -24,10 +24,6 @@ int CopyCertificate(const std::uint8_t* data, std::size_t length, Bytes& written
     return result;
 }
 
-const std::string kPbes2 = "06(2A864886F70D01050D) 30("
-                           "30(06(2A864886F70D01050C) 30(04(0102) 02(0800) 02(18)))"
-                           "30(06(2A864886F70D0307) 04(0102030405060708)))";
-
 TEST(DamagedInput, GivesErrorsOrValuesThatCanBeWritten) {
     const test::Key rsa(EVP_RSA_gen(1024));
     const auto certificate = test::MakeCertificate({rsa.get(), X509_VERSION_3, 3});
