@@ -15,7 +15,7 @@ class PIX : public VC::ByteVector {
 
 class AID : public VC::ByteVector {
 public:
-    AID() : ByteVector() {}
+    AID() = default;
     AID(const unsigned char* bytes, long n) : ByteVector(bytes, n, 0) {}
     explicit AID(const VC::ByteVectorBase& bytes) : ByteVector(bytes) {}
     explicit AID(const char* hex) : ByteVector(hex, 0) {}

@@ -9,7 +9,7 @@ namespace SCU {
 // can't be read count as an answer without any.
 class FCI : public VC::ByteVector {
 public:
-    FCI() : ByteVector() {}
+    FCI() = default;
     explicit FCI(const VC::ByteVectorBase& bytes) : ByteVector(bytes) {}
 
     unsigned short GetFileSize() const; // 81; 0 when there is none

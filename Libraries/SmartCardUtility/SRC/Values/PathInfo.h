@@ -9,7 +9,7 @@ namespace SCU {
 // selection wasn't made by path.
 class PathInfo : public VC::ByteVector {
 public:
-    PathInfo() : ByteVector() {}
+    PathInfo() = default;
     explicit PathInfo(const VC::ByteVectorBase& path) : ByteVector(path), m_valid(true) {}
 
     bool IsValid() const { return m_valid; }
