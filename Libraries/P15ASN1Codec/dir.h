@@ -22,7 +22,7 @@ struct cc_card {
     CodecContext* context = nullptr;
     AppRecord* applications[kMaxApplications] = {}; // owned, see cc_free_apps
     int applicationCount = 0;                       // negative: not read yet
-    int hasUnlistedApplications = 0;                // EF.DIR has some that couldn't be read
+    int hasUnlistedApplications = 0;                // EF.DIR may have some that couldn't be read
     int maxPinLength = 0;                           // for PINs that don't tell theirs; 0: none
     CardConnection* connection = nullptr;           // only for Unused/card.h
 };

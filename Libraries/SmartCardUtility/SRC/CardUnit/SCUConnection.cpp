@@ -146,7 +146,7 @@ bool SCUBase::IsOpen_(bool handleOnly) {
 }
 
 long SCUBase::TestConnection() {
-    // Which the service tells only those who are connected.
+    // Only those who are connected learn from the service that a card is busy.
     if (ConditionOf(GetCardHandle_()) == CardCondition::Busy)
         return SCARD_S_SUCCESS;
     try {
