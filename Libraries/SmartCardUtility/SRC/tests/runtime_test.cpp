@@ -1,6 +1,5 @@
 #include "SmartCardUtility/SRC/Readers/SCardCommException.h"
 #include "SmartCardUtility/SRC/Runtime/Config.h"
-#include "SmartCardUtility/SRC/Runtime/Log.h"
 #include "SmartCardUtility/SRC/Runtime/PerfCounter.h"
 #include "SmartCardUtility/SRC/SharedState/SharedMemory.h"
 #include "SmartCardUtility/SRC/SharedState/Synchronize.h"

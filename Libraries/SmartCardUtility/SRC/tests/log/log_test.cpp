@@ -1,12 +1,7 @@
 #include "SmartCardUtility/SRC/Runtime/Log.h"
 
-#include "FakeSCard.h"
-#include "SmartCardUtility/SRC/Readers/SCUFactory.h"
 #include "SmartCardUtility/SRC/Runtime/ThreadSynchronize.h"
 #include "TestLog.h"
-
-#include <atomic>
-#include <thread>
 
 namespace {
 

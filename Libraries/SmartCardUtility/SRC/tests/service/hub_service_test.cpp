@@ -8,9 +8,6 @@
 #include <gtest/gtest.h>
 #include <winscard.h>
 
-#include <chrono>
-#include <thread>
-
 namespace {
 
 using SCU::SCUFactory;
@@ -18,9 +15,9 @@ using StatusList = std::list<SCUFactory::PCSCStatus>;
 
 const std::string kReader = test::PcscService::kReader;
 
-SCU::SharedContext& OpenContext(const std::string& reader = kReader) {
+SCU::SharedContext& OpenContext() {
     SCU::SharedContext& context =
-        SCU::ContextStore::GetContext(SCU::ContextStore::CreateContext(reader));
+        SCU::ContextStore::GetContext(SCU::ContextStore::CreateContext(kReader));
     context.SetState(SCU::State_Connected);
     return context;
 }
