@@ -2,6 +2,7 @@
 #include "Halt.h"
 #include "ModulesProgram.h"
 #include "OthersConnection.h"
+#include "Stop.h"
 
 #include <signal.h>
 #include <sys/stat.h>
@@ -139,7 +140,7 @@ TEST_P(KeptCardTest, SignsForAStoppedProgram) {
     m_busy.type->AddHandshake(halt);
     ChildProcess keeper([this](const auto&) { return LogInAndSign(m_busy); });
     halt->Await();
-    kill(keeper.Pid(), SIGSTOP);
+    Stop(keeper);
     halt->End();
     ExpectOthersGoOn(keeper);
     colleague.Tell();

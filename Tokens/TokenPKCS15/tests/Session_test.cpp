@@ -7,6 +7,7 @@
 #include "OthersConnection.h"
 #include "P15Program.h"
 #include "Soon.h"
+#include "Stop.h"
 
 #include <signal.h>
 #include <sys/stat.h>
@@ -359,7 +360,7 @@ TEST_F(SessionTest, ALoginStaysWhenAnotherProgramNoticesLateThatTheServiceIsNew)
         return HasFailure() ? 1 : 0;
     });
     EXPECT_EQ(late.Next(), 'l');
-    kill(late.Pid(), SIGSTOP);
+    Stop(late);
     Start();
     m_service.Stop();
     EXPECT_TRUE(Becomes([this] { return !m_library.HasToken(); }));

@@ -5,6 +5,7 @@
 #include "OwnMachine.h"
 #include "P15Program.h"
 #include "RsaNumbers.h"
+#include "Stop.h"
 #include "Tlv.h"
 #include "p11mux/tests/Attributes.h"
 
@@ -349,7 +350,7 @@ protected:
             kill(computer.Pid(), SIGCONT);
             computer.Tell();
             ASSERT_EQ(computer.Next(), '+') << "turn " << turn;
-            kill(computer.Pid(), SIGSTOP);
+            test::Stop(computer);
             Pull();
             Insert();
         }
