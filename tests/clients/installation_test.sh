@@ -43,7 +43,12 @@ for i in 1 2; do
 done
 
 cp -r "$own/etc" settings
+# Programs may have the library open, so nobody writes to that file, even if it seems to be up to date.
+installed=$own/lib/VellumClient/libp11mux.so
+touch -r "$build/lib/libp11mux.so" "$installed"
+ln "$installed" open-library
 cmake --install "$build" --prefix "$own"
+[ ! open-library -ef "$installed" ]
 diff -r settings "$own/etc"
 
 export GNUTLS_PIN=1234
