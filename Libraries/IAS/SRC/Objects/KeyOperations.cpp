@@ -6,10 +6,6 @@
 #include "IAS/SRC/CardInformation/AlgorithmIdentifier.h"
 #include "IAS/SRC/Commands/Card.h"
 #include "IAS/SRC/Commands/CardException.h"
-#include "IAS/SRC/Commands/Failures.h"
-#include "IAS/SRC/Commands/IasTerminal.h"
-
-#include <optional>
 
 namespace IAS {
 
@@ -52,14 +48,14 @@ int SignatureLength(const KeyInUse& key) {
 // What the card is to sign.
 struct ToSign {
     CryptoOperation operation;
-    ByteVector hash;
-    ByteVector objects{}; // that bring the hash to the card, or what it takes to finish it there
+    ByteVector objects; // that bring the hash to the card, or what it takes to finish it there
 };
 
-// By the key that the card has selected.
+// Selects the key also when it signs again: another program may have selected its own meanwhile.
 ByteVector Compute(const KeyInUse& key, const ToSign& toSign) {
     constexpr int kLongestShortAnswer = 256;
     const int length = SignatureLength(key);
+    Select(key, kSigning, toSign.operation);
     CCard& card = key.card.ciaCard();
     card.performSecurityOperation(kHash, kHashObjects, toSign.objects);
     ByteVector signature = card.performSecurityOperation(
@@ -67,72 +63,6 @@ ByteVector Compute(const KeyInUse& key, const ToSign& toSign) {
         static_cast<unsigned char>(length < kLongestShortAnswer ? length : 0));
     // Programs have made room for one of this length.
     Require(!signature.empty() && (length == 0 || signature.size() <= length));
-    return signature;
-}
-
-// ---- Signing with fewer commands ----
-
-unsigned long CommandCount(const KeyInUse& key) {
-    return key.card.terminal().transmitCountLocal();
-}
-
-// A card that forgets the key after each signature isn't asked for ever, and neither is one that
-// others use all the time.
-bool MayRepeat(const KeyInUse& key) {
-    constexpr int kMostFailures = 3;
-    constexpr int kLongestQuickCurve = 256; // others take longer to check than commands would
-    return key.last != nullptr && key.last->failures < kMostFailures && !key.asksEachTime &&
-           key.protection != kSignatureRole &&
-           (key.type == RsaKeyType || (key.bits > 0 && key.bits <= kLongestQuickCurve));
-}
-
-// Another program may have selected something else meanwhile, and nothing tells: the card then
-// refuses, or signs with another key. So only a signature that proves right is given.
-std::optional<ByteVector> SignAgain(const KeyInUse& key, const ToSign& toSign) {
-    if (!MayRepeat(key))
-        return {};
-    LastSignature& last = *key.last;
-    if (last.publicHalf == nullptr || last.operation != toSign.operation ||
-        last.commandCount != CommandCount(key))
-        return {};
-    const bool wasProtected = key.card.ciaCard().sm();
-    ByteVector signature;
-    const bool isRight = Succeeds([&] {
-        signature = Compute(key, toSign);
-        Require(last.publicHalf->HasSigned(toSign.operation, toSign.hash, signature));
-    });
-    if (isRight) {
-        last.failures = 0;
-        last.commandCount = CommandCount(key);
-        return signature;
-    }
-    ++last.failures;
-    last.publicHalf.reset(); // the key may be another one now
-    if (wasProtected && !key.card.ciaCard().sm())
-        key.card.secureMessaging(true);
-    return {};
-}
-
-void Remember(const KeyInUse& key, CryptoOperation operation) {
-    if (!MayRepeat(key))
-        return;
-    LastSignature& last = *key.last;
-    // Who signs only once doesn't pay for more.
-    if (last.publicHalf == nullptr && last.operation == operation) {
-        try {
-            last.publicHalf = key.readPublicHalf();
-        } catch (...) { // the signature is there all the same
-            ++last.failures;
-        }
-    }
-    last.operation = operation;
-    last.commandCount = CommandCount(key);
-}
-
-ByteVector SignAnew(const KeyInUse& key, const ToSign& toSign) {
-    Select(key, kSigning, toSign.operation);
-    ByteVector signature = Compute(key, toSign);
-    Remember(key, toSign.operation);
     return signature;
 }
 
@@ -171,19 +101,32 @@ ByteVector SignWhenAllowed(const KeyInUse& key, const ToSign& toSign) {
     if (!key.asksEachTime && !takesSignaturePin) {
         const bool wasAssumed = EstablishAssumed(key);
         try {
-            if (const std::optional<ByteVector> signature = SignAgain(key, toSign))
-                return *signature;
-            return SignAnew(key, toSign);
+            return Compute(key, toSign);
         } catch (const SCU::IsoException&) {
             if (!wasAssumed)
                 throw;
         }
     }
     Establish(key);
-    return SignAnew(key, toSign);
+    return Compute(key, toSign);
 }
 
 // ---- What is signed ----
+
+// What an RSA key signs in an operation of the PKCS#1 family, without the padding.
+ByteVector SignedBlock(CryptoOperation operation, const ByteVector& hash) {
+    if (operation == RsaPkcsSign)
+        return hash;
+    Require(RowOf(operation).family == Family::Pkcs1Signature, VC::ExcIllegalParameter);
+    DigestInfo info;
+    info.setDigestAlgorithm(CAlgId(HashOf(operation).name, ByteVector("0500")));
+    info.setDigest(hash);
+    return info.encode();
+}
+
+ToSign WithHash(CryptoOperation operation, const ByteVector& hash) {
+    return {operation, CBerTlv(kHash, hash)};
+}
 
 // The family's operation for the hash that fits, of those that cards know.
 template <typename Fits>
@@ -199,15 +142,14 @@ CryptoOperation Find(Family family, const Fits& fits, const char* otherwise) {
 ToSign FromDigestInfo(const ByteVector& data) {
     constexpr int kLongestPlainData = 36; // MD5 and SHA-1, one behind the other
     if (data.size() <= kLongestPlainData)
-        return {RsaPkcsSign, data};
+        return WithHash(RsaPkcsSign, data);
     const DigestInfo info(data);
     const std::string name = info.digestAlgorithm().algorithm();
     const auto isNamed = [&](const OperationHash& hash) { return hash.name == name; };
-    const ToSign toSign = {Find(Family::Pkcs1Signature, isNamed, VC::ExcNotImplemented),
-                           info.digest()};
+    const CryptoOperation operation = Find(Family::Pkcs1Signature, isNamed, VC::ExcNotImplemented);
     // Nobody gets a signature of something else than he gave.
-    Require(SignedBlock(toSign.operation, toSign.hash) == data, VC::ExcWrongDataLength);
-    return toSign;
+    Require(SignedBlock(operation, info.digest()) == data, VC::ExcWrongDataLength);
+    return WithHash(operation, info.digest());
 }
 
 ToSign WhatToSign(CryptoOperation operation, const ByteVector& data) {
@@ -217,11 +159,11 @@ ToSign WhatToSign(CryptoOperation operation, const ByteVector& data) {
         const auto isAsLong = [&](const OperationHash& hash) {
             return CDigest::length(hash.algorithm) == data.size();
         };
-        return {Find(Family::Ecdsa, isAsLong, VC::ExcIllegalParameter), data};
+        return WithHash(Find(Family::Ecdsa, isAsLong, VC::ExcIllegalParameter), data);
     }
     Require(RowOf(operation).family == Family::Pss, VC::ExcIllegalParameter);
     Require(data.size() == CDigest::length(HashOf(operation).algorithm), VC::ExcWrongDataLength);
-    return {operation, data};
+    return WithHash(operation, data);
 }
 
 // For the card to finish.
@@ -256,9 +198,7 @@ bool FitsOperation(AsymKeyType type, CryptoOperation operation,
 ByteVector Sign(const KeyInUse& key, CryptoOperation operation, const CryptoParameters* parameters,
                 const ByteVector& data) {
     Require(FitsOperation(key.type, operation, parameters), VC::ExcIllegalParameter);
-    ToSign toSign = WhatToSign(operation, data);
-    toSign.objects = CBerTlv(kHash, toSign.hash);
-    return SignWhenAllowed(key, toSign);
+    return SignWhenAllowed(key, WhatToSign(operation, data));
 }
 
 ByteVector Sign(const KeyInUse& key, CryptoOperation operation, const CryptoParameters* parameters,
@@ -269,7 +209,7 @@ ByteVector Sign(const KeyInUse& key, CryptoOperation operation, const CryptoPara
             VC::ExcIllegalParameter);
     if (operation == RsaPkcsMd5) // which cards don't know
         return Sign(key, RsaPkcsSign, nullptr, SignedBlock(operation, digest));
-    return SignWhenAllowed(key, {operation, ByteVector(digest), StateOf(digest)});
+    return SignWhenAllowed(key, {operation, StateOf(digest)});
 }
 
 ByteVector Decipher(const KeyInUse& key, CryptoOperation operation,

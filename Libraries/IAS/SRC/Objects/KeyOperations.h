@@ -2,21 +2,10 @@
 #pragma once
 
 #include "IAS/SRC/Card/VlmCard.h"
-#include "IAS/SRC/Objects/PublicHalf.h"
 
 #include <functional>
-#include <memory>
 
 namespace IAS {
-
-// What a key's object keeps of its last signature, for Sign alone. Until something else is sent to
-// the card, the next one takes fewer commands.
-struct LastSignature {
-    CryptoOperation operation = NoOperation;
-    unsigned long commandCount = 0;               // of the terminal, after it
-    std::unique_ptr<const PublicHalf> publicHalf; // null as long as nothing needed it
-    int failures = 0; // of attempts to sign with fewer commands, one after the other
-};
 
 // What its object knows of a key when it is to be used. Nothing in it refers to the key's record.
 struct KeyInUse {
@@ -28,11 +17,6 @@ struct KeyInUse {
     CCioSecurityCondition condition; // must hold before the card uses the key
     bool asksEachTime;
     ProtectionClass protection; // of the use: kSignatureRole has a PIN of its own
-
-    // Without the first, each signature takes all commands. The other may send commands, but asks
-    // nothing of a user who has just signed; it throws what keeps the key from being read.
-    LastSignature* last = nullptr;
-    std::function<std::unique_ptr<const PublicHalf>()> readPublicHalf = {};
     // Throws when the reference isn't the key's any more. Called after others could have the card.
     std::function<void()> checkPlace = {};
 };

@@ -22,9 +22,6 @@ private:
     AsymKeyType Type() const override { return EcKeyType; }
     int SignatureBits() const override;
     std::unique_ptr<CCioPrivateKey> EmptyRecord() const override;
-    std::unique_ptr<const PublicHalf> ReadPublicHalf() const override {
-        return std::make_unique<const PublicHalf>(value());
-    }
 };
 
 } // namespace IAS

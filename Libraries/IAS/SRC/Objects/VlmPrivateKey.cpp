@@ -234,7 +234,7 @@ bool VlmPrivateKey::unwrap() const {
 
 // ---- Use ----
 
-KeyInUse VlmPrivateKey::InUse() {
+KeyInUse VlmPrivateKey::InUse() const {
     return {m_record.card(),
             cia(),
             Type(),
@@ -243,20 +243,9 @@ KeyInUse VlmPrivateKey::InUse() {
             m_use,
             alwaysAuthenticate(),
             m_useClass,
-            &m_lastSignature,
-            [this] {
-                Require(IsPublicHalfOpen(), VC::ExcNoAccess);
-                return ReadPublicHalf();
-            },
             [this, reference = CommandReference(Record()), id = Record().iD()] {
                 Require(IsInRecords(reference, &id), VC::ExcObjectNotFound);
             }};
-}
-
-// To everybody who may sign, without a question to the user.
-bool VlmPrivateKey::IsPublicHalfOpen() const {
-    const CCioSecurityCondition read = VlmCard::scOfObject(Record(), Rule::Read);
-    return IsAlways(read) || read.encode() == m_use.encode();
 }
 
 bool VlmPrivateKey::checkCryptoParams(CryptoOperation operation,

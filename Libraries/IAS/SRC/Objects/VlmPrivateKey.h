@@ -78,10 +78,7 @@ private:
     virtual int SignatureBits() const = 0; // as KeyInUse has them
     virtual std::unique_ptr<CCioPrivateKey> EmptyRecord() const = 0;
 
-    virtual std::unique_ptr<const PublicHalf> ReadPublicHalf() const = 0;
-
-    KeyInUse InUse();
-    bool IsPublicHalfOpen() const;
+    KeyInUse InUse() const;
     void LearnUse(const CCioPrivateKey& record);
 
     bool Fits(const CCioPrivateKey& record, const NewKeyPair& pair,
@@ -94,7 +91,6 @@ private:
     ProtectionClass m_useClass = PROT_ANY;
     bool m_isPrivateHere = false; // because this installation wants that, whatever the record says
 
-    LastSignature m_lastSignature;
     int m_file = -1; // for a new key's record
 };
 

@@ -20,9 +20,6 @@ private:
     AsymKeyType Type() const override { return RsaKeyType; }
     int SignatureBits() const override { return keySizeBits(); }
     std::unique_ptr<CCioPrivateKey> EmptyRecord() const override;
-    std::unique_ptr<const PublicHalf> ReadPublicHalf() const override {
-        return std::make_unique<const PublicHalf>(value());
-    }
 };
 
 } // namespace IAS

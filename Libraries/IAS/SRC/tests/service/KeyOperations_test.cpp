@@ -3,6 +3,8 @@
 
 #include "CoreLib/tests/FailureOf.h"
 #include "IAS/SRC/Card/OperationTable.h"
+#include "IAS/SRC/Commands/BerTlv.h"
+#include "IAS/SRC/Commands/ScuTerminal.h"
 #include "IAS/SRC/Objects/KeyPlaces.h"
 #include "OpenSsl.h"
 #include "SigningCard.h"
@@ -308,6 +310,93 @@ TEST_F(KeysWithPinsOfTheirOwnTest, AreUsedInTheirApplications) {
     Decipher(Rsa(*card), IAS::RsaPkcsDecrypt, nullptr, cryptogram);
     EXPECT_TRUE(card->isUsingSignPin());
     EXPECT_EQ(handler.asked, "PIN, ");
+}
+
+// ---- Beside other programs ----
+
+class SharedCardTest : public KeyOperationsTest {
+protected:
+    SharedCardTest() : KeyOperationsTest(IssuedCard(Kind())) {}
+    static test::CardInformation Kind() {
+        test::CardInformation information;
+        information.hasSecondApplication = information.hasSignaturePin = true;
+        return information;
+    }
+
+    std::unique_ptr<VlmCard> OpenWithPin(bool isContactless = false) {
+        auto card = Open(false, isContactless);
+        card->registerSecurityHandler(&m_pins);
+        return card;
+    }
+
+    // In a transaction of its own, as programs do.
+    static void SignWith(const VlmCard& card) {
+        const CTransaction transaction(card);
+        const Bytes message = {1, 2, 3};
+        const CDigest digest(CDigest::SHA256, VectorOf(message));
+        const auto key = card.enumPrivateKeys(0, IAS::ACCESS_PRIVATE).front();
+        ASSERT_EQ(key->label(), "RSA key");
+        EXPECT_TRUE(IsSignature(key->signature(IAS::RsaPkcsSha256, nullptr, digest), EVP_sha256(),
+                                message, RSA_PKCS1_PADDING));
+    }
+
+    test::CarefulHandler m_pins;
+    IAS::CScuTerminal m_terminal{test::PcscService::kReader};
+    IAS::CCard m_other{m_terminal};
+};
+
+TEST_F(SharedCardTest, SignsWithItsOwnKeyWhateverOthersHaveDone) {
+    const auto card = OpenWithPin();
+    const struct {
+        const char* what;
+        std::function<void()> interfere;
+    } kCases[] = {
+        {"nothing", [] {}},
+        {"other applet",
+         [&] { m_other.select(0x04, 0x0C, ByteVector(IasCard::OtherApplet().c_str())); }},
+        {"other application", [&] { m_other.select(0x08, 0x0C, ByteVector("5016")); }},
+        {"PIN forgotten", [&] { m_other.verify(0xFF, IasCard::kPin, ByteVector(), false); }},
+        {"reset", [&] { m_terminal.reset(); }},
+        {"logout",
+         [&] {
+             const CTransaction transaction(*card);
+             card->logout();
+         }},
+    };
+    for (const auto& each : kCases) {
+        SCOPED_TRACE(each.what);
+        SignWith(*card);
+        SignWith(*card);
+        each.interfere();
+        SignWith(*card);
+    }
+}
+
+TEST_F(SharedCardTest, LeavesOthersThePinOfTheirOneSignature) {
+    const auto card = OpenWithPin();
+    for (int i = 0; i < 3; ++i)
+        SignWith(*card);
+    ByteVector theirs("8001428401"); // with the same algorithm
+    theirs.Append(test::CardInformation::kSignatureKey);
+    m_other.select(0x08, 0x0C, ByteVector("5015"));
+    m_other.manageSecurityEnvironment(0x41, 0xB6, theirs);
+    m_other.verify(test::CardInformation::kSignaturePin, ByteVector("353637383930"));
+    SignWith(*card);
+    m_other.manageSecurityEnvironment(0x41, 0xB6, theirs);
+    m_other.performSecurityOperation(0x90, 0xA0, IAS::CBerTlv(0x90, ByteVector(1, 32)));
+    EXPECT_FALSE(m_other.performSecurityOperation(0x9E, 0x9A, ByteVector(), 0).empty());
+}
+
+TEST_F(SharedCardTest, SignsThroughTheChannelOfAContactlessCardOnly) {
+    Exchange(GuardedCard());
+    const auto card = OpenWithPin(true);
+    SignWith(*card);
+    IAS::CScuTerminal terminal(test::PcscService::kReader);
+    IAS::CCard(terminal).select(0x04, 0x0C, ByteVector(IasCard::OtherApplet().c_str()));
+    m_inserted->ClearLog();
+    SignWith(*card);
+    for (const std::string& command : m_inserted->Log())
+        EXPECT_NE(command.substr(0, 4), "002a");
 }
 
 } // namespace
