@@ -68,6 +68,11 @@ VC::ByteVector SCUBase::GetSharedPath_() const {
 void SCUBase::SetSharedPath_(const VC::ByteVectorBase& path) {
     const SharedContext::Step together;
     GetContext().SetSharedPath(path);
+    m_hasSelectedFile = !path.empty();
+}
+
+bool SCUBase::IsFileSelected_(const VC::ByteVectorBase& path) const {
+    return m_hasSelectedFile && GetSharedPath_() == path;
 }
 
 VC::ByteVector SCUBase::GetSessionKeyMac_() {

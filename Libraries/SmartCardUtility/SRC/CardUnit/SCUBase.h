@@ -93,6 +93,9 @@ public:
     // The path of the selected file, see SharedContext.h.
     VC::ByteVector GetSharedPath_() const;
     void SetSharedPath_(const VC::ByteVectorBase& path);
+    // Whether the unit has selected that file since it has the card. Before, any program may have
+    // selected its own, and told nobody.
+    bool IsFileSelected_(const VC::ByteVectorBase& path) const;
     VC::ByteVector GetSessionKeyMac_() override;
     VC::ByteVector GetSessionKeyEnc_() override;
     VC::ByteVector GetSSC_() override;
@@ -295,6 +298,7 @@ private:
     PCSCStatus m_Status;
     bool m_bResetOnGoing = false;
     bool m_isDisturbed = false; // until the card is known to be back in its session
+    bool m_hasSelectedFile = false; // in this transaction
 };
 
 } // namespace SCU

@@ -23,6 +23,7 @@ constexpr char kNotInSession[] = "The card doesn't select its applet again.";
 } // namespace
 
 void SCUBase::TakeCard_() {
+    m_hasSelectedFile = false;
     if (m_personalisation)
         m_personalisation->Take();
     const auto take = [](SharedContext& context) { return context.TakeCard(); };

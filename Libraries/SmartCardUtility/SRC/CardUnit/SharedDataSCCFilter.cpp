@@ -135,8 +135,7 @@ void SharedDataSCCFilter::SendSelectFileAPDU(const CommandApdu& command, Respons
 bool SharedDataSCCFilter::CheckFileSelection(unsigned char cla, ResponseApdu& response) {
     const PathInfo& path = m_selected.path;
     const bool isCached = m_cache->IsCacheExist(path, m_identifier);
-    const VC::ByteVector current = m_rSCUBase.GetSharedPath_();
-    if (!current.empty() && current == path && (isCached || m_identifier.empty()))
+    if (m_rSCUBase.IsFileSelected_(path) && (isCached || m_identifier.empty()))
         return true;
     const PerfCounter time(IsLogActivated());
     SCU_TRACE(DEBUG,

@@ -373,8 +373,8 @@ TEST_F(CardCacheTest, FilesThatAreNotKept) {
     };
     m_card->AddFile("501550164401", Bytes(300, 'd'));
     for (const Case& c : std::vector<Case>{{"deep in the card", [] {}, "501550164401", 2, 3},
-                                           {"with a PIN", verify, "50154402", 1, 0},
-                                           {"on a blank card", openBlankCard, kFile, 4, 1}}) {
+                                           {"with a PIN", verify, "50154402", 1, 1},
+                                           {"on a blank card", openBlankCard, kFile, 4, 2}}) {
         c.prepare();
         EXPECT_EQ(Read(m_unit, c.path), OnCard(c.path)) << c.name;
         m_inserted.ClearLog();
@@ -392,7 +392,7 @@ TEST_F(CardCacheTest, SwitchedOff) {
     for (int i = 0; i < 2; ++i) {
         m_inserted.ClearLog();
         EXPECT_EQ(Read(unit, kFile), OnCard());
-        EXPECT_EQ(m_inserted.Log().size(), 5U);
+        EXPECT_EQ(m_inserted.Log().size(), 6U);
     }
     EXPECT_EQ(Read(m_unit, kFile), OnCard()); // has a cache
     EXPECT_EQ(Write(unit, 0, ByteVector("77")), 0x9000);

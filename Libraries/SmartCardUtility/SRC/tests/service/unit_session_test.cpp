@@ -415,6 +415,26 @@ TEST_F(UnitSessionTest, SelectedFileOutlivesTheSession) {
     EXPECT_EQ(response.GetSw(), 0x6986) << "not the file that the new session began with";
 }
 
+TEST_F(UnitSessionTest, FileStaysSelectedThoughAnotherProgramSelectsItsOwn) {
+    m_card->AddFile("50154404", Bytes(4096, 0x77));
+    const auto selectOther = [] {
+        InAnotherProcess([](SCU::PCSCWrapper& card) {
+            ByteVector answer;
+            card.Transmit(ByteVector("00A4080C0450154404"), answer, 258);
+        });
+    };
+    Read(m_unit, kFile, 0, 100);
+    selectOther();
+    EXPECT_EQ(ReadHere(m_unit, 600, 100), Part(600, 100));
+    for (const char* const data : {"AABB", "CCDD"}) { // the first one also changes the marker
+        selectOther();
+        ResponseApdu response;
+        m_unit.UpdateBinary(0, ByteVector(data), response);
+        EXPECT_EQ(response.GetSw(), 0x9000);
+        EXPECT_EQ(Part(0, 2), FromHex(data));
+    }
+}
+
 TEST_F(UnitSessionTest, PinOutlivesTheSessionWithinATransaction) {
     m_unit.SetSecurityLevel(1);
     m_unit.LockCardAccess();
