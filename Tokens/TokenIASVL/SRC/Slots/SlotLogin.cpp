@@ -111,7 +111,7 @@ void CSlot::login(CK_USER_TYPE user, const ByteVector& pin) {
             if (object != nullptr && wasSent)
                 object->setUsed(true);
             if (login.IsAside())
-                self.SecurityHandler().setUserHasBeenPrompted(ciaId(), false);
+                self.NoteQuestion(login, false);
             if (!login.KeepsUser(asCkError(failure))) {
                 self.loginState = LoggedOut;
                 self.SecurityHandler().purgeLocal(ciaId());
@@ -121,10 +121,14 @@ void CSlot::login(CK_USER_TYPE user, const ByteVector& pin) {
     });
 }
 
+// The signature PIN says nothing of the user's own, which other keys want each time.
+void CSlot::Private::NoteQuestion(const Login& login, bool wasAnswered) const {
+    SecurityHandler().setUserHasBeenPrompted(cia, login.role == IAS::kSignatureRole, wasAnswered);
+}
+
 void CSlot::Private::FinishLogin(CSlot& slot, const Login& login, const IAS::IPin* pin) {
-    // The signature PIN says nothing of the user's own, which other keys want each time.
-    if (login.role == IAS::kUserRole || login.role > IAS::kSignatureRole)
-        SecurityHandler().setUserHasBeenPrompted(cia, true);
+    if (login.role != IAS::kAdministratorRole)
+        NoteQuestion(login, true);
     if (!login.IsAside() && login.role != IAS::kUserRole) {
         loginState = AdministratorLoggedIn;
     } else if (!login.IsAside()) {

@@ -63,6 +63,7 @@ struct CSlot::Private {
     struct Login;
     Login LoginFor(CK_USER_TYPE user) const;
     void FinishLogin(CSlot& slot, const Login& login, const IAS::IPin* pin);
+    void NoteQuestion(const Login& login, bool wasAnswered) const;
     void VerifyPin(IAS::AuthRole role, IAS::IPin* pin, const VC::ByteVector& value) const;
     // Whether neither the card nor the user's programs know any more that he has entered his PIN.
     bool IsLoginLost() const;

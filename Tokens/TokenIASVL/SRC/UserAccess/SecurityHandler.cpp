@@ -130,30 +130,26 @@ void CSecurityHandler::Ask(int cia, const Condition& condition) {
     authenticate(cia, condition, true);
 }
 
-void CSecurityHandler::setUserHasBeenPrompted(int cia, bool hasBeen) {
-    m_promptedCia = cia;
-    m_isPromptFresh = hasBeen;
-}
-
-// Whether the user must be asked for what isn't verified, whatever is remembered. The login that
-// has just asked him counts for the first operation after it, but not with another application's
-// keys.
-bool CSecurityHandler::TakeForce(int cia, bool isSignPin, bool force) {
-    const bool isFresh = std::exchange(m_isPromptFresh, false);
-    const bool isSpared = !isSignPin && isFresh && m_promptedCia == cia;
-    return force && !isSpared;
+void CSecurityHandler::setUserHasBeenPrompted(int cia, bool isSignPin, bool hasBeen) {
+    if (hasBeen)
+        m_prompted.emplace(cia, isSignPin);
+    else
+        m_prompted.erase({cia, isSignPin});
 }
 
 bool CSecurityHandler::establish(IAS::ICard& card, int cia, const Condition& condition,
                                  bool force) {
-    setUseSignPin(card.isUsingSignPin());
+    const bool isSignPin = card.isUsingSignPin();
+    setUseSignPin(isSignPin);
     const auto ask = [&] {
         if (!IsEstablished(card, cia, condition))
             Ask(cia, condition);
         return true;
     };
-    if (TakeForce(cia, card.isUsingSignPin(), force))
-        ask();
+    // What the card has verified may be for one operation of another program.
+    const bool mustAsk = force && m_prompted.erase({cia, isSignPin}) == 0;
+    if (mustAsk && !IsMet(card, cia, condition, [](const IAuth&) { return false; }))
+        Ask(cia, condition);
     if (IsEstablished(card, cia, condition))
         return true;
     if (condition.type() != Condition::And)
@@ -246,6 +242,8 @@ void CSecurityHandler::purge(const IAS::IPin& pin) {
 void CSecurityHandler::purgeLocal(int cia) {
     Check(cia >= 0, CKR_FUNCTION_FAILED);
     m_cache.purgeLocal(cia);
+    for (const bool isSignPin : {false, true})
+        m_prompted.erase({cia, isSignPin});
 }
 
 void CSecurityHandler::onAuthentication(int cia, const ByteVector& authId, AuthDataType type,

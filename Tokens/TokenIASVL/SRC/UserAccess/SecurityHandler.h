@@ -6,6 +6,9 @@
 #include "IAS/SRC/UserAuthentication/AuthCache.h"
 #include "IAS/SRC/UserAuthentication/UserAuthentication.h"
 
+#include <set>
+#include <utility>
+
 namespace TokenIAS {
 
 // One for each card that is inserted. The card object must outlive it, and must not call it any
@@ -19,15 +22,16 @@ public:
     ~CSecurityHandler() override;
 
     // False when the condition can't be met without the user and he can't be asked for it. What
-    // keeps him from authenticating is thrown. With `force` a remembered PIN doesn't do, unless he
-    // has just been asked for it.
+    // keeps him from authenticating is thrown. With `force` neither a remembered PIN does nor one
+    // that the card has verified, unless a login has asked him for it since the last time.
     bool establish(IAS::ICard& card, int cia, const Condition& condition, bool force) override;
     // Asks the user for what the condition needs. Use this, not authenticate: it counts.
     void Ask(int cia, const Condition& condition);
     // Another number than before: the user was asked, and other programs had the card meanwhile.
     unsigned questions() const { return m_questions; }
-    // A login to the application tells that it has just asked, or that it failed.
-    void setUserHasBeenPrompted(int cia, bool hasBeen);
+    // A login to the application tells that it has asked for the user's PIN, or for the signature
+    // PIN, or that it failed.
+    void setUserHasBeenPrompted(int cia, bool isSignPin, bool hasBeen);
 
     // Whether all PINs that a condition takes have been set, and whether they must be changed
     // before anything else, because the user got them from somebody else. Asked of the card alone.
@@ -42,7 +46,8 @@ public:
               const VC::ByteVector& value);
     VC::ByteVector restore(int cia, const VC::ByteVector& authId, AuthDataType type) const;
     void purge(const IAS::IPin& pin); // in all applications that have it
-    void purgeLocal(int cia);         // only this process forgets, and all of the application
+    // Only this process forgets, and all of the application, also that the user was asked.
+    void purgeLocal(int cia);
 
 protected:
     void onAuthentication(int cia, const VC::ByteVector& authId, AuthDataType type,
@@ -52,13 +57,13 @@ protected:
 private:
     bool EstablishSilently(IAS::ICard& card, int cia, const Condition& condition);
     bool VerifyRemembered(IAS::IAuth& auth);
-    bool TakeForce(int cia, bool isSignPin, bool force);
 
     IAS::ICard& m_card;
     IAS::CAuthCache m_cache;
     unsigned m_questions = 0;
-    int m_promptedCia = 0;
-    bool m_isPromptFresh = false;
+    // The applications whose logins have asked him for the next operation that wants that, and
+    // whether for the signature PIN.
+    std::set<std::pair<int, bool>> m_prompted;
 };
 
 } // namespace TokenIAS

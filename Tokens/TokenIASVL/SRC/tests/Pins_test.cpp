@@ -396,6 +396,38 @@ TEST_F(EachTime, ASignatureTakesItsOwnLogin) {
     EXPECT_EQ(LogIn(session, kPin), CKR_OK);
 }
 
+TEST_F(EachTime, AnotherProgramsLoginIsNotForOurSignature) {
+    m_library.Start();
+    const test::Session session(m_library);
+    session.LogIn(kPin);
+    EXPECT_EQ(TrySign(session, session.Find(CKO_PRIVATE_KEY, "RSA key")), CKR_OK);
+    const struct {
+        Key key;
+        std::string reference, verification;
+    } cases[] = {{kKeys[0], "01", "0431323334"}, {kKeys[1], "04", "06353637383930"}};
+    for (const auto& [wanted, reference, verification] : cases) {
+        SCOPED_TRACE(wanted.label);
+        const CK_OBJECT_HANDLE key = session.Find(CKO_PRIVATE_KEY, wanted.label);
+        const auto send = [&](const std::string& command) {
+            return m_card->Process(test::FromHex(command));
+        };
+        send("00a4080c025015");
+        ASSERT_EQ(send("002000" + reference + verification), (Bytes{0x90, 0}));
+        EXPECT_NE(TrySign(session, key), CKR_OK);
+        EXPECT_EQ(send("002000" + reference), (Bytes{0x90, 0})) << "it is used up";
+
+        // What ours was for is done, though another one has used it up.
+        CK_MECHANISM mechanism = {CKM_SHA256_RSA_PKCS, nullptr, 0};
+        Bytes data = {1, 2, 3}, signature(512);
+        CK_ULONG length = signature.size();
+        EXPECT_EQ(m_library->C_SignInit(session, &mechanism, key), CKR_OK);
+        EXPECT_EQ(LogIn(session, wanted.pin, CKU_CONTEXT_SPECIFIC), CKR_OK);
+        send("0020ff" + reference);
+        EXPECT_EQ(m_library->C_Sign(session, data.data(), data.size(), signature.data(), &length),
+                  CKR_OK);
+    }
+}
+
 TEST_F(EachTime, TheSignaturePinIsForNoOtherKey) {
     m_library.Start();
     const test::Session session(m_library), other(m_library);
