@@ -40,6 +40,13 @@ private:
     int m_flags = 0;
 };
 
+// A security operation needs what the commands before it have set: without that the card could use
+// another program's key.
+bool IsRepeatable(const CCardCommand& command) {
+    constexpr unsigned char kPerformSecurityOperation = 0x2A;
+    return command.ins != kPerformSecurityOperation && !CCardCommand::isSentOnce(command.ins);
+}
+
 // Whether the card has counted a wrong PIN or has none left to try.
 bool IsAboutTries(int sw) {
     return sw >> 8 == 0x63 || StatusWord::IsBlocked(sw);
@@ -92,7 +99,7 @@ CCardResponse VlmCiaCard::SendAgain(const CCardCommand& command, Send send) cons
             }
             m_selector->reselectAid();
             // There may be another card in the reader.
-            if (wasReset || CCardCommand::isSentOnce(command.ins))
+            if (wasReset || !IsRepeatable(command))
                 throw;
             wasReset = true;
         }

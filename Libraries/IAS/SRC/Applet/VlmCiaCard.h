@@ -12,7 +12,8 @@ class VlmAppletSelector;
 
 // As long as nothing protects the commands, the first of a transaction, selections aside, that the
 // card refuses is sent once more if the card had left its applet, and so is one that met a
-// reset; never one that may have cost a try of a PIN. A channel mends itself.
+// reset; never one that may have cost a try of a PIN, nor a security operation after a reset: its
+// caller selects the key again. A channel mends itself.
 class VlmCiaCard : public CCiaCard {
 public:
     VlmCiaCard() = default;
