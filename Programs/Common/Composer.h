@@ -15,8 +15,12 @@ class Composer {
 public:
     Composer();
 
-    // What a pressed key adds: nothing before its character is complete. Wants to see every key.
+    // What a pressed key adds: nothing before its character is complete, and a null character when
+    // it makes none with the keys before it.
     QString TextOf(const QKeyEvent& event);
+
+    bool IsAmidCharacter() const;
+    void Reset();
 
 private:
     std::unique_ptr<xkb_compose_state, void (*)(xkb_compose_state*)> m_state;

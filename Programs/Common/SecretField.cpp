@@ -14,6 +14,13 @@ bool IsFirstOfCharacter(unsigned char byte) {
     return (byte & 0xC0) != 0x80;
 }
 
+// Such as Return, which is no part of a character.
+bool IsCommand(const QKeyEvent& event) {
+    const QString text = event.text();
+    return (!text.isEmpty() && text[0].category() == QChar::Other_Control) ||
+           event.modifiers() & (Qt::ControlModifier | Qt::AltModifier | Qt::MetaModifier);
+}
+
 void AppendUtf8(crypto::SecretVector& bytes, char32_t character) {
     constexpr unsigned char kFirstByte[kLongestCharacter] = {0x00, 0xC0, 0xE0, 0xF0};
     int rest = character < 0x80 ? 0 : character < 0x800 ? 1 : character < 0x10000 ? 2 : 3;
@@ -35,6 +42,10 @@ SecretField::SecretField(Characters characters, std::size_t longest)
     connect(this, &QLineEdit::selectionChanged, this, &QLineEdit::deselect);
 }
 
+QString SecretField::Refusal() const {
+    return m_refused == 0 && m_composer.IsAmidCharacter() ? WhatToType() : m_refusal;
+}
+
 crypto::SecretVector SecretField::TakeSecret() {
     crypto::SecretVector secret;
     secret.reserve(m_secret.capacity());
@@ -45,16 +56,15 @@ crypto::SecretVector SecretField::TakeSecret() {
 }
 
 bool SecretField::TakeKey(const QKeyEvent& event) {
-    const QString text = m_composer.TextOf(event);
     if (event.key() == Qt::Key_Backspace || event.key() == Qt::Key_Delete) {
         const bool isAll = event.modifiers() & Qt::ControlModifier;
         isAll ? Clear() : RemoveLast();
     } else if (event.matches(QKeySequence::Paste)) {
         Refuse(tr("Nothing can be pasted here."));
-    } else if (text.isEmpty() || text[0].category() == QChar::Other_Control ||
-               event.modifiers() & (Qt::ControlModifier | Qt::AltModifier | Qt::MetaModifier)) {
-        return false;
     } else {
+        const QString text = IsCommand(event) ? QString() : m_composer.TextOf(event);
+        if (text.isEmpty())
+            return false;
         Add(text);
     }
     ShowDots();
@@ -72,6 +82,11 @@ bool SecretField::Accepts(char32_t character) const {
     return category != QChar::Other_Control && category != QChar::Other_Surrogate;
 }
 
+QString SecretField::WhatToType() const {
+    return m_characters == Digits ? tr("Please type digits only.")
+                                  : tr("Please type each character.");
+}
+
 void SecretField::Add(const QString& text) {
     for (int i = 0; i < text.size(); ++i) {
         const bool isPair =
@@ -83,8 +98,7 @@ void SecretField::Add(const QString& text) {
 
 void SecretField::Add(char32_t character) {
     if (m_refused > 0 || !Accepts(character))
-        return Refuse(m_characters == Digits ? tr("Please type digits only.")
-                                             : tr("Please type each character."));
+        return Refuse(WhatToType());
     const std::size_t before = m_secret.size();
     AppendUtf8(m_secret, character);
     if (m_secret.size() <= m_longest)
@@ -101,6 +115,8 @@ void SecretField::Refuse(const QString& reason) {
 }
 
 void SecretField::RemoveLast() {
+    if (m_composer.IsAmidCharacter())
+        return m_composer.Reset();
     if (m_refused > 0) {
         if (--m_refused == 0)
             m_refusal.clear();
@@ -112,6 +128,7 @@ void SecretField::RemoveLast() {
 }
 
 void SecretField::Clear() {
+    m_composer.Reset();
     m_secret.clear();
     m_refused = 0;
     m_refusal.clear();

@@ -24,8 +24,9 @@ public:
     // The longest secret, in bytes.
     SecretField(Characters characters, std::size_t longest);
 
-    // What to tell the user of it; empty when all was taken.
-    const QString& Refusal() const { return m_refusal; }
+    // What to tell the user of it; empty when all was taken. A character of which a key is missing
+    // isn't.
+    QString Refusal() const;
 
     // In UTF-8, with the characters as they came: programs give them to a card in the same way.
     const crypto::SecretVector& Secret() const { return m_secret; }
@@ -43,6 +44,7 @@ protected:
 
 private:
     bool Accepts(char32_t character) const;
+    QString WhatToType() const;
     void Add(const QString& text);
     void Add(char32_t character);
     void Refuse(const QString& reason);

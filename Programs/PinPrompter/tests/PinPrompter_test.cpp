@@ -183,6 +183,15 @@ TEST_F(PinPrompter, TakesWhatIsWrittenOnCards) {
          },
          {longest}},
         {"PACE_PIN1_0", "ppin", Type(umlauts), {umlauts}},
+        {"PACE_PIN1_0",
+         "ppin",
+         Keys("dead_acute e A 1 dead_acute Caps_Lock e Caps_Lock 2 Return"),
+         {"\u00E9A1\u00C92"}},
+        // An accent without its letter.
+        {"PACE_PIN1_0",
+         "ppin",
+         Keys("1 dead_acute BackSpace dead_acute 2 Return BackSpace dead_acute Return e Return"),
+         {"1\u00E9"}},
         {"PACE_PIN2_1",
          "ppin",
          [](Desktop& desktop) {
