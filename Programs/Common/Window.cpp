@@ -6,10 +6,13 @@
 #include <QDialogButtonBox>
 #include <QFontInfo>
 #include <QGuiApplication>
+#include <QKeyEvent>
 #include <QLabel>
+#include <QLineEdit>
 #include <QPushButton>
 #include <QScreen>
 #include <QVBoxLayout>
+#include <QWindow>
 
 #include <algorithm>
 
@@ -128,8 +131,23 @@ void Window::Complain(const QString& text, QWidget* field) {
 
 void Window::showEvent(QShowEvent* event) {
     QDialog::showEvent(event);
+    windowHandle()->installEventFilter(this); // keys come by there
     raise();
     activateWindow();
+}
+
+bool Window::eventFilter(QObject*, QEvent* event) {
+    if (event->type() != QEvent::KeyPress && event->type() != QEvent::KeyRelease)
+        return false;
+    const auto& key = static_cast<const QKeyEvent&>(*event);
+    return m_keyRepeats.Has(key) && !MayRepeat(key.key());
+}
+
+bool Window::MayRepeat(int key) const {
+    const auto* field = qobject_cast<const QLineEdit*>(focusWidget());
+    if (field && field->echoMode() == QLineEdit::Normal)
+        return key != Qt::Key_Return && key != Qt::Key_Enter && key != Qt::Key_Escape;
+    return key == Qt::Key_Backspace || key == Qt::Key_Delete;
 }
 
 bool ReduceLetters() {

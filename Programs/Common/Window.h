@@ -1,6 +1,9 @@
 // What the windows of all programs have in common: they come to the front with the focus, show
-// texts as they are, and end with a button.
+// texts as they are, and end with a button. A key that repeats by itself only deletes, and writes
+// where the user sees it.
 #pragma once
+
+#include "Common/KeyRepeats.h"
 
 #include <QDialog>
 #include <QStyle>
@@ -43,8 +46,12 @@ protected:
     virtual void Confirm() { done(Confirmed); }
 
     void showEvent(QShowEvent* event) override;
+    bool eventFilter(QObject* window, QEvent* event) override;
 
 private:
+    bool MayRepeat(int key) const;
+
+    KeyRepeats m_keyRepeats;
     QVBoxLayout* m_content;
     QHBoxLayout* m_footer;
     QDialogButtonBox* m_buttons;

@@ -113,9 +113,10 @@ Desktop::Desktop() {
         if (!std::freopen("/dev/null", "w", stderr))
             _exit(127);
         // It would begin anew whenever the last program leaves, and lose one that comes just then.
-        // On a busy machine keys are down for so long that they would repeat (-r).
-        execlp("Xvfb", "Xvfb", "-noreset", "-r", "-displayfd", channel.c_str(), "-screen", "0",
-               "1024x768x24", "-nolisten", "tcp", "-fbdir", m_directory.Path().c_str(), nullptr);
+        // On a busy machine keys are down for long: they repeat only after a second.
+        execlp("Xvfb", "Xvfb", "-noreset", "-ardelay", "1000", "-displayfd", channel.c_str(),
+               "-screen", "0", "1024x768x24", "-nolisten", "tcp", "-fbdir",
+               m_directory.Path().c_str(), nullptr);
         _exit(127);
     }
     close(display[1]);
@@ -151,12 +152,21 @@ void Desktop::Focus(const std::string& title) {
     Xdotool("windowraise " + window + " windowfocus --sync " + window);
 }
 
+// All at once, as what was typed while a desktop was held up.
 void Desktop::Type(const std::string& text) {
-    Xdotool("type --delay 5 -- " + Quoted(text));
+    Xdotool("type --delay 0 -- " + Quoted(text));
 }
 
 void Desktop::Press(const std::string& keys) {
     Xdotool("key --delay 5 -- " + keys);
+}
+
+void Desktop::Hold(const std::string& key) {
+    Xdotool("keydown " + key + " sleep 1.2");
+}
+
+void Desktop::LetGo(const std::string& key) {
+    Xdotool("keyup " + key);
 }
 
 void Desktop::Click(const std::string& title, double x, double y) {

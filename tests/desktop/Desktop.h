@@ -27,6 +27,8 @@ public:
     // between them.
     void Type(const std::string& text);
     void Press(const std::string& keys);
+    void Hold(const std::string& key); // returns when it repeats itself
+    void LetGo(const std::string& key);
 
     // The left button, at a part of the window's width and height: 0.5, 0.5 is its middle.
     void Click(const std::string& title, double x, double y);

@@ -235,6 +235,30 @@ TEST_F(PinPrompter, TakesKeysThatWaitedInTheirOrderAndNoneAfterTheLast) {
     }
 }
 
+TEST_F(PinPrompter, TakesAKeyThatRepeatsItselfOnlyForDeleting) {
+    const auto hold = [this](const std::string& key) {
+        m_desktop.Hold(key);
+        m_desktop.LetGo(key);
+    };
+    const Actions enterPin = [&](Desktop& desktop) {
+        desktop.Press("1 2 3 4");
+        hold("BackSpace");
+        hold("dead_acute");
+        desktop.Press("e");
+        hold("5");
+        desktop.Press("Return");
+    };
+    EXPECT_EQ(Ask({"PACE_PIN1_0"}, kEntry, "ppin", enterPin), Secrets{"\u00E95"});
+
+    m_desktop.Hold("Return"); // in another window
+    const Actions cancel = [](Desktop& desktop) {
+        usleep(200000);
+        desktop.LetGo("Return");
+        desktop.Press("Tab Return");
+    };
+    EXPECT_EQ(Ask({"MODALMSGPLAIN", "2"}, kMessage, "", cancel), Secrets{"canceled_user"});
+}
+
 TEST_F(PinPrompter, TakesTheLinesOfDocuments) {
     const struct {
         const char* mode;
