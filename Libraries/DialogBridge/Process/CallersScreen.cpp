@@ -29,8 +29,11 @@ Descriptor FindKey() {
 
 CallersScreen FindCallersScreen() {
     // Else the screen itself tells where the bus is, which can be a program to run, and where the
-    // files of the mouse pointer are, which can be devices.
-    CallersScreen screen{{"DBUS_SESSION_BUS_ADDRESS=disabled:", "XCURSOR_THEME=default"},
+    // files of the mouse pointer are, which can be devices. The screen's resources, which can name
+    // such files too, and those in the caller's home are read for each setting that is missing.
+    CallersScreen screen{{"DBUS_SESSION_BUS_ADDRESS=disabled:", "XCURSOR_PATH=/dev/null",
+                          "XCURSOR_THEME=default", "XCURSOR_CORE=1", "XCURSOR_THEME_CORE=0",
+                          "XCURSOR_SIZE=16", "XCURSOR_DITHER=threshold"},
                          FindKey()};
     if (screen.key)
         screen.environment.push_back("XAUTHORITY=/proc/self/fd/" +

@@ -67,7 +67,9 @@ TEST_F(SetUid, StartsProgramsThatTheCallerCantMislead) {
         {"DISPLAY=:7 LANG=de LANGUAGE=../../../tmp/texts QT_PLUGIN_PATH=/tmp HOME=/tmp "
          "DBUS_SESSION_BUS_ADDRESS=unixexec:path=/tmp/program",
          "/usr/bin/env",
-         "DBUS_SESSION_BUS_ADDRESS=disabled:\nXCURSOR_THEME=default\nDISPLAY=:7\nLANG=de\n"},
+         "DBUS_SESSION_BUS_ADDRESS=disabled:\nXCURSOR_PATH=/dev/null\nXCURSOR_THEME=default\n"
+         "XCURSOR_CORE=1\nXCURSOR_THEME_CORE=0\nXCURSOR_SIZE=16\nXCURSOR_DITHER=threshold\n"
+         "DISPLAY=:7\nLANG=de\n"},
         {"XAUTHORITY=" + own, showKey, "own key"},
         {"HOME=" + m_directory.Path(), showKey, "usual key"},
         {"XAUTHORITY=" + others, showKey, ""},
