@@ -233,14 +233,20 @@ bool AccessPasswords::VerifyPace(Type type, const ByteVector& password) {
     return false;
 }
 
-// The PIN after the CAN goes through the channel that the CAN has opened.
+// The PIN after the CAN goes through a channel that the CAN opens.
 void AccessPasswords::RunPace(Type type, const ByteVector& password, const ByteVector& can) {
     const bool isPin = PaceTypeOf(type) == CSmPaceAuth::Pin;
     const ByteVector secret =
         isPin ? Padded(password, "PacePasswordLength", "PacePasswordPadding") : password;
     const CTerminal& terminal = m_card.terminal();
-    const unsigned long count = terminal.transmitCountLocal();
+    unsigned long count = terminal.transmitCountLocal();
     const auto run = [&] {
+        if (type == PinAfterCan) {
+            // Others that had the card meanwhile have ended its channel.
+            SetPacePassword(CSmPaceAuth::Can, can);
+            m_pace.establish(m_card);
+            count = terminal.transmitCountLocal();
+        }
         SetPacePassword(PaceTypeOf(type), secret);
         m_pace.establish(m_card, type != PinAfterCan);
     };
@@ -251,10 +257,6 @@ void AccessPasswords::RunPace(Type type, const ByteVector& password, const ByteV
         const bool isHarmless = !isPin || terminal.transmitCountLocal() - count <= 1;
         if (!IsInterruption(e) || !isHarmless)
             throw;
-    }
-    if (type == PinAfterCan) {
-        SetPacePassword(CSmPaceAuth::Can, can);
-        m_pace.establish(m_card);
     }
     run();
 }

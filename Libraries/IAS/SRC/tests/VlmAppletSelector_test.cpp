@@ -251,6 +251,7 @@ TEST(VlmAppletSelectorTest, LastTryOfThePinNeedsTheCan) {
     EXPECT_EQ(FailureOf([&] { wrong.Open(); }), VC::ExcAuthMechBlocked);
     EXPECT_FALSE(wrong.card.sm());
     Process right(inserted, {kCan, "4711"});
+    right.user.onDialog = [&] { SelectOther(right); }; // which ends the channel
     ExpectOpens(inserted, right, {IPasswordVerifier::Can, IPasswordVerifier::PinAfterCan});
     EXPECT_TRUE(right.selector->isPaceWithGlobalPinAuthentication());
 }
