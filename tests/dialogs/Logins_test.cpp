@@ -1,6 +1,12 @@
 // Programs that leave it to the module to ask the user for his PIN.
+#include "PaceHandshake.h"
 #include "ProgramDialogs.h"
+#include "Soon.h"
 #include "TokenIASVL/SRC/tests/CardProgram.h"
+
+#include <unistd.h>
+
+#include <deque>
 
 namespace {
 
@@ -54,7 +60,78 @@ protected:
     }
 };
 
+// Several programs, and a card that is laid on the reader and wants a password then.
+class GuardedCardPrograms : public ProgramDialogs<test::CardProgramTest> {
+protected:
+    GuardedCardPrograms() : ProgramDialogs(Card()) {
+        constexpr int kPrograms = 5;
+        for (int i = 0; i < kPrograms; ++i)
+            m_programs.emplace_back(Run);
+    }
+
+    static std::shared_ptr<test::IasCard> Card() {
+        auto card = test::IasCard::Issued(test::IasCard::Interface::Contactless);
+        test::CardInformation().PutOn(*card);
+        test::PaceHandshake::Guard(*card, {{test::PaceHandshake::kCan, "123456"}});
+        return card;
+    }
+
+    // Reports whether there is a token, at the start and each time that this changes.
+    static int Run(const test::ChildProcess::Parent& parent) {
+        parent.Wait();
+        const auto limit = [] { alarm(std::chrono::seconds(test::kSoon).count()); };
+        limit(); // who waits for a window that nobody answers ends here
+        const test::Library library;
+        library.Start();
+        for (;;) {
+            const bool hasToken = library.HasToken();
+            parent.Report(hasToken ? 't' : 'n');
+            parent.Wait();
+            limit();
+            test::Becomes([&] { return library.HasToken() != hasToken; });
+        }
+    }
+
+    // What all programs report after the user has answered one window.
+    std::string AnswerOnce(const char* keys) {
+        m_desktop.WaitForWindow("Vellum Client PACE");
+        EXPECT_TRUE(test::Becomes([this] { return Refusals() >= m_programs.size(); }));
+        m_desktop.Press(keys);
+        return Reports();
+    }
+    // How often a program found that its card's applet needs a password.
+    std::size_t Refusals() const {
+        const std::vector<std::string> log = m_inserted->Log();
+        return std::count_if(log.begin(), log.end(), [](const std::string& command) {
+            return command.rfind("00a40400", 0) == 0;
+        });
+    }
+    std::string Reports() {
+        std::string reports;
+        for (const test::ChildProcess& program : m_programs)
+            reports += program.Next();
+        return reports;
+    }
+    void TellAll() {
+        for (const test::ChildProcess& program : m_programs)
+            program.Tell();
+    }
+
+    std::deque<test::ChildProcess> m_programs;
+};
+
 } // namespace
+
+TEST_F(GuardedCardPrograms, AskOnceForAllEachTimeTheCardIsThere) {
+    TellAll();
+    EXPECT_EQ(AnswerOnce("1 2 3 4 5 6 Return"), "ttttt");
+    TellAll();
+    Pull();
+    EXPECT_EQ(Reports(), "nnnnn");
+    TellAll();
+    Insert();
+    EXPECT_EQ(AnswerOnce("1 2 3 4 5 6 Return"), "ttttt");
+}
 
 TEST_F(LoginDialogs, AskForThePin) {
     CK_TOKEN_INFO info;

@@ -58,7 +58,9 @@ protected:
     using CardHost::CardHost;
 
     static Failure Ask(Verifier& verifier, Type type) {
-        return Start([&verifier, type] { IAS::PasswordEntry().verifyPassword(verifier, type); });
+        return Start([&verifier, type] {
+            IAS::PasswordEntry().takeTurn(verifier, [type](const auto& ask) { ask(type); });
+        });
     }
 };
 

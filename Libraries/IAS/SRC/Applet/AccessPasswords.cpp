@@ -59,7 +59,7 @@ AccessPasswords::~AccessPasswords() {
 
 // ---- Asking ----
 
-void AccessPasswords::Ask(Type type) {
+void AccessPasswords::TakeTurn(const IPasswordEntry::Use& use) {
     // A dialog that fails may have left the card to others.
     struct Resumption {
         ~Resumption() {
@@ -71,16 +71,16 @@ void AccessPasswords::Ask(Type type) {
         }
         AccessPasswords& passwords;
     } const resumption{*this};
-    m_entry.verifyPassword(*this, type);
+    m_entry.takeTurn(*this, use);
 }
 
-void AccessPasswords::AskForPace() {
+void AccessPasswords::AskForPace(const Ask& ask) {
     const int support = PaceSupport();
     if (support == 0)
         return;
-    Ask((support & kPin) != 0 ? Pin : (support & kCan) != 0 ? Can : Mrz);
+    ask((support & kPin) != 0 ? Pin : (support & kCan) != 0 ? Can : Mrz);
     if ((support & kSuspendedPin) != 0)
-        Ask(PinAfterCan);
+        ask(PinAfterCan);
     Give();
 }
 
@@ -192,14 +192,18 @@ void AccessPasswords::ForgetPace() {
 }
 
 void AccessPasswords::OpenPaceChannel() {
-    // The user may have entered a new one elsewhere: the old one would cost a try.
-    Take();
-    if (!OpensWithKnownPassword())
-        AskForPace();
+    if (OpensWithKnownPassword())
+        return;
+    TakeTurn([this](const Ask& ask) {
+        if (!OpensWithKnownPassword())
+            AskForPace(ask);
+    });
 }
 
 bool AccessPasswords::OpensWithKnownPassword() {
-    if (!m_hasPacePassword)
+    // The user may have entered a new one elsewhere: the old one would cost a try.
+    Take();
+    if (!hasPace())
         return false;
     try {
         m_pace.establish(m_card);
@@ -208,7 +212,9 @@ bool AccessPasswords::OpensWithKnownPassword() {
         throw;
     } catch (...) {
         Withdraw(PacePassword());
-        ForgetPace();
+        // Who doesn't know that a PIN was refused may share it again.
+        if (!m_pace.isPinRefused())
+            ForgetPace();
         return false;
     }
 }
@@ -265,22 +271,56 @@ void AccessPasswords::RunPace(Type type, const ByteVector& password, const ByteV
 
 void AccessPasswords::PresentCsd() {
     m_card.smoff();
-    if (hasCsd()) {
-        const ByteVector csd = m_csd.get();
-        try {
-            return SendCsd(csd);
-        } catch (const SCU::IsoException&) {
-            Withdraw(csd);
-            m_csd.clear();
-        }
+    if (IsKnownCsdAccepted())
+        return;
+    TakeTurn([this](const Ask& ask) {
+        Take();
+        if (IsKnownCsdAccepted())
+            return;
+        ask(Csd);
+        Give();
+    });
+}
+
+bool AccessPasswords::IsKnownCsdAccepted() {
+    if (!hasCsd())
+        return false;
+    const ByteVector csd = m_csd.get();
+    try {
+        SendCsd(csd);
+        return true;
+    } catch (const SCU::IsoException&) {
+        Withdraw(csd);
+        m_csd.clear();
+        return false;
     }
-    Ask(Csd);
-    Give();
 }
 
 void AccessPasswords::SendCsd(const ByteVector& csd) {
     m_card.select(0x04, 0x00, CCard::nodata);
     m_card.send(CCardCommand(0x80, 0x32, 0, 0, csd));
+}
+
+// ---- The PIN of a card that is new to its user ----
+
+void AccessPasswords::PresentTransportPin() {
+    if (!WantsTransportPin())
+        return;
+    TakeTurn([this](const Ask& ask) {
+        if (WantsTransportPin())
+            ask(TransportPin);
+    });
+}
+
+bool AccessPasswords::WantsTransportPin() {
+    constexpr int kUnknownCommand = 0x6D00;
+    m_card.CCiaCard::onBeginTransaction();
+    try {
+        m_card.select(0x00, 0x00, ByteVector("3F00"));
+    } catch (const SCU::IsoException& e) {
+        return e.sw12() == kUnknownCommand;
+    }
+    return false;
 }
 
 // ---- Other processes ----

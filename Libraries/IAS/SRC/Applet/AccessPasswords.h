@@ -26,11 +26,12 @@ public:
     bool hasCsd() const { return !m_csd.empty(); }
 
     // Protect the card's commands by a new channel, or end protection and present the secret. They
-    // ask the user for what isn't there, and for another one when that is refused. Nothing happens
-    // when the card doesn't know PACE.
+    // ask the user for what neither this process nor another one has, and for another one when that
+    // is refused. Nothing happens when the card doesn't know PACE.
     void OpenPaceChannel();
     void PresentCsd();
-    void AskForTransportPin() { Ask(TransportPin); }
+    // Asks for the transport PIN if the card still wants one.
+    void PresentTransportPin();
 
     // Gives other processes what is there, and takes theirs. What can't be shared isn't. The answer
     // is the applet that the owners of the passwords have selected, or empty.
@@ -44,8 +45,9 @@ private:
     bool connectionExists() override;
     bool checkTransportPinStatus() override;
 
-    void Ask(Type type);
-    void AskForPace();
+    using Ask = IPasswordEntry::Ask;
+    void TakeTurn(const IPasswordEntry::Use& use);
+    void AskForPace(const Ask& ask);
     int PaceSupport();
     bool OpensWithKnownPassword();
     bool VerifyPace(Type type, const VC::ByteVector& password);
@@ -53,7 +55,9 @@ private:
     void SetPacePassword(CSmPaceAuth::PasswordType type, const VC::ByteVector& password);
     VC::ByteVector PacePassword() const;
     void ForgetPace();
+    bool IsKnownCsdAccepted();
     void SendCsd(const VC::ByteVector& csd);
+    bool WantsTransportPin();
 
     template <typename Use>
     void WithCache(Use use) const;

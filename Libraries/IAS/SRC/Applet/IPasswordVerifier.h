@@ -4,12 +4,13 @@
 
 #include "CoreLib/ByteVector.h"
 
+#include <functional>
 #include <string>
 
 namespace IAS {
 
-// The card's side: tries what the user entered. Used by the thread that asked, for as long as the
-// call of IPasswordEntry lasts.
+// The card's side: tries what the user entered. Used by the thread that asked, for as long as its
+// turn lasts.
 class IPasswordVerifier {
 public:
     enum Type : int {
@@ -41,10 +42,17 @@ public:
 class IPasswordEntry {
 public:
     virtual ~IPasswordEntry() = default;
+
     // Returns when the verifier has accepted a password; for PinAfterCan also when it hasn't or the
     // user cancels. Throws what the verifier throws, and VC::CardFrameworkException "The operation
     // was cancelled by the user.".
-    virtual void verifyPassword(IPasswordVerifier& verifier, IPasswordVerifier::Type type) = 0;
+    using Ask = std::function<void(IPasswordVerifier::Type)>;
+    // Calls `use`, which may ask, when nobody else asks the user. Others have had the card until
+    // then, and may have shared what the user has entered: only what is still missing is to be
+    // asked for. The others in turn wait until `use` returns. Throws what it throws, and what ends
+    // the wait.
+    using Use = std::function<void(const Ask&)>;
+    virtual void takeTurn(IPasswordVerifier& verifier, const Use& use) = 0;
 };
 
 } // namespace IAS

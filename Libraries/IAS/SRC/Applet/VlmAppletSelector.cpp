@@ -358,15 +358,7 @@ bool VlmAppletSelector::isSelecting() const {
 }
 
 void VlmAppletSelector::checkTransportPIN() {
-    constexpr int kUnknownCommand = 0x6D00;
-    CCiaCard& card = m_private->card;
-    card.CCiaCard::onBeginTransaction();
-    try {
-        card.select(0x00, 0x00, ByteVector("3F00"));
-    } catch (const SCU::IsoException& e) {
-        if (e.sw12() == kUnknownCommand)
-            m_private->passwords.AskForTransportPin();
-    }
+    m_private->passwords.PresentTransportPin();
 }
 
 bool VlmAppletSelector::isPaceWithGlobalPinAuthentication() const {

@@ -53,7 +53,8 @@ CardSession::CardSession(std::shared_ptr<VlmTerminal> terminal, const std::vecto
                          bool isContactless, IPasswordEntry& passwords)
     : m_terminal(std::move(terminal)), m_card(*m_terminal), m_isContactless(isContactless),
       m_cache(std::make_shared<CCardCache>(SharedNameOf(m_terminal->name()))),
-      m_openingLock(SharedNameOf(m_terminal->name())), m_passwords(passwords, m_openingLock),
+      m_openingLock(SharedNameOf(m_terminal->name())),
+      m_passwords(passwords, m_openingLock, [this] { return !SharedChannel().empty(); }),
       m_use(m_terminal->name()), m_fileCache(std::make_unique<CCiaFileCache>(*m_cache)),
       m_objectTable(std::make_unique<CObjectTable>(SharedNameOf(m_terminal->name()))) {
     m_terminal->setContactless(isContactless);
@@ -177,7 +178,7 @@ std::unique_ptr<ResumedChannel> CardSession::SelectApplet(const std::vector<Byte
         if (triesLeft > 1)
             Sleep(kPause);
     }
-    return nullptr;
+    return ResumeChannel(aids);
 }
 
 std::unique_ptr<ResumedChannel> CardSession::ResumeChannel(const std::vector<ByteVector>& aids) {

@@ -1,10 +1,13 @@
 // Lets a user's processes open a card one after the other.
 #pragma once
 
+#include "CoreLib/CardFrameworkException.h"
 #include "IAS/SRC/Applet/IPasswordVerifier.h"
 #include "Platform/semaphore.h"
 
+#include <functional>
 #include <string>
+#include <utility>
 
 namespace IAS {
 
@@ -46,14 +49,22 @@ private:
 // it gives up the lock, too.
 class PasswordsWhileOpening : public IPasswordEntry {
 public:
-    PasswordsWhileOpening(IPasswordEntry& passwords, OpeningLock& lock)
-        : m_passwords(passwords), m_lock(lock) {}
+    // `hasChannel` tells whether processes share one to the card.
+    PasswordsWhileOpening(IPasswordEntry& passwords, OpeningLock& lock,
+                          std::function<bool()> hasChannel)
+        : m_passwords(passwords), m_lock(lock), m_hasChannel(std::move(hasChannel)) {}
 
-    void verifyPassword(IPasswordVerifier& verifier, IPasswordVerifier::Type type) override {
+    // Throws "The data format is not supported." when another process has opened a channel
+    // meanwhile: who begins anew goes on in that, and needs no password.
+    void takeTurn(IPasswordVerifier& verifier, const Use& use) override {
         if (!m_lock.isHeld())
-            return m_passwords.verifyPassword(verifier, type);
+            return m_passwords.takeTurn(verifier, use);
         Verifier unlocking(verifier, m_lock);
-        m_passwords.verifyPassword(unlocking, type);
+        const bool hadChannel = m_hasChannel();
+        m_passwords.takeTurn(unlocking, [&](const Ask& ask) {
+            VC::Require(hadChannel || !m_hasChannel(), VC::ExcFormatNotSupported);
+            use(ask);
+        });
     }
 
 private:
@@ -84,6 +95,7 @@ private:
 
     IPasswordEntry& m_passwords;
     OpeningLock& m_lock;
+    const std::function<bool()> m_hasChannel;
 };
 
 } // namespace IAS

@@ -14,7 +14,6 @@
 #include <cstring>
 #include <cwchar>
 #include <iterator>
-#include <optional>
 #include <string>
 
 namespace IAS {
@@ -98,16 +97,16 @@ auto WithoutCard(IPasswordVerifier& verifier, const Wait& wait) {
 // One password that the card wants, from the first question to the last.
 class Request {
 public:
-    Request(IPasswordVerifier& verifier, Type type, Cancellation& cancellation)
-        : m_verifier(verifier), m_kind(KindOf(type)), m_cancellation(cancellation),
-          m_watch(verifier.reader(), cancellation) {}
+    Request(IPasswordVerifier& verifier, Type type, Cancellation& cancellation,
+            const UserTurn& turn)
+        : m_verifier(verifier), m_kind(KindOf(type)), m_cancellation(cancellation), m_turn(turn) {}
 
     void Run();
 
 private:
     enum class Outcome { Accepted, Refused, Blocked };
 
-    std::optional<ByteVector> Ask();
+    VC::Entry Ask();
     Outcome Try(const ByteVector& password);
     int TransportPinTries();
     void OfferRetry(Outcome outcome);
@@ -115,38 +114,30 @@ private:
     IPasswordVerifier& m_verifier;
     const Kind& m_kind;
     Cancellation& m_cancellation;
-    const RemovalWatch m_watch;
-    std::optional<UserTurn> m_turn;
+    const UserTurn& m_turn;
 };
 
 void Request::Run() {
+    const bool isOptional = m_kind.type == Type::PinAfterCan;
     for (;;) {
-        const std::optional<ByteVector> password =
-            WithoutCard(m_verifier, [this] { return Ask(); });
-        const bool isOptional = m_kind.type == Type::PinAfterCan;
-        Require(password || isOptional, VC::ExcCancelledByUser);
-        const Outcome outcome = password ? Try(*password) : Outcome::Refused;
+        const VC::Entry entry = WithoutCard(m_verifier, [this] { return Ask(); });
+        const bool hasGivenUp = HasGivenUp(entry.result);
+        Require(!hasGivenUp || isOptional, VC::ExcCancelledByUser);
+        Require(hasGivenUp || entry.result == DialogResult::Done);
+        const Outcome outcome = hasGivenUp ? Outcome::Refused : Try(PasswordIn(entry, m_kind.type));
         if (outcome == Outcome::Accepted || isOptional)
             return;
         OfferRetry(outcome);
     }
 }
 
-// Nothing when the user cancels or can't be asked.
-std::optional<ByteVector> Request::Ask() {
-    constexpr std::chrono::seconds kLongestWait(30);
-    if (!m_turn)
-        m_turn.emplace(".vex.ias.lock.status", kLongestWait, m_cancellation);
+VC::Entry Request::Ask() {
     VC::LoadTranslation();
-    const UserTurn::Window window(*m_turn);
-    const VC::Entry entry = ShowToUser(m_cancellation, [this] {
+    const UserTurn::Window window(m_turn);
+    return ShowToUser(m_cancellation, [this] {
         return VC::AskForSecret(m_kind.window, {TextOf(m_kind.title), TextOf(m_kind.prompt),
                                                 TextOf(TextId::Ok), TextOf(TextId::Cancel)});
     });
-    if (HasGivenUp(entry.result))
-        return std::nullopt;
-    Require(entry.result == DialogResult::Done);
-    return PasswordIn(entry, m_kind.type);
 }
 
 Request::Outcome Request::Try(const ByteVector& password) {
@@ -216,9 +207,14 @@ private:
     PasswordEntry& m_entry;
 };
 
-void PasswordEntry::verifyPassword(IPasswordVerifier& verifier, IPasswordVerifier::Type type) {
+void PasswordEntry::takeTurn(IPasswordVerifier& verifier, const Use& use) {
+    constexpr std::chrono::seconds kLongestWait(30);
     Call call(*this);
-    Request(verifier, type, call.cancellation).Run();
+    Cancellation& cancellation = call.cancellation;
+    const RemovalWatch watch(verifier.reader(), cancellation);
+    const UserTurn turn = WithoutCard(
+        verifier, [&] { return UserTurn(".vex.ias.lock.status", kLongestWait, cancellation); });
+    use([&](Type type) { Request(verifier, type, cancellation, turn).Run(); });
 }
 
 void PasswordEntry::cancel() {

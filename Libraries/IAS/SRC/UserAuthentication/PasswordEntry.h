@@ -11,11 +11,11 @@ namespace IAS {
 // Used by any number of threads. Other programs get the card while the user is asked. A card that
 // is pulled closes the window: "Card removed.", as after the message that a password is blocked.
 //
-// The programs of one user ask one after the other. Who has waited too long for another's window
-// gets "Access conditions not met.".
+// The programs of one user ask one after the other. Who has waited too long for another's turn gets
+// "Access conditions not met.".
 class PasswordEntry : public IPasswordEntry {
 public:
-    void verifyPassword(IPasswordVerifier& verifier, IPasswordVerifier::Type type) override;
+    void takeTurn(IPasswordVerifier& verifier, const Use& use) override;
 
     // Ends the calls that wait for the user or for their turn, and all later ones: "Session has
     // ended.".

@@ -37,10 +37,11 @@ const char kEcIssuer[] = "5445535443413031"; // of all certificates that the tes
 // Knows the CAN.
 class User : public IAS::IPasswordEntry {
 public:
-    void verifyPassword(IAS::IPasswordVerifier& verifier,
-                        IAS::IPasswordVerifier::Type type) override {
-        if (!verifier.verifyPassword(type, ByteVector("313233343536")))
-            throw VC::CardFrameworkException(VC::ExcCancelledByUser);
+    void takeTurn(IAS::IPasswordVerifier& verifier, const Use& use) override {
+        use([&](IAS::IPasswordVerifier::Type type) {
+            if (!verifier.verifyPassword(type, ByteVector("313233343536")))
+                throw VC::CardFrameworkException(VC::ExcCancelledByUser);
+        });
     }
 };
 

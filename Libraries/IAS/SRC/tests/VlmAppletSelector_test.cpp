@@ -88,9 +88,18 @@ class User : public IAS::IPasswordEntry {
 public:
     std::deque<std::string> entries;
     std::vector<int> asked;
+    std::function<void()> onWait = [] {}; // for its turn
     std::function<void()> onDialog = [] {};
 
-    void verifyPassword(IPasswordVerifier& verifier, IPasswordVerifier::Type type) override {
+    void takeTurn(IPasswordVerifier& verifier, const Use& use) override {
+        verifier.stopTransaction();
+        onWait();
+        verifier.startTransaction();
+        use([&](IPasswordVerifier::Type type) { Enter(verifier, type); });
+    }
+
+private:
+    void Enter(IPasswordVerifier& verifier, IPasswordVerifier::Type type) {
         asked.push_back(type);
         for (;;) {
             verifier.stopTransaction();
@@ -218,7 +227,13 @@ TEST(VlmAppletSelectorTest, AsksForWhatTheCardWants) {
         const auto& inserted = reader.card;
         const unsigned tries = reader.cache.marker(IAS::TriesMarker);
         Process first(inserted, c.entries);
-        ExpectOpens(inserted, first, c.asked);
+        const auto open = [&] { ExpectOpens(inserted, first, c.asked); };
+        // One that waits meanwhile to ask for the same has no need to.
+        Process waiting(inserted);
+        waiting.user.onWait = open;
+        if (c.asked.empty())
+            open();
+        ExpectOpens(inserted, waiting, {});
         EXPECT_EQ(reader.cache.marker(IAS::TriesMarker) != tries, !c.entries.empty());
         // Another process asks for nothing, and neither does this one after a reset.
         Process second(inserted);
@@ -259,7 +274,7 @@ TEST(VlmAppletSelectorTest, LastTryOfThePinNeedsTheCan) {
 // The PIN was changed by a program that doesn't tell.
 TEST(VlmAppletSelectorTest, SpendsOneTryOfAPinThatIsWrongNow) {
     std::shared_ptr<PaceHandshake> pace;
-    const Inserted reader([&](IasCard& card) {
+    Inserted reader([&](IasCard& card) {
         pace = PaceHandshake::Guard(
             card, {{PaceHandshake::kCan, kCan}, {PaceHandshake::kPin, PaddedPin()}});
     });
@@ -282,6 +297,10 @@ TEST(VlmAppletSelectorTest, SpendsOneTryOfAPinThatIsWrongNow) {
 
     pace->SetPassword(PaceHandshake::kPin, test::Bytes(8, 1));
     inserted->Reset();
+    first.user.onWait = [&] { // nothing tells the third any more that it was refused
+        reader.cache.clear();
+        third.selector->cache();
+    };
     EXPECT_EQ(FailureOf([&] { first.selector->selectAid(true); }), VC::ExcCancelledByUser);
     first.selector->cache();
     third.selector->cache();

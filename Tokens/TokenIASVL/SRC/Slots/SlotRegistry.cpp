@@ -229,8 +229,7 @@ void SlotRegistry::Replace(const std::string& reader, Stage before, Stage stage)
     m_changed.notify_all();
 }
 
-void SlotRegistry::Passwords::verifyPassword(IAS::IPasswordVerifier& verifier,
-                                             IAS::IPasswordVerifier::Type type) {
+void SlotRegistry::Passwords::takeTurn(IAS::IPasswordVerifier& verifier, const Use& use) {
     struct Question {
         SlotRegistry& registry;
         const std::string reader;
@@ -238,7 +237,7 @@ void SlotRegistry::Passwords::verifyPassword(IAS::IPasswordVerifier& verifier,
     } const question{m_registry, verifier.reader()};
     m_registry.Replace(question.reader, Stage::Opening, Stage::AskingUser);
     const SCU::Patience patience(SCU::Patience::Usual); // or he would be asked again
-    PasswordEntry::verifyPassword(verifier, type);
+    PasswordEntry::takeTurn(verifier, use);
 }
 
 // Null for a card that isn't ours or can't be used. One that another program has for itself, or

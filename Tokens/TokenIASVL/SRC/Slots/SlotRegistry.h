@@ -67,8 +67,7 @@ private:
     class Passwords : public IAS::PasswordEntry {
     public:
         explicit Passwords(SlotRegistry& registry) : m_registry(registry) {}
-        void verifyPassword(IAS::IPasswordVerifier& verifier,
-                            IAS::IPasswordVerifier::Type type) override;
+        void takeTurn(IAS::IPasswordVerifier& verifier, const Use& use) override;
 
     private:
         SlotRegistry& m_registry;

@@ -411,12 +411,12 @@ TEST_F(ContactlessCardTest, OpensWhileAnotherProcessAsks) {
     class SlowUser : public TestUser {
     public:
         explicit SlowUser(const ChildProcess& other) : m_other(other) {}
-        void verifyPassword(Verifier& verifier, Verifier::Type type) override {
+        void Enter(Verifier& verifier, Verifier::Type type) override {
             verifier.stopTransaction();
             m_other.Tell();
             EXPECT_EQ(m_other.Next(), 'o');
             verifier.startTransaction();
-            TestUser::verifyPassword(verifier, type);
+            TestUser::Enter(verifier, type);
         }
 
     private:

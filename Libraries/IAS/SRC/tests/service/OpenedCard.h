@@ -37,7 +37,12 @@ public:
         {Verifier::Can, VC::ByteVector("313233343536")}};
     int timesAsked = 0;
 
-    void verifyPassword(Verifier& verifier, Verifier::Type type) override {
+    void takeTurn(Verifier& verifier, const Use& use) override {
+        use([&](Verifier::Type type) { Enter(verifier, type); });
+    }
+
+protected:
+    virtual void Enter(Verifier& verifier, Verifier::Type type) {
         ++timesAsked;
         const auto password = passwords.find(type);
         if (password == passwords.end() || !verifier.verifyPassword(type, password->second))
