@@ -105,10 +105,8 @@ TEST_F(Consent, TakesTheRightPinOnly) {
 
     EXPECT_EQ(Sign({wrong, error, {kQuestion, "1 2 3 4 Return"}}), CKR_OK);
     EXPECT_EQ(Sign({wrong, error, {kQuestion, "Escape"}}), CKR_FUNCTION_CANCELED);
-    // The card has forgotten who was there, and nobody remembers the PIN.
-    EXPECT_EQ(SignWith(m_session->Find(CKO_PRIVATE_KEY, "Signing key")), CKR_USER_NOT_LOGGED_IN);
-    m_session->LogIn(kPin);
-    EXPECT_EQ(Sign({}), CKR_OK);
+    // The card has forgotten who was there, but the login holds for keys that want no consent.
+    EXPECT_EQ(SignWith(m_session->Find(CKO_PRIVATE_KEY, "Signing key")), CKR_OK);
     EXPECT_EQ(Sign({wrong, error, wrong, error, wrong, error}), CKR_PIN_LOCKED);
     EXPECT_EQ(Sign({error}), CKR_PIN_LOCKED);
 }

@@ -1,8 +1,10 @@
 // Users and their PINs.
+#include "OpenSsl.h"
 #include "OthersConnection.h"
 #include "P15Program.h"
 #include "TappedCard.h"
 #include "TokenModule/extensions.h"
+#include "p11mux/tests/Attributes.h"
 
 #include <algorithm>
 #include <atomic>
@@ -300,6 +302,115 @@ TEST_F(PinsTest, WhatIsRememberedNeverTakesTheLastTry) {
         EXPECT_NE(Sign(), CKR_OK);
         EXPECT_EQ(Verifications(), 0) << tries;
     }
+}
+
+namespace {
+
+// Of the same user (0), or of another one, who doesn't share what is remembered.
+class MistypedElsewhereTest : public PinsTest, public testing::WithParamInterface<uid_t> {
+protected:
+    static constexpr uid_t kNobody = 65534;
+
+    void SetUp() override {
+        if (GetParam() == 0)
+            return;
+        SKIP_WITHOUT_ROOT();
+        m_installation.AddUser(kNobody);
+    }
+
+    bool IsLoggedIn() {
+        CK_SESSION_INFO info = {};
+        EXPECT_EQ(m_library->C_GetSessionInfo(OpenSession(), &info), CKR_OK);
+        return info.state == CKS_RW_USER_FUNCTIONS;
+    }
+    // Each time that it is told.
+    int Mistype(const ChildProcess::Parent& parent) {
+        parent.Wait();
+        m_library.Start();
+        for (bool isLogin = true;; isLogin = !isLogin) {
+            const CK_RV rv = isLogin ? LogIn("9999") : ChangePin("9999", "2468");
+            const bool isOut = rv == CKR_PIN_INCORRECT && !IsLoggedIn() &&
+                               m_session->Find(CKO_PRIVATE_KEY, "Signing key") == 0;
+            parent.Report(isOut ? 'w' : '?');
+            parent.Wait();
+        }
+    }
+
+    CK_RV Decrypt() {
+        CK_MECHANISM mechanism = {CKM_RSA_PKCS, nullptr, 0};
+        Bytes data = EncryptFor(TestRsaKey(), {1});
+        CK_ULONG length = data.size();
+        const CK_OBJECT_HANDLE key = m_session->Find(CKO_PRIVATE_KEY, "Signing key");
+        const CK_RV rv = m_library->C_DecryptInit(*m_session, &mechanism, key);
+        return rv != CKR_OK ? rv
+                            : m_library->C_Decrypt(*m_session, data.data(), data.size(),
+                                                   data.data(), &length);
+    }
+    CK_RV Read() {
+        const CK_OBJECT_HANDLE object = m_session->Find(CKO_DATA, "Private data");
+        return object != 0 && !m_session->Read(object, CKA_VALUE).empty() ? CKR_OK
+                                                                          : CKR_GENERAL_ERROR;
+    }
+    CK_RV Create() {
+        Attributes data = {{CKA_CLASS, CKO_DATA},
+                           {CKA_TOKEN, true},
+                           {CKA_PRIVATE, true},
+                           {CKA_LABEL, "new"},
+                           {CKA_VALUE, Bytes(10)}};
+        auto pointers = Template(data);
+        CK_OBJECT_HANDLE object = 0;
+        return m_library->C_CreateObject(*m_session, pointers.data(), pointers.size(), &object);
+    }
+    CK_RV Delete() {
+        return m_library->C_DestroyObject(*m_session, m_session->Find(CKO_DATA, "new"));
+    }
+    CK_RV Generate() {
+        Attributes publicKey = {
+            {CKA_TOKEN, true}, {CKA_MODULUS_BITS, 2048UL}, {CKA_PUBLIC_EXPONENT, Bytes{1, 0, 1}}};
+        Attributes privateKey = {{CKA_TOKEN, true}};
+        auto publicTemplate = Template(publicKey);
+        auto privateTemplate = Template(privateKey);
+        CK_MECHANISM mechanism = {CKM_RSA_PKCS_KEY_PAIR_GEN, nullptr, 0};
+        CK_OBJECT_HANDLE pair[2] = {};
+        return m_library->C_GenerateKeyPair(*m_session, &mechanism, publicTemplate.data(),
+                                            publicTemplate.size(), privateTemplate.data(),
+                                            privateTemplate.size(), &pair[0], &pair[1]);
+    }
+};
+INSTANTIATE_TEST_SUITE_P(, MistypedElsewhereTest, testing::Values(0, 65534));
+
+} // namespace
+
+TEST_P(MistypedElsewhereTest, TakesNothingFromWhoIsLoggedIn) {
+    const ChildProcess other([this](const auto& parent) { return Mistype(parent); }, GetParam());
+    const auto mistype = [&] {
+        other.Tell();
+        EXPECT_EQ(other.Next(), 'w');
+        m_inserted->ClearLog();
+    };
+    const std::pair<const char*, std::function<CK_RV()>> uses[] = {
+        {"read", [this] { return Read(); }},         {"sign", [this] { return Sign(); }},
+        {"decrypt", [this] { return Decrypt(); }},   {"create", [this] { return Create(); }},
+        {"generate", [this] { return Generate(); }}, {"delete", [this] { return Delete(); }},
+    };
+    m_library.Start();
+    EXPECT_EQ(LogIn(kPin), CKR_OK);
+    for (const auto& [name, use] : uses) {
+        SCOPED_TRACE(name);
+        mistype();
+        EXPECT_EQ(use(), CKR_OK);
+        EXPECT_EQ(Verifications(), 1);
+        EXPECT_TRUE(IsLoggedIn());
+    }
+
+    // The last try is for who knows the PIN.
+    mistype();
+    mistype();
+    EXPECT_EQ(Sign(), CKR_USER_NOT_LOGGED_IN);
+    EXPECT_EQ(Verifications(), 0);
+    EXPECT_FALSE(IsLoggedIn());
+    EXPECT_EQ(LogIn(kPin), CKR_OK);
+    EXPECT_EQ(Sign(), CKR_OK);
 }
 
 // How else cards describe their PINs.

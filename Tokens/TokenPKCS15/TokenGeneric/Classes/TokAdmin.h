@@ -72,7 +72,9 @@ private:
     CK_RV Unblock(CTokInterface& token, const VC::ByteVectorBase& pin);
     CK_RV Change(CTokInterface& token, CK_USER_TYPE user, const VC::ByteVectorBase& oldPin,
                  const VC::ByteVectorBase& newPin);
-    void NoteFailure(CTokInterface& token, unsigned char pinRef, CK_RV rv, CK_ULONG tries);
+    VC::ByteVector RememberedPin(CTokInterface& token, unsigned char pinRef);
+    void NoteFailure(CTokInterface& token, const VC::ByteVectorBase& pin, unsigned char pinRef,
+                     CK_RV rv, CK_ULONG tries);
     VC::ByteVector SoPin(CTokInterface& token, unsigned char pinRef);
     VC::ByteVector TakePin(CTokInterface& token, CK_USER_TYPE user, unsigned char pinRef);
     void Remember(CTokInterface& token, CK_USER_TYPE user, const VC::ByteVectorBase& pin,

@@ -112,15 +112,22 @@ CK_RV CTokAdmin::GetPinTryLeft(CTokInterface& token, unsigned char pinRef, CK_UL
     return TOK_RESULT(CKR_OK);
 }
 
-// What the card didn't judge says nothing about the PIN that is remembered. An answer that nobody
-// understands may be a refusal: some cards don't tell the tries.
-void CTokAdmin::NoteFailure(CTokInterface& token, unsigned char pinRef, CK_RV rv, CK_ULONG tries) {
+VC::ByteVector CTokAdmin::RememberedPin(CTokInterface& token, unsigned char pinRef) {
+    return pinRef == token.GetPinID(CKU_SO) ? SoPin(token, pinRef)
+                                            : m_pinCache.GetPin(token.identity(), pinRef);
+}
+
+// Other programs go on with the PIN that is remembered, unless it is the refused one. One that was
+// entered on the reader may be any. An answer that nobody understands may be a refusal: some cards
+// don't tell the tries.
+void CTokAdmin::NoteFailure(CTokInterface& token, const VC::ByteVectorBase& pin,
+                            unsigned char pinRef, CK_RV rv, CK_ULONG tries) {
     if (!WasSent(rv))
         return;
-    if (IsRefusal(rv) || rv == CKR_DEVICE_ERROR) {
+    const bool mayBeRefused = IsRefusal(rv) || rv == CKR_DEVICE_ERROR;
+    if (mayBeRefused && !pin.empty() && RememberedPin(token, pinRef) == pin) {
         m_pinCache.DeletePin(token.identity(), pinRef);
-        if (pinRef == token.GetPinID(CKU_SO))
-            token.remembered().soPin.clear();
+        m_pinCache.IncrementFreshness(token.identity(), pinRef); // for who remembers it himself
     }
     m_pinCache.StoreTries(token.identity(), pinRef, false, tries);
 }
@@ -246,7 +253,7 @@ CK_RV CTokAdmin::relog(CTokInterface& token) {
     if (rv == CKR_OK)
         m_pinCache.StoreTries(token.identity(), pinRef, true, tries);
     else
-        NoteFailure(token, pinRef, rv, tries);
+        NoteFailure(token, pin, pinRef, rv, tries);
     token.setIsLoggedElement(CKU_USER, rv == CKR_OK);
     token.setIsInternalLogin(true);
     return TOK_RESULT(rv);
@@ -259,7 +266,7 @@ CK_RV CTokAdmin::BioIdentify(CTokInterface& token, unsigned char pinRef) {
         token.remembered().areFingersBlocked = rv == CKR_PIN_LOCKED;
     if (rv != CKR_OK) {
         if (IsRefusal(rv))
-            m_pinCache.DeletePin(token.identity(), pinRef);
+            NoteFailure(token, finger, pinRef, rv, kUnknownTries);
         return rv;
     }
     token.setIsLoggedElement(CKU_USER, true);
@@ -315,7 +322,7 @@ CK_RV CTokAdmin::VerifyAndNote(CTokInterface& token, const VC::ByteVectorBase& p
     CK_ULONG tries = kUnknownTries;
     const CK_RV rv = token.VerifyPin(pin, pinRef, tries);
     if (rv != CKR_OK)
-        NoteFailure(token, pinRef, rv, tries);
+        NoteFailure(token, pin, pinRef, rv, tries);
     else
         m_pinCache.StoreTries(token.identity(), pinRef, true, tries);
     return rv;
@@ -353,15 +360,13 @@ CK_RV CTokAdmin::Unblock(CTokInterface& token, const VC::ByteVectorBase& pin) {
     if (soPin.empty() && !canEnter)
         return CKR_USER_NOT_LOGGED_IN;
 
-    // The card may have a new one also after a failure, and when this process dies meanwhile.
-    m_pinCache.DeletePin(token.identity(), userRef);
+    const VC::ByteVector known = TakePin(token, CKU_USER, userRef);
     CK_ULONG tries = kUnknownTries;
     const CK_RV rv = token.UnblockPin(soPin, pin, userRef, tries);
     if (rv != CKR_OK) {
-        NoteFailure(token, soRef, rv, tries);
-        const bool isRefused = !soPin.empty() && token.remembered().soPin.empty();
-        if (isRefused) // others who remember it must not send it, too
-            m_pinCache.IncrementFreshness(token.identity(), soRef);
+        if (!WasSent(rv) || IsRefusal(rv)) // else the card may have the new one
+            Remember(token, CKU_USER, known, userRef);
+        NoteFailure(token, soPin, soRef, rv, tries);
         return rv;
     }
     token.remembered().isFirstPinChecked = true;
@@ -402,7 +407,7 @@ CK_RV CTokAdmin::Change(CTokInterface& token, CK_USER_TYPE user, const VC::ByteV
     }
     // A refusal of the old PIN says nothing about the one that was remembered, unless they are the
     // same. After another failure the card may have the new one.
-    const bool isKnownGood = !WasSent(rv) || (IsRefusal(rv) && !(known == oldPin));
+    const bool isKnownGood = !WasSent(rv) || (IsRefusal(rv) && (oldPin.empty() || known != oldPin));
     if (!isKnownGood)
         m_pinCache.IncrementFreshness(token.identity(), pinRef);
     if (rv != CKR_OK)
@@ -419,8 +424,7 @@ CK_RV CTokAdmin::Change(CTokInterface& token, CK_USER_TYPE user, const VC::ByteV
 
 // Whoever dies in the midst of a change must not leave one that the card has no more.
 VC::ByteVector CTokAdmin::TakePin(CTokInterface& token, CK_USER_TYPE user, unsigned char pinRef) {
-    VC::ByteVector pin =
-        user == CKU_SO ? SoPin(token, pinRef) : m_pinCache.GetPin(token.identity(), pinRef);
+    VC::ByteVector pin = RememberedPin(token, pinRef);
     if (!pin.empty())
         Remember(token, user, {}, pinRef);
     return pin;

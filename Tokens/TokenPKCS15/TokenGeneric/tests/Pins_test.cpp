@@ -267,6 +267,7 @@ TEST_F(PinsTest, PinThatAnotherUserChangedIsSentOnce) {
     EXPECT_EQ(LogIn(CKU_SO, kSoPin), CKR_OK);
     EXPECT_EQ(InitPin("5555"), CKR_PIN_INCORRECT);
     EXPECT_EQ(InitPin("5555"), CKR_USER_NOT_LOGGED_IN);
+    EXPECT_EQ(SignAfterRelog(), CKR_OK); // the user's PIN is still the same
     EXPECT_EQ(WrongPins(), 2);
 }
 
@@ -396,7 +397,10 @@ TEST_F(PinsTest, PinIsNotSentAgainHoweverTheCardRefusesIt) {
         SCOPED_TRACE(status);
         card->m_status = 0;
         EXPECT_EQ(LogIn(CKU_USER, "1234"), CKR_OK);
-        EXPECT_EQ(SignAfterRelog(), CKR_OK);
+        card->m_status = status;
+        EXPECT_NE(LogIn(CKU_USER, "9999"), CKR_OK);
+        card->m_status = 0;
+        EXPECT_EQ(SignAfterRelog(), CKR_OK); // that was another one
         m_inserted->ClearLog();
         card->m_status = status;
         for (int i = 0; i < 3; ++i)

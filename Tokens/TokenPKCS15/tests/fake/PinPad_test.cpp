@@ -18,6 +18,11 @@ constexpr unsigned char kSo = KestrelCard::kAdministratorPin;
 
 const ByteVector kNothing;
 
+// Nobody follows what happens in the readers.
+struct LoneToken : CTokenInterface_PKCS15 {
+    bool IsATRValid() override { return true; }
+};
+
 class PinPadTest : public PinPadWithCard {
 protected:
     PinPadTest() { P15Information().PutOn(*m_card); }
@@ -31,7 +36,7 @@ protected:
         SetReader(features, Hex(model));
         PutIn(m_card);
         CTokFactory::getInstance().Initialize(nullptr);
-        m_token = std::make_unique<CTokenInterface_PKCS15>();
+        m_token = std::make_unique<LoneToken>();
         CTokInterface::PCSCStatus status;
         status.strReader = kReader;
         m_token->setStatus(status);
@@ -49,6 +54,19 @@ protected:
     }
     CK_RV Unblock(const ByteVector& so = kNothing) {
         return m_token->UnblockPin(so, kNothing, kUser, m_tries);
+    }
+    CK_RV Sign() {
+        constexpr CK_ULONG kSha1 = 0x12;
+        const CK_OBJECT_CLASS privateKey = CKO_PRIVATE_KEY;
+        m_token->BeginSearch();
+        CK_OBJECT_HANDLE key = 0;
+        EXPECT_EQ(m_token->FindObject(key, &privateKey, nullptr), CKR_OK);
+        if (key == 0)
+            return CKR_USER_NOT_LOGGED_IN;
+        CK_BYTE signature[256] = {};
+        CK_ULONG length = sizeof signature;
+        return m_token->Sign(*m_token->GetObjectFromHandle(key), {key, kSha1, CKM_SHA1_RSA_PKCS},
+                             ByteVector::Zeros(20), signature, &length);
     }
     // What the reader got first, without the blanks with which tests write it.
     void ExpectOrder(const std::string& expected) {
@@ -157,6 +175,19 @@ TEST_F(PinPadTest, AsksAgainAfterAWrongPinOnly) {
         EXPECT_EQ(m_token->ReadFullEF(ByteVector("50154402"), content), each.rv);
         EXPECT_EQ(m_entries.size(), each.left);
     }
+}
+
+// What somebody mistypes on the reader takes nothing from who is logged in.
+TEST_F(PinPadTest, AsksOnlyForWhatTheCardDoesNotHave) {
+    Start();
+    CTokAdmin& admin = CTokFactory::getInstance().getTokAdmin();
+    EXPECT_EQ(admin.Login(*m_token, CKU_USER, ByteVector("31323334")), CKR_OK);
+    m_entries = {"9999"};
+    EXPECT_EQ(admin.Login(*m_token, CKU_USER, kNothing), CKR_PIN_INCORRECT);
+    EXPECT_EQ(Sign(), CKR_OK);
+    m_entries = {"9999", "1357", "1357"};
+    EXPECT_EQ(admin.SetPIN(*m_token, CKU_USER, kNothing, kNothing), CKR_PIN_INCORRECT);
+    EXPECT_EQ(Sign(), CKR_OK);
 }
 
 // With that setting the reader's word is good enough while a PIN is changed.

@@ -185,6 +185,8 @@ TEST_F(FingerLogin, LetsTheCardJudgeAndRemembersWhatItTook) {
     ASSERT_EQ(LogIn(), CKR_OK);
     EXPECT_EQ(ClosedWith(), 4);
     EXPECT_EQ(m_sensor->m_samples, 0);
+    m_sensor->m_finger = "a stranger's";
+    EXPECT_EQ(LogIn(), CKR_PIN_INCORRECT);
     SCU::ResponseApdu response;
     m_token.getSCU()->SelectApplet(m_token.getApplet(), response); // forgets who was there
     m_token.m_verified = -1;
