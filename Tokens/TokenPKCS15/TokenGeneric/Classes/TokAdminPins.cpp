@@ -418,7 +418,7 @@ CK_RV CTokAdmin::Change(CTokInterface& token, CK_USER_TYPE user, const VC::ByteV
     else if (isKnownGood)
         Remember(token, user, known, pinRef);
     if (WasSent(rv))
-        m_pinCache.StoreTries(token.identity(), pinRef, false, tries);
+        m_pinCache.StoreTries(token.identity(), pinRef, rv == CKR_OK, tries);
     return rv;
 }
 

@@ -177,11 +177,20 @@ TEST_F(PinPadTest, AsksAgainAfterAWrongPinOnly) {
     }
 }
 
-// What somebody mistypes on the reader takes nothing from who is logged in.
+// One that has just changed his PIN has entered the new one, too. What somebody mistypes on the
+// reader takes nothing from who is logged in.
 TEST_F(PinPadTest, AsksOnlyForWhatTheCardDoesNotHave) {
     Start();
     CTokAdmin& admin = CTokFactory::getInstance().getTokAdmin();
-    EXPECT_EQ(admin.Login(*m_token, CKU_USER, ByteVector("31323334")), CKR_OK);
+    m_entries = {"1234"};
+    EXPECT_EQ(admin.Login(*m_token, CKU_USER, kNothing), CKR_OK);
+    EXPECT_EQ(Sign(), CKR_OK);
+    m_entries = {"1234", "2468", "2468"};
+    EXPECT_EQ(admin.SetPIN(*m_token, CKU_USER, kNothing, kNothing), CKR_OK);
+    EXPECT_TRUE(m_entries.empty());
+    EXPECT_EQ(Sign(), CKR_OK);
+
+    EXPECT_EQ(admin.Login(*m_token, CKU_USER, ByteVector("32343638")), CKR_OK);
     m_entries = {"9999"};
     EXPECT_EQ(admin.Login(*m_token, CKU_USER, kNothing), CKR_PIN_INCORRECT);
     EXPECT_EQ(Sign(), CKR_OK);
