@@ -76,9 +76,11 @@ bool HaveOwnKeptFiles() {
 }
 
 void ForgetRefusedKeys() {
-    for (const auto& entry : std::filesystem::directory_iterator(kKept)) {
-        if (entry.path().filename().string().rfind("VellumClient-refused-", 0) == 0)
-            std::remove(entry.path().c_str());
+    for (const char* const folder : {kKept, "/dev/shm"}) {
+        for (const auto& entry : std::filesystem::directory_iterator(folder)) {
+            if (entry.path().filename().string().rfind("VellumClient-refused-", 0) == 0)
+                std::remove(entry.path().c_str());
+        }
     }
 }
 

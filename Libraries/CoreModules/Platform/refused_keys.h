@@ -1,7 +1,8 @@
 // Which keys of the key store a card has refused. It counts that, and after a few times it takes no
 // key at all: nobody may send it such a key again.
 //
-// All users of the machine know of a refusal, also after a restart. Another key in the key store is
+// All users of the machine know of a refusal, also after a restart; where /var/tmp can't be
+// written, only until then, or until the user's last session ends. Another key in the key store is
 // another one here, too. keystore.md tells administrators what they find of it. The functions may
 // be called from any thread; they throw std::bad_alloc when memory is short.
 #pragma once
@@ -10,6 +11,12 @@
 #include <cstddef>
 
 namespace VC {
+
+// For the log, whenever a key isn't sent for that reason.
+inline constexpr char kRefusedKeyAdvice[] =
+    "The card has refused the installed key, so it isn't sent again. Install the right one. If "
+    "this is the right one, delete the files VellumClient-refused-* in /var/tmp and /dev/shm, "
+    "and put the card in again.";
 
 // Stands for a key as one card has it. Who has the key can make it, and nobody else.
 using CardKeyId = std::array<unsigned char, 32>;

@@ -7,6 +7,8 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
+#include <iterator>
 #include <memory>
 #include <new>
 #include <string>
@@ -15,14 +17,15 @@ namespace VC {
 
 namespace {
 
-// Everybody can write there, and the system keeps it over restarts.
-constexpr char kFolder[] = "/var/tmp";
+// Everybody can write there. The system keeps the first over restarts; some have it read-only, or
+// full.
+constexpr const char* kFolders[] = {"/var/tmp", "/dev/shm"};
 constexpr char kPrefix[] = "VellumClient-refused-";
 
 using Folder = std::unique_ptr<DIR, int (*)(DIR*)>;
 
-Folder OpenFolder() {
-    return Folder(opendir(kFolder), closedir);
+Folder OpenFolder(const char* path) {
+    return Folder(opendir(path), closedir);
 }
 
 CardKeyId Hmac(const unsigned char* key, std::size_t length, const std::string& text) {
@@ -52,16 +55,35 @@ bool IsRecord(int folder, const std::string& name, const CardKeyId& key) {
 }
 
 // Makes this user's record, or renews its date. Systems may remove what nobody has touched for some
-// weeks; systemd leaves files with the sticky bit alone.
-void Keep(int folder, const CardKeyId& key) {
+// weeks; systemd leaves files with the sticky bit alone. False when there is none afterwards.
+bool KeepIn(int folder, const CardKeyId& key) {
     const std::string name = RecordName(key, geteuid());
     const int file =
         openat(folder, name.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_NOFOLLOW | O_CLOEXEC,
                S_IRUSR | S_ISVTX);
     if (file != -1)
-        close(file);
-    else
-        utimensat(folder, name.c_str(), nullptr, AT_SYMLINK_NOFOLLOW);
+        return close(file) == 0;
+    if (!IsRecord(folder, name, key)) // somebody may have put something else there
+        return false;
+    utimensat(folder, name.c_str(), nullptr, AT_SYMLINK_NOFOLLOW);
+    return true;
+}
+
+void Keep(const CardKeyId& key) {
+    for (const char* const path : kFolders) {
+        const Folder folder = OpenFolder(path);
+        if (folder && KeepIn(dirfd(folder.get()), key))
+            return;
+    }
+}
+
+bool HasRecord(const char* path, const CardKeyId& key) {
+    const Folder folder = OpenFolder(path);
+    while (const dirent* const entry = folder ? readdir(folder.get()) : nullptr) {
+        if (IsRecord(dirfd(folder.get()), entry->d_name, key))
+            return true;
+    }
+    return false;
 }
 
 // A card that has no try left compares nothing, and may say 63C0 or 6983 to the right key. Another
@@ -77,23 +99,16 @@ CardKeyId MakeCardKeyId(int reference, const unsigned char* key, std::size_t len
 }
 
 bool WasKeyRefused(const CardKeyId& key) {
-    const Folder folder = OpenFolder();
-    if (!folder)
-        return false;
-    const int descriptor = dirfd(folder.get());
-    while (const dirent* const entry = readdir(folder.get())) {
-        if (!IsRecord(descriptor, entry->d_name, key))
-            continue;
-        Keep(descriptor, key);
-        return true;
-    }
-    return false;
+    const bool wasRefused = std::any_of(std::begin(kFolders), std::end(kFolders),
+                                        [&](const char* folder) { return HasRecord(folder, key); });
+    if (wasRefused)
+        Keep(key);
+    return wasRefused;
 }
 
 void RememberRefusal(const CardKeyId& key, int status) {
-    const Folder folder = OpenFolder();
-    if (folder && IsWrongKey(status))
-        Keep(dirfd(folder.get()), key);
+    if (IsWrongKey(status))
+        Keep(key);
 }
 
 } // namespace VC

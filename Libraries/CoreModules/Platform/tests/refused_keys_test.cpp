@@ -29,9 +29,10 @@ protected:
     }
     static std::vector<fs::path> Records() {
         std::vector<fs::path> records;
-        for (const auto& entry : fs::directory_iterator("/var/tmp"))
-            if (entry.path().filename().string().rfind("VellumClient-refused-", 0) == 0)
-                records.push_back(entry.path());
+        for (const char* const folder : {"/var/tmp", "/dev/shm"})
+            for (const auto& entry : fs::directory_iterator(folder))
+                if (entry.path().filename().string().rfind("VellumClient-refused-", 0) == 0)
+                    records.push_back(entry.path());
         return records;
     }
 
@@ -87,7 +88,8 @@ TEST_F(RefusedKeys, AreThoseOfAllUsers) {
     EXPECT_TRUE(VC::WasKeyRefused(m_key));
 }
 
-// Others can write in the folder, too, and read the names there.
+// Others can write in the folder, too, and read the names there. Where one can't have his record
+// there, it is in another folder.
 TEST_F(RefusedKeys, AreNotWhatSomebodyElseMakesOfARecord) {
     VC::RememberRefusal(m_key, kRefused);
     const fs::path record = Records().front();
@@ -112,10 +114,12 @@ TEST_F(RefusedKeys, AreNotWhatSomebodyElseMakesOfARecord) {
         SCOPED_TRACE(name);
         test::WriteFile(victim, "text");
         fs::last_write_time(victim, longAgo);
-        fs::remove(record);
+        for (const fs::path& each : Records())
+            fs::remove(each);
         make();
         EXPECT_FALSE(VC::WasKeyRefused(m_key));
         VC::RememberRefusal(m_key, kRefused);
+        EXPECT_TRUE(VC::WasKeyRefused(m_key));
         EXPECT_EQ(test::ReadFile(victim), "text");
         EXPECT_EQ(fs::last_write_time(victim), longAgo);
         EXPECT_FALSE(fs::exists(missing));

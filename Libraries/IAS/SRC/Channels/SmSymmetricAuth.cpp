@@ -7,6 +7,7 @@
 #include "IAS/SRC/Commands/CardException.h"
 #include "IAS/SRC/Scu/CMac.h"
 #include "IAS/SRC/Scu/Random.h"
+#include "SmartCardUtility/SRC/Runtime/Log.h"
 
 #include <algorithm>
 #include <functional>
@@ -216,6 +217,7 @@ void CSmSymmetricAuth::establish(CCard& card) {
     setActive(false);
     m_isBlocked = m_isBlocked || (m_installedKey && VC::WasKeyRefused(*m_installedKey));
     if (m_isBlocked) {
+        SCU_TRACE(ERROR, VC::kRefusedKeyAdvice);
         card.smoff();
         throw VC::CardFrameworkException(VC::ExcNoAccess);
     }

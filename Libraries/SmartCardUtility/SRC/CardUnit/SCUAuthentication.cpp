@@ -94,6 +94,7 @@ bool SCUBase::HasFailedToAuthenticate() {
         context.GetRefusedKey() != ShortId(GetInstalledKey().id))
         return false;
     SCU_TRACE(DEBUG, kFailedBefore);
+    SCU_TRACE(ERROR, VC::kRefusedKeyAdvice);
     return true;
 }
 
@@ -123,9 +124,8 @@ void SCUBase::ShakeHands() {
     const FlagHold noRepairs(m_bResetOnGoing);
     const InstalledKey key = GetInstalledKey();
     if (VC::WasKeyRefused(key.id)) {
-        SCU_TRACE(DEBUG, kFailedBefore);
         RememberFailure(GetContext(), key.id, 1);
-        throw VC::CardFrameworkException(kRefused);
+        throw VC::CardFrameworkException(VC::kRefusedKeyAdvice); // which logs it
     }
     const VC::ByteVector challenge = Random(kNumberLength);
     const VC::ByteVector terminal = GetTerminalSerialNumber();

@@ -13,6 +13,7 @@
 #include <filesystem>
 #include <memory>
 #include <string>
+#include <utility>
 #include <vector>
 
 using test::Bytes;
@@ -142,4 +143,29 @@ TEST_F(SecretsTest, NorDoThoseOfACardUnit) {
                {kPin, kNewPin, kUnblockingCode, kPlaintext, newKey, text(keyEnc), text(keyMac),
                 text(unit.GetSessionKeyEnc_()), text(unit.GetSessionKeyMac_()),
                 std::string(masterKey.begin(), masterKey.end())});
+}
+
+// What helps an administrator whose machines have a wrong one.
+TEST_F(SecretsTest, ButTheLogTellsWhenAKeyIsNotSent) {
+    if (!test::CanSignStores())
+        GTEST_SKIP() << "this build trusts only key stores of a deployment";
+    const test::KestrelInstallation installation;
+    const auto card = test::KestrelCard::Issued();
+    card->SetMasterKey(Bytes(16, 0x77));
+    const test::InsertedCard inserted(card);
+    test::CardUnit unit;
+    ASSERT_EQ(test::OpenUnit(unit), 1);
+    EXPECT_THROW(unit.Authenticate(), VC::CardFrameworkException);
+    std::size_t end = 0;
+    const auto tells = [&] {
+        const std::string log = m_log->Text().substr(std::exchange(end, m_log->Text().size()));
+        return log.find(VC::kRefusedKeyAdvice) != log.npos;
+    };
+    EXPECT_FALSE(tells());
+    EXPECT_THROW(unit.Authenticate(), VC::CardFrameworkException);
+    EXPECT_TRUE(tells());
+    unit.SetSecurityLevel(1);
+    SCU::ResponseApdu response;
+    unit.Verify(test::KestrelCard::kPin, VC::ByteVector(), response);
+    EXPECT_TRUE(tells());
 }
