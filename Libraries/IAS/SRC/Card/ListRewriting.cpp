@@ -29,38 +29,33 @@ constexpr unsigned char kGap = 0x04;
 // many bytes they have. Its checksum shows whether all is still as it was when they were made.
 constexpr unsigned char kCopies = 0x02;
 constexpr int kCopiesSize = 10;
-// Others may leave such bytes in front of an object.
-constexpr unsigned char kFiller = 0xFF;
 
 using Elements = std::vector<ByteVector>;
 
-bool IsRecord(const ByteVector& element) {
-    return element[0] != kGap && element[0] != kCopies;
-}
-
-int FillerAt(const ByteVector& list, int start) {
-    int end = start;
-    while (end < list.size() && list[end] == kFiller)
-        ++end;
-    return end - start;
-}
-
-// The objects up to the first byte that begins none, each with the filler in front of it.
-Elements ElementsOf(const ByteVector& list) {
-    Elements elements;
-    int start = 0;
-    while (true) {
-        const int object = start + FillerAt(list, start);
-        const int size = CBerTlv::getBerTlvSize(list, static_cast<unsigned long>(object));
-        if (size <= 0 || size > list.size() - object || list[object] == 0x00)
-            return elements;
-        elements.push_back(list.substr(start, object + size - start));
-        start = object + size;
-    }
+// Others may leave filler in front of an object.
+int FillerOf(const ByteVector& element) {
+    return CBerTlv::nextObject(element, 0);
 }
 
 ByteVector WithoutFiller(const ByteVector& element) {
-    return element.substr(FillerAt(element, 0), element.size());
+    return element.substr(FillerOf(element), element.size());
+}
+
+bool IsRecord(const ByteVector& element) {
+    const unsigned char tag = element[FillerOf(element)];
+    return tag != kGap && tag != kCopies;
+}
+
+// The objects of the list, each with the filler in front of it.
+Elements ElementsOf(const ByteVector& list) {
+    Elements elements;
+    const int end = CBerTlv::endOfObjects(list);
+    for (int start = 0; start < end; start += elements.back().size()) {
+        const int object = CBerTlv::nextObject(list, start);
+        const int size = CBerTlv::getBerTlvSize(list, static_cast<unsigned long>(object));
+        elements.push_back(list.substr(start, object + size - start));
+    }
+    return elements;
 }
 
 ByteVector MarkerOf(const ByteVector& copies, int start, const ByteVector& before) {
@@ -474,8 +469,8 @@ void Writer::WriteRecords(const ByteVector& list) {
         return Write(Joined(elements.begin(), elements.end()));
     int start = 0;
     for (const ByteVector& element : before) {
-        if (FillerAt(element, 0) >= kLeastGap)
-            Send(start, GapHeader(FillerAt(element, 0)));
+        if (FillerOf(element) >= kLeastGap)
+            Send(start, GapHeader(FillerOf(element)));
         start += element.size();
     }
     Repair();

@@ -21,7 +21,7 @@ constexpr int kMostObjects = 0x8000; // that a card reads as such
 // Where a byte 00 ends the objects in the image, so that nothing behind it matters; -1 when none
 // does.
 int EndOfObjects(const ByteVector& image) {
-    const int end = CBerTlv::endOfObjects(image);
+    const int end = CBerTlv::nextObject(image, CBerTlv::endOfObjects(image));
     return end < image.size() && image[end] == 0 ? end : -1;
 }
 
@@ -30,17 +30,15 @@ int EndOfObjects(const ByteVector& image) {
 bool EndsInGap(const ByteVector& image) {
     constexpr int kLongestObject = 127;
     int end = 0;
-    for (int start = 0; start < image.size();) {
-        const bool isFiller = image[start] == 0x00 || image[start] == 0xFF;
-        const int size =
-            isFiller ? 1 : CBerTlv::getBerTlvSize(image, static_cast<unsigned long>(start));
+    while (true) {
+        const int start = CBerTlv::nextObject(image, end, CBerTlv::Zeros::AreSkipped);
+        if (start == image.size())
+            return end > 0 && start - end > kLongestObject;
+        const int size = CBerTlv::getBerTlvSize(image, static_cast<unsigned long>(start));
         if (size < 0 || size > image.size() - start)
             return false;
-        start += size;
-        if (!isFiller)
-            end = start;
+        end = start + size;
     }
-    return end > 0 && image.size() - end > kLongestObject;
 }
 
 } // namespace

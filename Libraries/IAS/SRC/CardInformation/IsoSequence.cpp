@@ -1,6 +1,7 @@
 #include "IAS/SRC/CardInformation/IsoSequence.h"
 
 #include "CoreLib/CardFrameworkException.h"
+#include "IAS/SRC/Commands/BerTlv.h"
 
 #include <algorithm>
 #include <initializer_list>
@@ -429,15 +430,14 @@ VC::CBitString flagsToBitstring(int flags) {
 
 std::vector<ByteVector> getConcatinatedOctets(const ByteVector& file) {
     std::vector<ByteVector> elements;
-    for (int start = 0; start < file.size();) {
-        if (file[start] == 0x00 || file[start] == 0xFF) {
-            ++start;
-            continue;
-        }
+    int end = 0;
+    while (true) {
+        const int start = IAS::CBerTlv::nextObject(file, end, IAS::CBerTlv::Zeros::AreSkipped);
+        if (start == file.size())
+            return elements;
         elements.push_back(VC::CDerOctet(VC::ByteVectorBase(start, file)).Octet());
-        start += elements.back().size();
+        end = start + elements.back().size();
     }
-    return elements;
 }
 
 } // namespace IASSCU

@@ -45,8 +45,7 @@ public:
     bool AtEnd() const { return m_position >= m_bytes.size(); }
 
     void SkipFiller() {
-        while (!AtEnd() && m_bytes[m_position] == 0)
-            ++m_position;
+        m_position = CBerTlv::nextObject(m_bytes, m_position, CBerTlv::Zeros::AreSkipped);
     }
 
     unsigned long Tag() {
@@ -329,29 +328,37 @@ int CBerTlv::getBerTlvSize(const VC::ByteVectorBase& bytes, unsigned long offset
     }
 }
 
+int CBerTlv::nextObject(const VC::ByteVectorBase& bytes, int offset, Zeros zeros) {
+    const auto isSkipped = [&](unsigned char byte) {
+        return byte == 0xFF || (byte == 0x00 && zeros == Zeros::AreSkipped);
+    };
+    while (offset < bytes.size() && isSkipped(bytes[offset]))
+        ++offset;
+    return offset;
+}
+
 int CBerTlv::endOfObjects(const VC::ByteVectorBase& bytes, int offset) {
     int end = offset;
-    while (end < bytes.size() && bytes[end] != 0) {
-        const int size = getBerTlvSize(bytes, static_cast<unsigned long>(end));
-        if (size < 0 || size > bytes.size() - end)
-            break;
-        end += size;
+    while (true) {
+        const int start = nextObject(bytes, end);
+        const int size = getBerTlvSize(bytes, static_cast<unsigned long>(start));
+        if (size < 0 || size > bytes.size() - start || bytes[start] == 0)
+            return end;
+        end = start + size;
     }
-    return end;
 }
 
 std::vector<VC::ByteVector> CBerTlv::objectsInFile(const VC::ByteVector& file) {
     std::vector<VC::ByteVector> objects;
-    for (int start = 0; start < file.size();) {
-        const bool isFiller = file[start] == 0x00 || file[start] == 0xFF;
-        const int size = isFiller ? 1 : getBerTlvSize(file, static_cast<unsigned long>(start));
+    int end = 0;
+    while (true) {
+        const int start = nextObject(file, end, Zeros::AreSkipped);
+        const int size = getBerTlvSize(file, static_cast<unsigned long>(start));
         if (size < 0 || size > file.size() - start)
-            break;
-        if (!isFiller)
-            objects.push_back(file.substr(start, size));
-        start += size;
+            return objects;
+        objects.push_back(file.substr(start, size));
+        end = start + size;
     }
-    return objects;
 }
 
 int CBerTlv::tagClass(unsigned long tag) {

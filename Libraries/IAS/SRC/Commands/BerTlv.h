@@ -60,7 +60,7 @@ public:
     std::vector<CBerTlv> getSubTlvs(unsigned long tag) const;
     CBerTlv getSubTlv(unsigned long tag) const;
 
-    // The same for objects that stand in plain bytes; bytes 00 between them are skipped.
+    // The same for objects that stand in plain bytes; bytes 00 and FF between them are skipped.
     static std::vector<CBerTlv> getSubTlvs(const VC::ByteVectorBase& bytes);
     static std::vector<CBerTlv> getSubTlvs(unsigned long tag, const VC::ByteVectorBase& bytes);
     static CBerTlv getSubTlv(unsigned long tag, const VC::ByteVectorBase& bytes);
@@ -68,11 +68,17 @@ public:
     // How many bytes the object at that offset says it has, which may be more than there are; -1
     // when its tag or length isn't complete or can't be read. Never throws.
     static int getBerTlvSize(const VC::ByteVectorBase& bytes, unsigned long offset);
-    // Where the whole objects end that follow each other from that offset on; a byte 00 begins
-    // none.
+    // What a byte 00 in the place of an object means. Most files end there, and what follows was
+    // deleted. In EF.DIR and EF.OD, and in answers, more may follow.
+    enum class Zeros { EndObjects, AreSkipped };
+    // Where the next object in a file begins, from the end of the last one on. Other programs leave
+    // bytes FF between objects. There is none where the bytes end, or the file by a byte 00.
+    static int nextObject(const VC::ByteVectorBase& bytes, int offset,
+                          Zeros zeros = Zeros::EndObjects);
+    // Where the last whole object ends that can be reached so from that offset on.
     static int endOfObjects(const VC::ByteVectorBase& bytes, int offset = 0);
-    // The encodings of the objects in a file: bytes 00 and FF between them are skipped, and what
-    // follows one that isn't whole is left out. Neither of them throws.
+    // The encodings of the objects in such a directory, up to one that isn't whole. None of these
+    // throws.
     static std::vector<VC::ByteVector> objectsInFile(const VC::ByteVector& file);
     static int tagClass(unsigned long tag);
     static bool constructed(unsigned long tag);

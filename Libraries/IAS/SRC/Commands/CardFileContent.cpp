@@ -50,10 +50,13 @@ VC::ByteVector OffsetObject(int offset) {
     return object;
 }
 
-// How many bytes the object that begins there lacks; all that follow where there is none, as in a
-// file that is filled with bytes FF.
-int MissingOfObject(const VC::ByteVector& content, int start) {
+// How many bytes the object lacks that follows what ends there; all that follow where there is
+// none, as in a file that is filled with bytes FF.
+int MissingOfObject(const VC::ByteVector& content, int end) {
     constexpr int kLongestHeader = 8;
+    const int start = CBerTlv::nextObject(content, end);
+    if (start == content.size() && start > end)
+        return kLastOffset;
     const int known = content.size() - start;
     const int size = CBerTlv::getBerTlvSize(content, static_cast<unsigned long>(start));
     if (size < 0)
@@ -208,8 +211,9 @@ VC::ByteVector CCard::readTLV(int maxLength, int usualLength) const {
         const VC::ByteVector answer = Read(kCurrent, content.size(), size, !content.empty());
         content += answer;
         end = CBerTlv::endOfObjects(content, end);
-        if (end < content.size() && content.at(end) == 0)
-            return content.substr(0, std::min(end, maxLength));
+        const int next = CBerTlv::nextObject(content, end);
+        if (next < content.size() && content.at(next) == 0)
+            return content.substr(0, std::min(next, maxLength));
         if (answer.empty())
             break;
         wanted = std::max(MissingOfObject(content, end) + 1, least);

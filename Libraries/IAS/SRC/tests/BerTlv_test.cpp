@@ -67,7 +67,7 @@ TEST(BerTlvTest, ReadsLengthsOfCardsThatLeaveOutThePrefix) {
 }
 
 TEST(BerTlvTest, FindsChildren) {
-    const ByteVector content("0000800111008101220080020A");
+    const ByteVector content("0000800111008101220000FF80020A");
     EXPECT_EQ(CBerTlv::getSubTlvs(content).size(), 3U);
     EXPECT_EQ(Hex(CBerTlv::getSubTlv(0x81, content).data()), "22 ");
     EXPECT_TRUE(CBerTlv::getSubTlv(0x82, content).isNull());

@@ -301,6 +301,60 @@ TEST_F(StoredObjectsTest, WritesOverWhatStandsOnTheCardNow) {
     EXPECT_EQ(Labels(*card), (Texts{kEc, "new"}));
 }
 
+// Some programs leave it in the place of what they have deleted.
+TEST_F(StoredObjectsTest, FillerBetweenRecordsHidesNothing) {
+    const auto all = [this] {
+        const auto card = Open();
+        const CTransaction transaction(*card);
+        Texts labels = {card->lastUpdate().substr(0, 2)};
+        for (const auto& authentication : card->enumAuth(0))
+            labels.push_back(test::Hex(authentication->authId()));
+        for (const IAS::AccessClass access : {IAS::ACCESS_PUBLIC, IAS::ACCESS_PRIVATE}) {
+            const auto add = [&](const auto& objects) {
+                for (const auto& object : objects)
+                    labels.push_back(object->label());
+            };
+            add(card->enumCertificates(0, access));
+            add(card->enumDataObjects(0, access));
+            add(card->enumPublicKeys(0, access));
+            add(card->enumPrivateKeys(0, access));
+        }
+        return labels;
+    };
+    const Texts before = all();
+    for (const int length : {1, 2, 5, 40}) {
+        SCOPED_TRACE(length);
+        Exchange(IssuedCard());
+        for (const char* const file :
+             {Info::kCertificates, Info::kPrivateKeys, Info::kPublicKeys, Info::kDataContainers,
+              Info::kAuthentication, Info::kObjectDirectory, Info::kApplications,
+              Info::kLastUpdate}) {
+            const test::Bytes content = m_card->File(file);
+            ByteVector filled;
+            for (const ByteVector& object : IAS::CBerTlv::objectsInFile(test::VectorOf(content))) {
+                filled += ByteVector(0xFF, length);
+                filled += object;
+            }
+            filled.resize(std::max<int>(filled.size(), static_cast<int>(content.size())), 0x00);
+            m_card->AddFile(file, test::BytesOf(filled));
+            m_card->ProtectFromChanges(file, test::IasCard::kPin);
+        }
+        EXPECT_EQ(all(), before);
+        const auto card = Open();
+        Store(*card, "new");
+        {
+            const CTransaction transaction(*card);
+            for (const auto& key : card->enumPrivateKeys(0, IAS::ACCESS_PRIVATE)) {
+                key->beginUpdate();
+                key->label(key->label());
+                key->endUpdate();
+            }
+        }
+        Delete(*card, "new");
+        EXPECT_EQ(all(), before);
+    }
+}
+
 TEST_F(StoredObjectsTest, WhateverStandsOnTheCardNothingIsLost) {
     const char* const kFiles[] = {Info::kCertificates,   Info::kObjectDirectory, Info::kCardInfo,
                                   Info::kAuthentication, Info::kApplications,    Info::kPrivateKeys,
