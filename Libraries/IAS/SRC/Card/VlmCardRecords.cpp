@@ -90,6 +90,7 @@ private:
     void WriteMoving(const Place& place, bool isRemoved, Change change);
     template <typename Rewrite>
     void Write(Cia& cia, int file, Rewrite rewrite);
+    void LearnWhatIsLeft(Cia& cia, int file) noexcept;
     int GapFor(Cia& cia, int file, const Record& record);
     Identifiers TakeIdentifiers(const Place& from);
     void GiveIdentifiers(const Place& from, const Identifiers& identifiers);
@@ -233,15 +234,25 @@ void VlmCard::Private::Records<Record>::Write(Cia& cia, int file, Rewrite rewrit
     try {
         content = rewrite(known);
     } catch (...) {
-        try {
-            known.clearCache();
-            CheckList(cia, file);
-        } catch (...) {
-            cia.ForgetFile(file);
-        }
+        LearnWhatIsLeft(cia, file);
         throw;
     }
     known.load(content);
+}
+
+// After a failure, which tells more than one here does.
+template <typename Record>
+void VlmCard::Private::Records<Record>::LearnWhatIsLeft(Cia& cia, int file) noexcept {
+    try {
+        ListIn(cia, file).clearCache();
+        CheckList(cia, file);
+        return;
+    } catch (...) { // the card may not answer any more
+    }
+    try {
+        ForgetList(cia, file);
+    } catch (...) {
+    }
 }
 
 // After a process was killed in the middle of a change, or the card pulled.

@@ -252,6 +252,7 @@ TEST_P(CutOffTest, NothingIsLost) {
     const Objects staying = Common(before, after);
 
     bool isCutOff = true;
+    Objects seen; // by the process whose change it was, when the card answers again
     for (int n = GetParam().firstCut; isCutOff; n += GetParam().cutStep * test::kCutStep) {
         SCOPED_TRACE(testing::Message() << "after " << n << " commands");
         InsertNewCard();
@@ -265,11 +266,13 @@ TEST_P(CutOffTest, NothingIsLost) {
             }
             isCutOff = m_interference->HasRefused();
             m_interference->Stop();
+            seen = All(*card);
         }
         m_inserted->Pull();
         m_inserted = std::make_unique<test::InsertedCard>(m_card);
         const auto card = Open();
         const Objects left = All(*card);
+        EXPECT_EQ(left, seen);
         EXPECT_TRUE(Includes(left, staying));
         const std::set<std::string> kinds(left.begin(), left.end()); // some may stand there twice
         EXPECT_TRUE(Includes(both, Objects(kinds.begin(), kinds.end())));
