@@ -41,7 +41,7 @@ void AddReferences(const Cia::DirectoryFile& file, std::set<int>& references) {
     for (int entry = 0; entry < records.count(); ++entry) {
         if (const Record* const record = records.object(entry))
             references.insert(CardReference(record->keyReference()));
-        else
+        else if (records.isRecord(entry))
             AddReferenceIn(sources.at(static_cast<std::size_t>(entry)), references);
     }
 }

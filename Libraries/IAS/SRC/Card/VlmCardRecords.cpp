@@ -1,7 +1,7 @@
-#include "IAS/SRC/Card/ListRewriting.h"
 #include "IAS/SRC/Card/VlmCardPrivate.h"
 
 #include "CoreLib/CardFrameworkException.h"
+#include "IAS/SRC/CardFiles/ListRewriting.h"
 #include "IAS/SRC/CardInformation/IsoSequence.h"
 #include "IAS/SRC/Commands/Failures.h"
 

@@ -1,6 +1,7 @@
 #include "IAS/SRC/CardFiles/CioFile.h"
 
 #include "CoreLib/CardFrameworkException.h"
+#include "IAS/SRC/CardFiles/ListRewriting.h"
 #include "IAS/SRC/CardInformation/CioAuthentication.h"
 #include "IAS/SRC/CardInformation/CioCertificate.h"
 #include "IAS/SRC/CardInformation/CioDataContainer.h"
@@ -43,9 +44,12 @@ CCryptoInfoObjectFile<Kind>::~CCryptoInfoObjectFile() {
 
 template <typename Kind>
 void CCryptoInfoObjectFile<Kind>::load(const ByteVector& bytes) {
+    const std::set<int> remains = FindRemains(bytes);
     std::vector<Record> records;
-    for (const ByteVector& element : IASSCU::getConcatinatedOctets(bytes))
-        records.push_back(Read(element));
+    for (const ByteVector& element : IASSCU::getConcatinatedOctets(bytes)) {
+        const bool isRecord = remains.count(static_cast<int>(records.size())) == 0;
+        records.push_back(isRecord ? Read(element) : Record{element, nullptr, false});
+    }
     m_records = std::move(records);
 }
 
@@ -54,9 +58,9 @@ typename CCryptoInfoObjectFile<Kind>::Record
 CCryptoInfoObjectFile<Kind>::Read(const ByteVector& element) {
     const int choice = ChoiceOf(element);
     try {
-        return {element, Kind::create(choice, element)};
+        return {element, Kind::create(choice, element), true};
     } catch (const VC::CardFrameworkException&) {
-        return {element, nullptr};
+        return {element, nullptr, true};
     }
 }
 
@@ -89,6 +93,13 @@ ByteVector CCryptoInfoObjectFile<Kind>::Write(const Record& record) {
             return record.source;
     }
     return bytes;
+}
+
+template <typename Kind>
+void CCryptoInfoObjectFile<Kind>::replace(int number, const Kind& object) {
+    Record& record = At(number);
+    record.object = object.clone();
+    record.isRecord = true;
 }
 
 template <typename Kind>

@@ -12,7 +12,8 @@ namespace IAS {
 
 // A list is loaded, changed in memory and written back as a whole. Records keep their numbers, from
 // 0 on in the order of the file, and so do those that this program can't read: they have no object,
-// and are written as they were, like all that weren't changed.
+// and are written as they were, like all that weren't changed. The same goes for what a change has
+// left that was cut off; see ListRewriting.h.
 //
 // Failures are those of CCiaFile, and "Error encountered while decoding format." and the texts of
 // CDerOctet for a file that isn't such a list; the list then stays as it was.
@@ -53,20 +54,25 @@ public:
     VC::ByteVector source() const override;
 
     int count() const { return static_cast<int>(m_records.size()); }
-    // Null for a record that this program can't read. Throws std::out_of_range, like all that take
+    // False for what a change has left there.
+    bool isRecord(int number) const { return At(number).isRecord; }
+    // Null for one that this program can't read, too. Throws std::out_of_range, like all that take
     // a number. The object belongs to the list; changes to it are written with the list.
     Kind* object(int number) { return At(number).object.get(); }
     const Kind* object(int number) const { return At(number).object.get(); }
 
     // Take a copy of the object.
-    void append(const Kind& object) { m_records.push_back({VC::ByteVector(), object.clone()}); }
-    void replace(int number, const Kind& object) { At(number).object = object.clone(); }
+    void append(const Kind& object) {
+        m_records.push_back({VC::ByteVector(), object.clone(), true});
+    }
+    void replace(int number, const Kind& object);
     void remove(int number);
 
 private:
     struct Record {
         VC::ByteVector source; // as it was read, or empty
         std::unique_ptr<Kind> object;
+        bool isRecord;
     };
 
     static Record Read(const VC::ByteVector& element);

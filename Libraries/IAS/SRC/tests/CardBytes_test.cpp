@@ -93,10 +93,12 @@ TEST(CardBytesTest, AreReadOrRefused) {
         ByteVector("3022 020101 8003414243 03020640 3005 3003020101 A505 180332305A A603 0C0141 "
                    "C10105"),
         ByteVector("3024 3003030100 3003040101 A118 3016 03020410 0A0101 020104 020108 020108 "
-                   "800181 810105 FFFF")};
+                   "800181 810105 FFFF"),
+        // What a change leaves that was cut off.
+        ByteVector("3003030100 0401AA 0208 0005 000A 11223344 3003030100 3003030101 3003030102")};
     CardBytes card;
     int accepted[11] = {};
-    for (int i = 0; i < 8000; ++i) {
+    for (int i = 0; i < 9000; ++i) {
         const ByteVector bytes =
             i % 4 == 0 ? card.Random() : card.Mutated(samples[card.Below(std::size(samples))]);
         IAS::CBerTlv::getBerTlvSize(bytes, static_cast<unsigned long>(card.Below(80)));

@@ -1,5 +1,5 @@
 // Processes may be killed, and cards refuse, at any command.
-#include "IAS/SRC/Card/ListRewriting.h"
+#include "IAS/SRC/CardFiles/ListRewriting.h"
 
 #include "IAS/SRC/Commands/BerTlv.h"
 #include "IAS/SRC/Commands/CardException.h"
@@ -77,6 +77,19 @@ std::string Found(const Bytes& file, const Objects& known) {
         letters += object != known.end() ? object->letter : '?';
         start += size;
     }
+    return letters;
+}
+
+// The letters of the records that readers see, sorted.
+std::string Shown(const Bytes& file, const Objects& known) {
+    const std::string found = Found(file, known);
+    const std::set<int> remains = IAS::FindRemains(test::VectorOf(file));
+    std::string letters;
+    for (int number = 0; number < static_cast<int>(found.size()); ++number) {
+        if (remains.count(number) == 0)
+            letters += found[static_cast<std::size_t>(number)];
+    }
+    std::sort(letters.begin(), letters.end());
     return letters;
 }
 
@@ -195,6 +208,8 @@ TEST_P(ListRewritingTest, LosesNothingWhereverItEnds) {
             const Bytes left = card->File(kFile);
             Repair();
             const Bytes repaired = card->File(kFile);
+            const std::string shown = Shown(repaired, known);
+            EXPECT_EQ(Shown(left, known), shown);
             EXPECT_TRUE(repaired == ListOf(test.before) || repaired == ListOf(test.after) ||
                         WithoutFiller(repaired) == ListOf(test.before, kNoFill))
                 << Found(left, known) << " " << Found(repaired, known);
@@ -203,6 +218,7 @@ TEST_P(ListRewritingTest, LosesNothingWhereverItEnds) {
                 card->AddFile(kFile, left);
                 Repair(m);
                 ExpectAll(staying, known);
+                EXPECT_EQ(Shown(card->File(kFile), known), shown) << "repaired up to " << m;
                 Repair();
                 EXPECT_EQ(card->File(kFile), repaired) << "repaired up to " << m;
             }
@@ -297,11 +313,13 @@ TEST_P(ListRewritingTest, AnyListsLoseNothing) {
         const int writes = terminal->writes;
         for (int n = 0; n < 2 * writes; ++n) {
             Rewrite(ListOf(before), after, n / 2, n % 2 == 0);
-            ExpectAll(staying, known);
+            const std::string shown = Shown(card->File(kFile), known);
             Repair();
             ExpectAll(staying, known);
             std::string found = Found(card->File(kFile), known);
             found.erase(std::remove(found.begin(), found.end(), '?'), found.end());
+            std::sort(found.begin(), found.end());
+            EXPECT_EQ(shown, found);
             EXPECT_LE(found.size(), before.size()) << found;
             EXPECT_EQ(std::set<char>(found.begin(), found.end()).size(), found.size()) << found;
         }

@@ -165,13 +165,18 @@ protected:
     // Their names and values, and the card's own name.
     static Objects All(VlmCard& card) {
         const CTransaction transaction(card);
-        Objects all = {"card " + card.label(0)};
-        for (const auto& object : AllObjects(card)) {
+        Objects all = Described(AllObjects(card));
+        all.insert("card " + card.label(0));
+        return all;
+    }
+    static Objects Described(const Lists& objects) {
+        Objects described;
+        for (const auto& object : objects) {
             const std::string value = ValueOf(*object);
             const bool isNew = object->label() == kMade;
-            all.insert(object->label() + ": " + (isNew ? value.substr(0, 4) : value));
+            described.insert(object->label() + ": " + (isNew ? value.substr(0, 4) : value));
         }
-        return all;
+        return described;
     }
     static Objects Common(const Objects& one, const Objects& other) {
         Objects common;
@@ -214,6 +219,46 @@ protected:
             m_lists.push_back(m_card->File(list));
     }
 
+    // One of the objects is renamed or deleted, and nothing else, as all programs see it: also
+    // those that still have the objects from before.
+    void ChangeOne(VlmCard& card, int number) {
+        const auto other = Open();
+        const Objects before = All(*other);
+        std::vector<Lists> known;
+        for (VlmCard* const program : {&card, other.get()}) {
+            const CTransaction transaction(*program);
+            known.push_back(AllObjects(*program));
+        }
+        if (known[0].empty())
+            return;
+        const std::size_t place = static_cast<std::size_t>(number / 2) % known[0].size();
+        Objects after = before;
+        {
+            const CTransaction transaction(card);
+            IAS::ICardObject& object = *known[0][place];
+            after.erase(after.find(*Described({known[0][place]}).begin()));
+            if (number % 2 == 0) {
+                object.destroy();
+                for (Lists& objects : known)
+                    objects.erase(objects.begin() + static_cast<std::ptrdiff_t>(place));
+            } else {
+                object.beginUpdate();
+                object.label("Renamed");
+                object.endUpdate();
+                after.merge(Described({known[0][place]}));
+            }
+        }
+        EXPECT_EQ(All(card), after);
+        EXPECT_EQ(All(*other), after);
+        EXPECT_EQ(All(*Open()), after);
+        after.erase(after.find("card " + card.label(0)));
+        for (std::size_t program = 0; program < known.size(); ++program) {
+            VlmCard& its = program == 0 ? card : *other;
+            const CTransaction transaction(its);
+            EXPECT_EQ(Described(known[program]), after);
+        }
+    }
+
     // A change of each list that changes nothing.
     static void TouchLists(VlmCard& card) {
         const CTransaction transaction(card);
@@ -247,8 +292,9 @@ TEST_P(CutOffTest, NothingIsLost) {
     }
     const Objects after = All(*Open());
     EXPECT_NE(before, after);
-    Objects both = before;
-    both.insert(after.begin(), after.end());
+    Objects both;
+    std::set_union(before.begin(), before.end(), after.begin(), after.end(),
+                   std::inserter(both, both.end()));
     const Objects staying = Common(before, after);
 
     bool isCutOff = true;
@@ -274,18 +320,17 @@ TEST_P(CutOffTest, NothingIsLost) {
         const Objects left = All(*card);
         EXPECT_EQ(left, seen);
         EXPECT_TRUE(Includes(left, staying));
-        const std::set<std::string> kinds(left.begin(), left.end()); // some may stand there twice
-        EXPECT_TRUE(Includes(both, Objects(kinds.begin(), kinds.end())));
+        EXPECT_TRUE(Includes(both, left)); // nothing is there twice
         // Something that was to be changed is there in one form or the other.
-        EXPECT_GE(left.size(), std::min(before.size(), after.size()));
-
-        TouchLists(*card);
-        const Objects repaired = All(*card);
         if (before.size() - staying.size() <= 1) {
-            EXPECT_TRUE(repaired == before || repaired == after);
+            EXPECT_TRUE(left == before || left == after);
         }
-        EXPECT_TRUE(Includes(both, repaired));
-        EXPECT_TRUE(Includes(repaired, staying));
+
+        constexpr int kNextObject = 7; // ever another one, renamed or deleted in turn
+        ChangeOne(*card, kNextObject * n);
+        const Objects changed = All(*card);
+        TouchLists(*card);
+        EXPECT_EQ(All(*card), changed);
         if (HasFailure())
             break;
     }

@@ -1,4 +1,4 @@
-#include "IAS/SRC/Card/ListRewriting.h"
+#include "IAS/SRC/CardFiles/ListRewriting.h"
 
 #include "CoreLib/ByteVectorUtils.h"
 #include "CoreLib/CardFrameworkException.h"
@@ -10,6 +10,8 @@
 #include <cstdlib>
 #include <functional>
 #include <iterator>
+#include <optional>
+#include <set>
 #include <vector>
 
 namespace IAS {
@@ -116,11 +118,14 @@ ByteVector GapHeader(int size) {
 class Writer {
 public:
     explicit Writer(const CCiaFile& file)
-        : m_file(file), m_start(file.path().index()), m_image(m_file.read()) {}
+        : m_file(file), m_start(file.path().index()), m_image(m_file->read()) {}
+    // Only tells what it would do with the list.
+    explicit Writer(const ByteVector& list) : m_start(0), m_image(list) {}
 
     ByteVector List() const { return m_image.substr(0, End()); }
     void Write(const ByteVector& list);
     void WriteRecords(const ByteVector& list);
+    void RemoveDoubles();
     void Repair();
 
 private:
@@ -148,7 +153,7 @@ private:
     ByteVectorBase Changes(int start, const ByteVector& bytes) const;
     void Send(int start, const ByteVector& bytes);
 
-    CCiaFile m_file;
+    std::optional<CCiaFile> m_file;
     const int m_start;
     ByteVector m_image;
 };
@@ -355,8 +360,10 @@ void Writer::Send(int start, const ByteVector& bytes) {
     if (changes.empty())
         return;
     const int index = start + static_cast<int>(changes.begin() - bytes.begin());
-    m_file.setCursor(m_start + index, changes.size());
-    m_file.write(changes);
+    if (m_file) {
+        m_file->setCursor(m_start + index, changes.size());
+        m_file->write(changes);
+    }
     m_image.ReplacetAtByteVector(index, changes);
 }
 
@@ -439,9 +446,15 @@ void Writer::RemoveMoved() {
     }
 }
 
-void Writer::Repair() {
+// Gives each record that stays one place only, and so decides whether a changed one is the old or
+// the new one.
+void Writer::RemoveDoubles() {
     FinishMove();
     RemoveMoved();
+}
+
+void Writer::Repair() {
+    RemoveDoubles();
     Elements elements = ElementsOf(m_image);
     while (!elements.empty() && !IsRecord(elements.back()))
         elements.pop_back();
@@ -507,6 +520,26 @@ ByteVector RepairList(const CCiaFile& file) {
 bool HasRemains(const ByteVector& list) {
     const Elements elements = ElementsOf(list);
     return !std::all_of(elements.begin(), elements.end(), IsRecord);
+}
+
+std::set<int> FindRemains(const ByteVector& list) {
+    if (!HasRemains(list))
+        return {};
+    Writer writer(list);
+    writer.RemoveDoubles();
+    const Elements left = ElementsOf(writer.List());
+    std::multiset<ByteVector> staying(left.begin(), left.end());
+    std::set<int> remains;
+    int number = 0;
+    for (const ByteVector& element : ElementsOf(list)) {
+        const auto same = staying.find(element);
+        if (!IsRecord(element) || same == staying.end())
+            remains.insert(number);
+        else
+            staying.erase(same);
+        ++number;
+    }
+    return remains;
 }
 
 int FindGap(const ByteVector& list, int size) {

@@ -3,6 +3,8 @@
 
 #include "IAS/SRC/CardFiles/CiaFile.h"
 
+#include <set>
+
 namespace IAS {
 
 // Takes the BER-TLV objects that are to be the content of the file's window, which they must fit
@@ -26,6 +28,9 @@ VC::ByteVector RepairList(const CCiaFile& file);
 
 // Whether there is something to repair. That may be a gap that can't be closed yet.
 bool HasRemains(const VC::ByteVector& list);
+// The numbers of the elements that aren't records, or records that RepairList would remove. Readers
+// pass over them, and so see each record once, and as it is after the repair.
+std::set<int> FindRemains(const VC::ByteVector& list);
 // The number of a gap that takes a record of that size; -1 when there is none.
 int FindGap(const VC::ByteVector& list, int size);
 
