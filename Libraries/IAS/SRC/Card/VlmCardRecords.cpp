@@ -83,6 +83,8 @@ private:
     List& ListIn(Cia& cia, int file);
     template <typename Change>
     ByteVector Changed(Cia& cia, int file, Change change);
+    template <typename Change>
+    void CheckFits(Cia& cia, int file, Change change);
 
     void Prepare(Cia& cia, int file);
     void Repair(Cia& cia, int file);
@@ -144,6 +146,21 @@ ByteVector VlmCard::Private::Records<Record>::Changed(Cia& cia, int file, Change
     return bytes;
 }
 
+// Whether that will fit once the list is repaired, as it is before each change.
+template <typename Record>
+template <typename Change>
+void VlmCard::Private::Records<Record>::CheckFits(Cia& cia, int file, Change change) {
+    const List& list = ListIn(cia, file);
+    List changed;
+    changed.load(ByteVector(list));
+    change(changed);
+    for (int entry = changed.count() - 1; entry >= 0; --entry) {
+        if (!changed.isRecord(entry))
+            changed.remove(entry);
+    }
+    Require(ByteVector(changed).size() <= list.path().length(), VC::ExcCardFull);
+}
+
 template <typename Record>
 int VlmCard::Private::Records<Record>::FileForNew(int cia, ProtectionClass read,
                                                   ProtectionClass update) {
@@ -161,16 +178,14 @@ int VlmCard::Private::Records<Record>::FileForNew(int cia, ProtectionClass read,
 
 template <typename Record>
 void VlmCard::Private::Records<Record>::CheckNew(int cia, int file, const Record& record) {
-    Cia& application = m_card.SetUp(cia);
-    if (GapFor(application, file, record) < 0)
-        Changed(application, file, [&](List& list) { list.append(record); });
+    CheckFits(m_card.SetUp(cia), file, [&](List& list) { list.append(record); });
 }
 
 template <typename Record>
 void VlmCard::Private::Records<Record>::CheckChanged(const ObjectHandle& handle,
                                                      const Record& record) {
     const Place place = Locate(handle);
-    Changed(place.cia, place.file, [&](List& list) { list.replace(place.entry, record); });
+    CheckFits(place.cia, place.file, [&](List& list) { list.replace(place.entry, record); });
 }
 
 // Asks the user for all that changing the file takes, and makes sure of what stands in it: others

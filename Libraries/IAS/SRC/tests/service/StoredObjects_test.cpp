@@ -272,6 +272,16 @@ TEST_F(StoredObjectsTest, FullCardStaysAsItWas) {
     EXPECT_GE(labels.size(), 4U);
     EXPECT_EQ(Labels(*card), labels);
     EXPECT_EQ(LabelsOnCard(), labels);
+
+    // What a deletion has left that was cut off is room for another one.
+    m_interference->RefuseAllFrom(kChanges, 1);
+    test::FailureOf([&] { Delete(*card, kEc); });
+    m_interference->Stop();
+    labels.erase(labels.begin() + 1);
+    EXPECT_EQ(Labels(*card), labels);
+    labels.emplace_back("a longer name for it, " + std::string(10, '.'));
+    Store(*card, labels.back());
+    EXPECT_EQ(Labels(*Open()), labels);
 }
 
 // Another user's process may have no way to tell.
