@@ -1,3 +1,34 @@
+// A list's file, from its start on:
+//
+//     A B gap C marker c 00 ...
+//
+// - A, B and C are records. Bytes FF in front of them come from other programs.
+// - A gap has the tag 04 and a length like a record, and anything inside.
+// - A marker has the tag 02. Behind it stand copies of what is just being written elsewhere.
+// - A byte 00 ends the list. What follows is old.
+//
+// The card may be pulled after any command, so each leaves a list without losses. One that changes
+// few bytes is all it takes to change a record in its place. Where records must move, a gap goes
+// through the list, with a command for each record. On the left B is deleted, on the right it grows
+// and becomes X:
+//
+//     A B C D 00           A B C D 00
+//     A C gap D 00         A B C gap D 00
+//     A C D gap 00         A B gap C D 00
+//     A C D 00             A X C D 00
+//
+// What one command can't write is copied first. Here B grows, and C is long:
+//
+//     A B C 00
+//     A B C marker X C 00         as long as nothing has changed before the marker, B counts
+//     A gap marker X C 00         one header hides B and C: now the copies count
+//     A X C marker X C 00         they are there: the copies don't count any more
+//     A X C 00
+//
+// In a gap that is long enough a long record needs no copy. It stands on both sides of what is left
+// of the gap, until the header of a new one hides the second: A C gap C, then A C gap.
+//
+// RemoveDoubles decides in each of these states what counts, for the repair and for readers.
 #include "IAS/SRC/CardFiles/ListRewriting.h"
 
 #include "CoreLib/ByteVectorUtils.h"
@@ -27,8 +58,8 @@ constexpr int kDetour = 4;
 
 // The tags of elements that no reader takes for a record, whatever is in them.
 constexpr unsigned char kGap = 0x04;
-// Behind it stand copies of records that are just being written elsewhere. It tells where, and how
-// many bytes they have. Its checksum shows whether all is still as it was when they were made.
+// Tells where the copies behind it belong, and how many bytes they have. Its checksum shows whether
+// all is still as it was when they were made.
 constexpr unsigned char kCopies = 0x02;
 constexpr int kCopiesSize = 10;
 
