@@ -13,9 +13,8 @@ long WatchCard(PcscSession& session, const std::string& reader) {
     state.szReader = reader.c_str();
     while (!session.IsStopping()) {
         const long result = session.WaitForChange(kSliceMs, &state, 1);
-        if (result == SCARD_E_TIMEOUT)
-            continue;
-        if (result != SCARD_S_SUCCESS)
+        // The states are right after a time-out, too, and may be all that tells of another card.
+        if (result != SCARD_S_SUCCESS && result != SCARD_E_TIMEOUT)
             return result;
         const bool isFirst = state.dwCurrentState == SCARD_STATE_UNAWARE;
         if (!HasUsableCard(state.dwEventState) ||

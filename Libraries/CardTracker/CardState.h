@@ -11,7 +11,8 @@ constexpr bool HasUsableCard(DWORD state) {
 }
 
 // Whether a card was put in or pulled out between the two states: the service counts that in the
-// upper half. Two states that look the same may belong to different cards.
+// upper half. Two states that look the same may belong to different cards. After 0, with which it
+// begins, SCardGetStatusChange doesn't report another number by itself.
 constexpr bool CardMoved(DWORD before, DWORD after) {
     return before >> 16 != after >> 16;
 }

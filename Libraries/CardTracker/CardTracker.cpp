@@ -59,6 +59,7 @@ private:
         m_readers = found;
         ReportNew(found - before);
         ReportGone(before - found);
+        ReportUncounted();
         return true;
     }
 
@@ -106,17 +107,26 @@ private:
         SCARD_READERSTATE* const states = m_readers.readerStates();
         for (std::size_t i = 0; i < m_readers.size(); ++i) {
             // A reader that has gone keeps its last state, with which the look-up reports it.
-            if ((states[i].dwEventState & SCARD_STATE_CHANGED) == 0 ||
-                (states[i].dwEventState & kGone) != 0)
-                continue;
-            const SCARD_READERSTATE state = states[i];
-            states[i].dwCurrentState = state.dwEventState;
-            ReportChange(m_readers[i], state);
+            if ((states[i].dwEventState & SCARD_STATE_CHANGED) != 0 &&
+                (states[i].dwEventState & kGone) == 0)
+                ReportChange(i);
         }
         states[m_readers.size()].dwCurrentState = states[m_readers.size()].dwEventState;
     }
 
-    void ReportChange(const std::string& reader, SCARD_READERSTATE state) {
+    // A wait doesn't end for a card that was swapped after a state with the count 0: see CardMoved.
+    void ReportUncounted() {
+        for (std::size_t i = 0; i < m_readers.size(); ++i) {
+            const SCARD_READERSTATE& state = m_readers.readerStates()[i];
+            if (CardMoved(state.dwCurrentState, state.dwEventState))
+                ReportChange(i);
+        }
+    }
+
+    void ReportChange(std::size_t i) {
+        const std::string& reader = m_readers[i];
+        SCARD_READERSTATE state = m_readers.readerStates()[i];
+        m_readers.readerStates()[i].dwCurrentState = state.dwEventState;
         const DWORD before = state.dwCurrentState;
         const DWORD after = state.dwEventState;
         const bool isOther =

@@ -1,8 +1,13 @@
 // Cards that come, go and change places while a program is open. Each has a PIN of its own.
 #include "ModulesProgram.h"
 #include "NssKey.h"
+#include "Stop.h"
 
+#include <signal.h>
+
+#include <chrono>
 #include <functional>
+#include <thread>
 
 using namespace test;
 
@@ -194,6 +199,51 @@ TEST_P(ExchangeTest, OpenProgramsFindTheNextCard) {
                 card->Pull();
             }
             End();
+        }
+}
+
+// The service counts from 0, which is the number of a card that was there before, and by itself
+// reports no other number to those who know that one.
+TEST_P(ExchangeTest, StoppedProgramsSeeTheNextCardAndKeepNothingForIt) {
+    const auto play = [this](Card& first, Card& next) {
+        m_service.UnplugReader();
+        first.Insert(kPluggedReader);
+        m_service.PlugReader();
+        const auto run = [&](bool isLoggedIn, const ChildProcess::Parent& parent) {
+            Start();
+            const Session session(m_library, SlotOf(first));
+            if (isLoggedIn)
+                session.LogIn(first.pin);
+            const CK_OBJECT_HANDLE key = session.Find(CKO_PRIVATE_KEY, first.key);
+            parent.Report('r');
+            parent.Wait();
+            EXPECT_NE(isLoggedIn ? Sign(session, key) : LogIn(session, first.pin), CKR_OK);
+            Use(next, SlotOf(next));
+            EXPECT_EQ(m_library->C_Finalize(nullptr), CKR_OK);
+            return HasFailure() ? 1 : 0;
+        };
+        ChildProcess user([&](const auto& parent) { return run(true, parent); });
+        ChildProcess other([&](const auto& parent) { return run(false, parent); });
+        for (ChildProcess* const program : {&user, &other}) {
+            ASSERT_EQ(program->Next(), 'r');
+            Stop(*program);
+        }
+        first.Pull();
+        next.Insert(kPluggedReader);
+        std::this_thread::sleep_for(std::chrono::seconds(1)); // nobody is faster
+        for (ChildProcess* const program : {&user, &other}) {
+            kill(program->Pid(), SIGCONT);
+            program->Tell();
+        }
+        EXPECT_EQ(user.Join(), 0);
+        EXPECT_EQ(other.Join(), 0);
+        EXPECT_FALSE(HasWrongPin(next));
+        next.Pull();
+    };
+    for (Card* const first : {&m_ias, &m_p15})
+        for (Card* const next : {&m_otherIas, &m_otherP15}) {
+            SCOPED_TRACE(std::string(first->key) + ", then " + next->key);
+            play(*first, *next);
         }
 }
 

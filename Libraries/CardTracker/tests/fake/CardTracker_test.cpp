@@ -18,7 +18,7 @@ constexpr DWORD kMuteCard = FakeService::kMuteCard;
 
 TEST(CardTracker, ReportsWhatHappensToCards) {
     FakeService service;
-    service.Set("A", kEmpty);
+    service.Set("A", kCard);
     RecordingTracker tracker;
     tracker.start(false);
     const struct {
@@ -26,6 +26,8 @@ TEST(CardTracker, ReportsWhatHappensToCards) {
         DWORD state;
         Events events;
     } steps[] = {
+        {&FakeService::Set, kCard, {"card- A", "card+ A"}}, // swapped, which nobody is told of
+        {&FakeService::Set, kEmpty, {"card- A"}},
         {&FakeService::Set, kMuteCard, {"card~ A"}},
         {&FakeService::Set, kEmpty, {"card- A"}},
         {&FakeService::Set, kCard, {"card+ A"}},

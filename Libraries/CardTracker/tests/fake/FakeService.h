@@ -37,7 +37,7 @@ public:
     void Set(const std::string& reader, DWORD state) {
         const std::lock_guard<std::mutex> lock(m_mutex);
         m_plugged += m_readers.count(reader) == 0;
-        m_readers[reader] = state | ++m_count << 16;
+        m_readers[reader] = state | m_count++ << 16;
         m_changed.notify_all();
     }
 
@@ -112,6 +112,12 @@ private:
     // A reader that was just plugged in doesn't.
     static bool TellsCard(DWORD state) { return (state & (kEmpty | kCard)) != 0; }
 
+    // To those who know 0 events the service doesn't report another number.
+    static bool IsReported(DWORD known, DWORD now) {
+        constexpr DWORD kCount = 0xFFFF0000;
+        return (known & kCount) != 0 ? known != now : known != (now & ~kCount);
+    }
+
     bool Update(SCARD_READERSTATE* states, DWORD count, int plugged) const {
         bool isChanged = false;
         for (SCARD_READERSTATE* state = states; state != states + count; ++state) {
@@ -122,8 +128,8 @@ private:
                 now = reader != m_readers.end() ? reader->second
                                                 : SCARD_STATE_UNKNOWN | SCARD_STATE_UNAVAILABLE;
                 const DWORD known = state->dwCurrentState & ~DWORD{SCARD_STATE_CHANGED};
-                isNew = now != known && (known == SCARD_STATE_UNAWARE || TellsCard(known)) &&
-                        TellsCard(now);
+                isNew = (known == SCARD_STATE_UNAWARE || TellsCard(known)) && TellsCard(now) &&
+                        IsReported(known, now);
                 state->cbAtr = (now & kMuteCard) == kCard ? 2 : 0;
             }
             state->dwEventState = now | (isNew ? SCARD_STATE_CHANGED : 0);

@@ -26,7 +26,7 @@ void ExpectNames(const CReaderList& list, const Names& names) {
     EXPECT_EQ(list.readers(), names);
     for (std::size_t i = 0; i < names.size(); ++i) {
         EXPECT_EQ(list.readerStates()[i].szReader, list[i].c_str());
-        EXPECT_EQ(list.readerStates()[i].dwCurrentState >> 16, DWORD(names[i][0] - 'A' + 1));
+        EXPECT_EQ(list.readerStates()[i].dwCurrentState >> 16, DWORD(names[i][0] - 'A'));
     }
     EXPECT_STREQ(list.readerStates()[names.size()].szReader, "\\\\?PnP?\\Notification");
 }
