@@ -136,10 +136,10 @@ void Cryptoki::MatchSlots(std::vector<ModuleSlot> found) {
     }
 
     for (auto& [id, entry] : before) {
-        if (entry.isOpen) {
+        if (entry.isPlugged)
             RecordEvent(id);
+        if (entry.isOpen)
             entry.slot->LeaveModule();
-        }
         entry.isOpen = entry.isPlugged = false;
     }
     m_unplugged = std::move(before);
@@ -148,7 +148,8 @@ void Cryptoki::MatchSlots(std::vector<ModuleSlot> found) {
 
 void Cryptoki::TakeSource(CK_SLOT_ID id, Entry& entry, ModuleSlot source) {
     const bool isNew = !entry.isPlugged || source.module != entry.source.module;
-    if (isNew)
+    const bool isEmpty = !source.HasToken() && !entry.source.HasToken();
+    if (isNew && !(entry.isPlugged && isEmpty)) // programs don't see whose reader it is
         RecordEvent(id);
     if (entry.slot != nullptr && isNew)
         entry.slot->SetModule(source.id, source.module);

@@ -80,13 +80,15 @@ public:
     CK_RV CallSession(CK_RV (Owner::*operation)(Parameters...), CK_SESSION_HANDLE handle,
                       Arguments... arguments) {
         CSession* session = nullptr;
-        const CK_RV rv = FindSession(handle, &session);
+        CK_RV rv = FindSession(handle, &session);
         if (rv != CKR_OK)
             return rv;
         if constexpr (std::is_same_v<Owner, CCryptoManager>)
-            return LOGGED((session->Crypto().*operation)(arguments...));
+            rv = (session->Crypto().*operation)(arguments...);
         else
-            return LOGGED((session->*operation)(arguments...));
+            rv = (session->*operation)(arguments...);
+        // The reader went meanwhile. Programs expect this only where they name the slot.
+        return LOGGED(rv == CKR_SLOT_ID_INVALID ? CKR_DEVICE_REMOVED : rv);
     }
 
 private:

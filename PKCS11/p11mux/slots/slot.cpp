@@ -13,6 +13,12 @@
 
 namespace {
 
+DEVICE_EVENT EventIn(const DEVICE_STATUS& status) {
+    if ((status.LastEvent & CKF_EVENT_READER_UNPLUG) != 0)
+        return kReaderUnplugged;
+    return (status.LastEvent & CKF_EVENT_READER_PLUG) != 0 ? kReaderPlugged : kCardEvent;
+}
+
 // The last byte is the place of a zero that a module may have left out.
 template <std::size_t Size>
 std::string TextOf(const CK_BYTE (&buffer)[Size]) {
@@ -218,9 +224,8 @@ void CSlot::TakeStatus(DEVICE_STATUS status) {
 }
 
 void CSlot::TakeEvent(bool isSameToken) {
-    constexpr CK_ULONG readerEvents = CKF_EVENT_READER_PLUG | CKF_EVENT_READER_UNPLUG;
     if (m_event == kNoEvent)
-        m_event = (m_status.LastEvent & readerEvents) != 0 ? kReaderEvent : kCardEvent;
+        m_event = EventIn(m_status);
 
     // Sessions outlive a change that the module didn't find worth an event.
     if (isSameToken && m_state.sessionCount != 0) {

@@ -16,7 +16,7 @@
 class CSession;
 
 // What happened in a slot since somebody last asked.
-enum DEVICE_EVENT : std::uint32_t { kNoEvent = 0, kReaderEvent = 1, kCardEvent = 2 };
+enum DEVICE_EVENT : std::uint32_t { kNoEvent, kReaderPlugged, kReaderUnplugged, kCardEvent };
 
 // The operations answer what the module answers and are called by one PKCS#11 call at a time.
 // Session handles are those of the application, or the same without the slot's number in the lowest

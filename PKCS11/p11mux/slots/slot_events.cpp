@@ -34,14 +34,19 @@ CK_RV Cryptoki::CheckDeviceStatus(bool isRecording) {
     if (result != CKR_OK)
         return result;
     for (auto& [id, entry] : m_slots) {
+        const bool isNew = !entry.isOpen;
         DEVICE_EVENT event = kNoEvent;
         CK_RV rv = CreateSlot(entry);
         if (rv == CKR_OK)
             rv = entry.slot->GetDeviceStatus(&event);
-        if (result == CKR_OK && rv != CKR_TOKEN_NOT_PRESENT)
+        // The next list tells of a reader that has gone since this one was made.
+        if (result == CKR_OK && rv != CKR_TOKEN_NOT_PRESENT && rv != CKR_SLOT_ID_INVALID)
             result = rv;
-        if (isRecording && event != kNoEvent)
-            RecordEvent(id);
+        // And the list has told of a new one.
+        if (!isRecording || event == kNoEvent || (isNew && event == kReaderPlugged))
+            continue;
+        RecordEvent(id);
+        entry.isPlugged = event != kReaderUnplugged; // or the next list would tell of it again
     }
     return result;
 }

@@ -352,6 +352,8 @@ TEST_F(CryptokiTest, SessionsAndPinsAreForTheCardThatIsThereNow) {
         EXPECT_EQ(call(0), CKR_DEVICE_REMOVED);
         m_module.SetSlots({{"Reader", "", std::to_string(card)}});
     }
+    m_module.Answer("TOK_Login", CKR_SLOT_ID_INVALID); // the reader has just gone
+    EXPECT_EQ(calls[0](Open(1)), CKR_DEVICE_REMOVED);
 }
 
 TEST_F(CryptokiTest, ReportsEachEventOnce) {
@@ -376,6 +378,42 @@ TEST_F(CryptokiTest, ReportsEachEventOnce) {
         List();
         ASSERT_EQ(Finalize(), CKR_OK);
         ASSERT_EQ(Initialize(), CKR_OK);
+    }
+}
+
+TEST_F(CryptokiTest, ReadersThatGoAreOneEvent) {
+    test::TestModule other(m_root.Path(), "other");
+    const std::vector<test::TestModule::Slot> before = {{"Reader A", "", ""}};
+    const std::vector<test::TestModule::Slot> both = {{"Reader A", "", ""}, {"Reader B", "", ""}};
+    m_module.SetSlots(both);
+    other.SetSlots(both);
+    ASSERT_EQ(Initialize(), CKR_OK);
+    List();
+    EXPECT_EQ(NextEvent(), 0U);
+    for (const char* const question : {"TOK_Open", "TOK_GetDeviceStatus"}) {
+        SCOPED_TRACE(question);
+        // It goes after it was listed, and not for all modules at once.
+        m_module.Answer(question, CKR_SLOT_ID_INVALID);
+        other.Answer(question, CKR_SLOT_ID_INVALID);
+        EXPECT_EQ(NextEvent(), 0U);
+        m_module.Answer(question, CKR_OK);
+        other.Answer(question, CKR_OK);
+        m_module.SetSlots(before);
+        EXPECT_EQ(NextEvent(), 0U);
+        other.SetSlots(before);
+        EXPECT_EQ(NextEvent(), 2U);
+        EXPECT_EQ(NextEvent(), 0U);
+
+        // The program hasn't used it when it goes again.
+        other.SetSlots(both);
+        EXPECT_EQ(List(), (Ids{1, 2}));
+        EXPECT_EQ(NextEvent(), 2U);
+        other.SetSlots(before);
+        EXPECT_EQ(NextEvent(), 2U);
+        EXPECT_EQ(NextEvent(), 0U);
+        m_module.SetSlots(both);
+        other.SetSlots(both);
+        EXPECT_EQ(NextEvent(), 2U);
     }
 }
 

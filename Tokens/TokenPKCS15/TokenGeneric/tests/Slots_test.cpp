@@ -13,7 +13,6 @@
 #include <functional>
 #include <future>
 #include <map>
-#include <set>
 #include <thread>
 
 using namespace test;
@@ -121,8 +120,7 @@ TEST_F(SlotsTest, TellsOfEachCardOnce) {
     EXPECT_EQ(events, std::vector<CK_SLOT_ID>{3});
     m_service.UnplugReader();
     EXPECT_TRUE(Becomes([&] { return !(events = m_library.Events()).empty(); }));
-    // Twice when the reader goes between the library's list and its question to the slot.
-    EXPECT_EQ(std::set<CK_SLOT_ID>(events.begin(), events.end()), std::set<CK_SLOT_ID>{3});
+    EXPECT_EQ(events, std::vector<CK_SLOT_ID>{3});
     EXPECT_EQ(m_library.Events(), std::vector<CK_SLOT_ID>{});
 }
 
