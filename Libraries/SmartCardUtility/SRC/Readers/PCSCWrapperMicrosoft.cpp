@@ -1,5 +1,6 @@
 #include "SmartCardUtility/SRC/Readers/PCSCWrapperMicrosoft.h"
 
+#include "CardTracker/CardState.h"
 #include "CardTracker/SCard.h"
 #include "Platform/format_text.h"
 #include "Platform/program.h"
@@ -373,9 +374,12 @@ bool PCSCWrapperMicrosoft::GetReaderStatusChange(const std::list<PCSCStatus>& in
     std::transform(out.begin(), out.end(), std::back_inserter(states), ReaderState);
     const long code = SCardGetStatusChange(context.Get(), static_cast<unsigned>(timeoutMs),
                                            states.data(), states.size());
-    if (code == SCARD_E_TIMEOUT)
+    const bool hasCardMoved = std::any_of(states.begin(), states.end(), [](const auto& state) {
+        return CardMoved(state.dwCurrentState, state.dwEventState);
+    });
+    if (code == SCARD_E_TIMEOUT && !hasCardMoved)
         return false;
-    if (code != SCARD_S_SUCCESS)
+    if (code != SCARD_S_SUCCESS && code != SCARD_E_TIMEOUT)
         throw SCardCommException(SCardCommException::FrameworkPCSC, code,
                                  "PCSC error during SCardGetStatusChange");
     auto state = states.begin();

@@ -350,12 +350,13 @@ TEST_F(AccessTest, TellsTheCardsStatus) {
 
 TEST_F(AccessTest, WaitsForReaders) {
     long result = 0;
+    DWORD events = 0x10000;
     g_scard.GetStatusChange = [&](SCARDCONTEXT, DWORD timeout, SCARD_READERSTATE* states,
                                   DWORD count) -> LONG {
         EXPECT_EQ(timeout, DWORD{INFINITE});
         for (DWORD i = 0; i < count; ++i) {
             EXPECT_EQ(states[i].szReader, std::to_string(i));
-            states[i].dwEventState = states[i].dwCurrentState + 0x10000;
+            states[i].dwEventState = states[i].dwCurrentState + events;
             states[i].rgbAtr[0] = 0x3B;
             states[i].cbAtr = 1;
         }
@@ -374,6 +375,9 @@ TEST_F(AccessTest, WaitsForReaders) {
     EXPECT_EQ(out.back().bufAtr, VC::ByteVector("3B"));
 
     result = SCARD_E_TIMEOUT;
+    EXPECT_TRUE(access.GetReaderStatusChange(in, out, -1)) << "cards were swapped all the same";
+    EXPECT_EQ(out.back().dwState, 0x10013U);
+    events = 0;
     EXPECT_FALSE(access.GetReaderStatusChange(in, out, -1));
     EXPECT_EQ(out.back().dwState, 0x13U);
 

@@ -56,6 +56,7 @@ TEST_F(MoreLogTest, PollingRaisesAnEventForEachCard) {
     test::g_scard.GetStatusChange = [&](SCARDCONTEXT, DWORD, SCARD_READERSTATE* state, DWORD) {
         if (step == std::size(steps)) {
             std::this_thread::sleep_for(std::chrono::milliseconds(1));
+            state->dwEventState = state->dwCurrentState;
             return SCARD_E_TIMEOUT;
         }
         state->dwEventState = steps[step++].state;
