@@ -14,14 +14,16 @@ namespace {
 
 constexpr char kLastUpdate[] = "3F000002";
 constexpr int kLongestShared = 40;
-constexpr char kCardUse[] = "00"; // the key under which the cache has it
+constexpr char kCardUse[] = "00"; // the keys under which the cache has it,
+constexpr char kChange[] = "01";  // and the last change that the card doesn't tell of
 
 // The record of the last change as processes compare it.
 ByteVector Shared(const ByteVector& lastUpdate) {
     return lastUpdate.empty() ? ByteVector("00") : lastUpdate.substr(0, kLongestShared);
 }
 
-ByteVector Bytes(std::uint64_t number) {
+template <typename Number>
+ByteVector Bytes(Number number) {
     return ByteVector(reinterpret_cast<const unsigned char*>(&number), sizeof number);
 }
 
@@ -201,12 +203,17 @@ void CardSession::RefreshLastUpdate() {
     const ByteVector lastUpdate = readLastUpdate();
     const ByteVector shared = Shared(lastUpdate);
     const ByteVector known = m_cache->lastUpdate();
+    const bool isUntold = !IsLastChangeKnown();
     // A cache without one has been cleared already.
-    if (shared != known && !known.empty())
+    if ((shared != known || isUntold) && !known.empty())
         ClearCache();
-    if (shared != known)
+    if (shared != known || isUntold)
         m_cache->setLastUpdate(shared);
     m_objectTable->init(shared);
+    if (isUntold) {
+        m_objectTable->clear();
+        RememberLastChange();
+    }
     m_lastUpdate = lastUpdate;
 }
 
@@ -215,6 +222,23 @@ void CardSession::LastUpdateWritten(const ByteVector& record) {
     m_cache->setLastUpdate(shared);
     m_objectTable->changeThumbprint(shared);
     m_lastUpdate = record;
+}
+
+void CardSession::LastUpdateNotWritten() {
+    m_use.AnnounceChange();
+    RememberLastChange();
+}
+
+// Of those that the record doesn't tell of.
+bool CardSession::IsLastChangeKnown() const {
+    const std::uint32_t change = m_use.LastChange();
+    const CBerTlv known = m_cache->dataObject(CCardCache::CardUseData, ByteVector(kChange));
+    return known.isNull() ? change == 0 : known.data() == Bytes(change);
+}
+
+void CardSession::RememberLastChange() {
+    m_cache->setDataObject(CCardCache::CardUseData, ByteVector(kChange),
+                           CBerTlv(0x04, Bytes(m_use.LastChange())));
 }
 
 // Keeps what isn't read from files.

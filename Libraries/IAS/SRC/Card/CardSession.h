@@ -90,6 +90,8 @@ public:
     std::shared_ptr<CCiaFile> LastUpdateFile();
     VC::ByteVector readLastUpdate();
     void LastUpdateWritten(const VC::ByteVector& record);
+    // For a change that the record can't tell of: other users on this computer learn of it, too.
+    void LastUpdateNotWritten();
 
     // Protects the commands that follow by a channel, or no longer. Throws what keeps the channel
     // from being opened.
@@ -157,6 +159,8 @@ private:
     void Remember(const Use& use);
     bool JoinLastUpdate();
     void RefreshLastUpdate();
+    bool IsLastChangeKnown() const;
+    void RememberLastChange();
     void ClearCache();
 
     void Authenticate();

@@ -67,7 +67,8 @@ void VlmCard::Private::Mark(Cia& cia, MarkerCounter counter) noexcept {
     try {
         session.Announce(counter);
         const ByteVector flags = owner.cardCf();
-        WriteLastUpdate(cia, autoUpdateCardCf ? Counted(flags, counter) : flags);
+        if (!WriteLastUpdate(cia, autoUpdateCardCf ? Counted(flags, counter) : flags))
+            session.LastUpdateNotWritten();
     } catch (...) { // the change itself is made
     }
 }

@@ -196,6 +196,12 @@ void CObjectTable::changeThumbprint(const ByteVector& thumbprint) {
     m_private->Publish(table);
 }
 
+void CObjectTable::clear() {
+    const SCU::Lock lock(m_private->semaphore);
+    m_private->Synchronise();
+    m_private->Reset();
+}
+
 ByteVector CObjectTable::sharedId(int cia, int file, int entry) {
     const std::uint32_t position = Position(cia, file, entry);
     const SCU::Lock lock(m_private->semaphore);

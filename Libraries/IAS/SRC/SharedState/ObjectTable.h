@@ -32,6 +32,8 @@ public:
     void init(const VC::ByteVector& thumbprint);
     // The same after a change by this process itself: identifiers stay valid.
     void changeThumbprint(const VC::ByteVector& thumbprint);
+    // Empties it, for a change of the card that its last-update value doesn't tell of.
+    void clear();
 
     // The position's identifier, a new one if it has none. At most 254, 255 and 65535.
     VC::ByteVector sharedId(int cia, int file, int entry);

@@ -35,12 +35,20 @@ public:
     // The same for who only looks, at any time: 0 when another user has used the card last.
     std::uint64_t Look() const;
 
+    // For who has changed what is stored on the card, and couldn't note that on the card itself:
+    // tells all users. To be called in the same transaction, after Take.
+    void AnnounceChange() const;
+    // Another number after each such change, whoever has used the card since; 0 when there was
+    // none.
+    std::uint32_t LastChange() const;
+
 private:
     struct Detach {
         void operator()(SYS_ShmHandle* handle) const;
     };
 
-    std::uint64_t OwnNumber() const; // 0 when another user has used the card last
+    struct LastUse;
+    LastUse Read() const; // zeros when it can't be read
 
     std::string m_name;
     std::uint32_t m_user;

@@ -1,6 +1,7 @@
 // Certificates, data and keys as programs read, make, change and delete them.
 #include "CardProgram.h"
 #include "OpenSsl.h"
+#include "OwnMachine.h"
 #include "RsaNumbers.h"
 #include "SmartCardUtility/SRC/SharedState/CardUse.h"
 #include "TokenModule/token_module.h"
@@ -847,6 +848,16 @@ protected:
             kNobody);
         EXPECT_EQ(other.Join(), 0);
     }
+    // It has the same card service, but no memory with other programs.
+    void LetAContainer(const std::function<void()>& work) {
+        test::ChildProcess other([&](const test::ChildProcess::Parent&) {
+            EXPECT_TRUE(test::MoveToAnotherComputer());
+            Begin();
+            work();
+            return HasFailure() ? 1 : 0;
+        });
+        EXPECT_EQ(other.Join(), 0);
+    }
     CK_OBJECT_HANDLE CreateData(const char* label) const {
         return Created({{CKA_CLASS, CKO_DATA},
                         {CKA_TOKEN, true},
@@ -858,6 +869,31 @@ protected:
         const Bytes digest(32, 0x5A);
         const CK_MECHANISM mechanism = {IsRsa(publicKey) ? CKM_RSA_PKCS : CKM_ECDSA, nullptr, 0};
         return Verifies(publicKey, digest, m_session->Sign(mechanism, key, digest));
+    }
+    // A key that another user has put in the place of an old one, and called the same, doesn't get
+    // its handle.
+    void ReplaceKeys() {
+        const Attributes names = kOnCard + Attributes{{CKA_ID, "1"}, {CKA_LABEL, "key"}};
+        for (const CK_MECHANISM_TYPE type : {CKM_RSA_PKCS_KEY_PAIR_GEN, CKM_EC_KEY_PAIR_GEN}) {
+            const Attributes& size = type == CKM_EC_KEY_PAIR_GEN ? kCurve : kRsaSize;
+            Pair old;
+            ASSERT_EQ(Generate(type, names + size, names, &old), CKR_OK);
+            LetAnotherUser([&] {
+                Delete(m_session->Find(CKO_PRIVATE_KEY, "key"));
+                Delete(m_session->Find(CKO_PUBLIC_KEY, "key"));
+                EXPECT_EQ(Generate(type, names + size, names), CKR_OK);
+            });
+            CK_MECHANISM mechanism = {type == CKM_EC_KEY_PAIR_GEN ? CKM_ECDSA : CKM_RSA_PKCS,
+                                      nullptr, 0};
+            EXPECT_EQ(m_library->C_SignInit(*m_session, &mechanism, old.privateKey),
+                      CKR_KEY_HANDLE_INVALID);
+            const Pair made = {m_session->Find(CKO_PUBLIC_KEY, "key"),
+                               m_session->Find(CKO_PRIVATE_KEY, "key")};
+            EXPECT_NE(made.privateKey, old.privateKey);
+            CheckPair(made);
+            Delete(made.privateKey);
+            Delete(made.publicKey);
+        }
     }
 };
 
@@ -918,32 +954,11 @@ TEST_F(ObjectsAndOtherUsersTest, AKeyWaitsForTheNextLogin) {
     EXPECT_TRUE(CanSign(key, test::TestRsaKey()));
 }
 
-// It is in the place of the old one, and called the same.
 TEST_F(ObjectsAndOtherUsersTest, ANewKeyDoesntGetTheHandleOfTheOldOne) {
-    const Attributes names = kOnCard + Attributes{{CKA_ID, "1"}, {CKA_LABEL, "key"}};
-    for (const CK_MECHANISM_TYPE type : {CKM_RSA_PKCS_KEY_PAIR_GEN, CKM_EC_KEY_PAIR_GEN}) {
-        const Attributes& size = type == CKM_EC_KEY_PAIR_GEN ? kCurve : kRsaSize;
-        Pair old;
-        ASSERT_EQ(Generate(type, names + size, names, &old), CKR_OK);
-        LetAnotherUser([&] {
-            Delete(m_session->Find(CKO_PRIVATE_KEY, "key"));
-            Delete(m_session->Find(CKO_PUBLIC_KEY, "key"));
-            EXPECT_EQ(Generate(type, names + size, names), CKR_OK);
-        });
-        CK_MECHANISM mechanism = {type == CKM_EC_KEY_PAIR_GEN ? CKM_ECDSA : CKM_RSA_PKCS, nullptr,
-                                  0};
-        EXPECT_EQ(m_library->C_SignInit(*m_session, &mechanism, old.privateKey),
-                  CKR_KEY_HANDLE_INVALID);
-        const Pair made = {m_session->Find(CKO_PUBLIC_KEY, "key"),
-                           m_session->Find(CKO_PRIVATE_KEY, "key")};
-        EXPECT_NE(made.privateKey, old.privateKey);
-        CheckPair(made);
-        Delete(made.privateKey);
-        Delete(made.publicKey);
-    }
+    ReplaceKeys();
 }
 
-// Nothing but its lists tells what others have changed on such a card.
+// The card itself doesn't tell what others have changed on it, but for its lists.
 class UnmarkedCardTest : public ObjectsAndOtherUsersTest {
 protected:
     UnmarkedCardTest() : ObjectsAndOtherUsersTest(Unmarked()) {}
@@ -968,7 +983,7 @@ TEST_F(UnmarkedCardTest, CertificatesHaveTheirOwnValues) {
     Created(CertificateTemplate("Old"));
     EXPECT_EQ(Certificates().count("Old"), 1U);
     const CK_OBJECT_HANDLE key = m_session->Find(CKO_PRIVATE_KEY, "EC key");
-    LetAnotherUser([&] {
+    LetAContainer([&] {
         Delete(m_session->Find(CKO_CERTIFICATE, "Old"));
         Created(next);
         Change(m_session->Find(CKO_PRIVATE_KEY, "RSA key"), {{CKA_LABEL, "Renamed"}});
@@ -984,6 +999,10 @@ TEST_F(UnmarkedCardTest, CertificatesHaveTheirOwnValues) {
     EXPECT_EQ(m_session->Find(CKO_CERTIFICATE, "Own"), created);
     EXPECT_NE(m_session->Find(CKO_PRIVATE_KEY, "Renamed"), 0U);
     EXPECT_TRUE(CanSign(key, test::TestEcKey()));
+}
+
+TEST_F(UnmarkedCardTest, ANewKeyDoesntGetTheHandleOfTheOldOne) {
+    ReplaceKeys();
 }
 
 class ReadOnlyCardTest : public ObjectsTest {
