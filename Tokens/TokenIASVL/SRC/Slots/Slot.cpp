@@ -220,7 +220,10 @@ bool CSlot::cacheRefreshed() {
 }
 
 CK_RV CSlot::asCkError(const VC::CardFrameworkException& failure) const {
-    return m_private->lastCkError = CkException::asCkError(failure, &m_private->deviceError);
+    CK_RV rv = CkException::asCkError(failure, &m_private->deviceError);
+    if (rv == CKR_FUNCTION_CANCELED && m_private->IsLoginLost())
+        rv = CKR_USER_NOT_LOGGED_IN;
+    return m_private->lastCkError = rv;
 }
 
 // ---- Transactions ----
@@ -276,8 +279,6 @@ void CSlot::endTransaction() noexcept {
     if (self.lastCkError == CKR_USER_NOT_LOGGED_IN)
         self.loginState = LoggedOut;
     try {
-        if (self.lastCkError == CKR_FUNCTION_CANCELED && self.IsLoginLost())
-            self.loginState = LoggedOut;
         // What this slot did itself needs no reading anew. While the user was asked, others may
         // have changed something, too.
         if (!self.hasChangedCard || self.SecurityHandler().questions() != self.questionsBefore)

@@ -80,10 +80,17 @@ void CSlot::Private::Remember(const IAS::IPin& pin, const ByteVector& value) con
 
 // Programs that gave the PIN themselves may have nobody to ask: they must be able to log in again.
 bool CSlot::Private::IsLoginLost() const {
-    if (loginState != UserLoggedIn || protectedAuthPath(IAS::kUserRole))
+    try {
+        const std::shared_ptr<IAS::IPin> pin = RolePin(IAS::kUserRole);
+        if (loginState != UserLoggedIn || pin == nullptr)
+            return false;
+        // What is remembered doesn't get the last try.
+        const bool isUsable = KnownPin(pin.get()).empty() ? protectedAuthPath(IAS::kUserRole)
+                                                          : pin->remainingTries() != 1;
+        return !isUsable && !pin->isVerified();
+    } catch (const VC::CardFrameworkException&) {
         return false;
-    const std::shared_ptr<IAS::IPin> pin = RolePin(IAS::kUserRole);
-    return pin != nullptr && KnownPin(pin.get()).empty() && !pin->isVerified();
+    }
 }
 
 void CSlot::login(CK_USER_TYPE user, const ByteVector& pin) {

@@ -65,7 +65,8 @@ struct CSlot::Private {
     void FinishLogin(CSlot& slot, const Login& login, const IAS::IPin* pin);
     void NoteQuestion(const Login& login, bool wasAnswered) const;
     void VerifyPin(IAS::AuthRole role, IAS::IPin* pin, const VC::ByteVector& value) const;
-    // Whether neither the card nor the user's programs know any more that he has entered his PIN.
+    // Whether the card doesn't know any more that the user has entered his PIN, and can't be told
+    // without him.
     bool IsLoginLost() const;
     IAS::AuthRole RoleOf(CK_USER_TYPE user) const; // whose PIN is changed
     // What was entered for a PIN, as all programs of the user remember it; empty without one.
