@@ -46,25 +46,37 @@ protected:
         return m_library->C_InitToken(1, reinterpret_cast<CK_BYTE*>(pin.data()), pin.size(),
                                       reinterpret_cast<CK_BYTE*>(label.data()));
     }
+    // After the card was pulled, or has only failed for a while.
+    void BreakOffAndRepeat(bool isPulled) {
+        m_library.Start();
+        bool wasCutOff = true;
+        for (int n = 0; wasCutOff; n += 1 + n / 8) {
+            SCOPED_TRACE(n);
+            const auto cutOff = std::make_shared<CutOff>(n);
+            m_card = IssuedCard();
+            m_card->AddHandshake(cutOff);
+            Reinsert();
+            InitToken("A longer label than before");
+            wasCutOff = cutOff->End();
+            if (isPulled)
+                Reinsert();
+            ASSERT_EQ(InitToken("Mine"), CKR_OK);
+            CK_TOKEN_INFO info;
+            EXPECT_EQ(m_library->C_GetTokenInfo(1, &info), CKR_OK);
+            EXPECT_EQ(std::memcmp(info.label, "Mine ", 5), 0);
+            const test::Session session(m_library);
+            EXPECT_EQ(session.Find(CKO_CERTIFICATE, "RSA key certificate"), 0U);
+            EXPECT_EQ(m_library->C_CloseSession(session), CKR_OK);
+        }
+    }
 };
 
 TEST_F(NewTokenTest, CanBeMadeWhereverTheFirstTryEnded) {
-    m_library.Start();
-    bool wasCutOff = true;
-    for (int n = 0; wasCutOff; n += 1 + n / 8) {
-        SCOPED_TRACE(n);
-        const auto cutOff = std::make_shared<CutOff>(n);
-        m_card = IssuedCard();
-        m_card->AddHandshake(cutOff);
-        Reinsert();
-        InitToken("A longer label than before");
-        wasCutOff = cutOff->End();
-        Reinsert();
-        ASSERT_EQ(InitToken("Mine"), CKR_OK);
-        CK_TOKEN_INFO info;
-        EXPECT_EQ(m_library->C_GetTokenInfo(1, &info), CKR_OK);
-        EXPECT_EQ(std::memcmp(info.label, "Mine ", 5), 0);
-    }
+    BreakOffAndRepeat(true);
+}
+
+TEST_F(NewTokenTest, CanBeMadeWhereverTheCardFailed) {
+    BreakOffAndRepeat(false);
 }
 
 } // namespace
