@@ -249,6 +249,11 @@ public:
     void generateEcKeyPair(int cia, int keyReference);
     bool getRsaPublicKey(int cia, const CCioKey& key, RsaPublicKeyBlob& publicKey);
     bool getEcPublicKey(int cia, const CCioKey& key, EcPublicKeyBlob& publicKey);
+    // The next two read them from the card again.
+    void forgetPublicKeys();
+    // For others who have replaced a key and told nobody: all of the user's programs read anew what
+    // is on the card, and no object keeps its identifier.
+    void forgetObjects();
 
     CryptoOperation cryptoOperation(int cia, int reference) const;
     int algReference(int cia, CryptoOperation operation) const;

@@ -54,6 +54,15 @@ bool VlmCard::getEcPublicKey(int cia, const CCioKey& key, EcPublicKeyBlob& publi
     return m_private->keys.GetPublicKey(m_private->At(cia), key, publicKey);
 }
 
+void VlmCard::forgetPublicKeys() {
+    m_private->keys.ForgetAll();
+}
+
+void VlmCard::forgetObjects() {
+    m_private->session.ForgetContents();
+    m_private->session.objectTable().clear();
+}
+
 CryptoOperation VlmCard::cryptoOperation(int cia, int reference) const {
     return m_private->WithInfo(cia).cryptoOperation(reference);
 }

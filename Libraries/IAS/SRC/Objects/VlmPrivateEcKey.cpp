@@ -1,5 +1,7 @@
 #include "IAS/SRC/Objects/VlmPrivateEcKey.h"
 
+#include "CoreLib/ByteVectorUtils.h"
+#include "CryptLib/EcCrypto.h"
 #include "IAS/SRC/Commands/Failures.h"
 #include "IAS/SRC/Objects/KeyPlaces.h"
 
@@ -48,6 +50,27 @@ EcPrivateKeyBlob VlmPrivateEcKey::value() const {
     const CCioPrivateECKey record = Record();
     m_record.card().getEcPublicKey(cia(), record, key);
     return key;
+}
+
+VC::ByteVector VlmPrivateEcKey::PublicNumbers(const CCioPrivateKey& record) const {
+    EcPublicKeyBlob key;
+    m_record.card().getEcPublicKey(cia(), record, key);
+    VC::ByteVector point = key.x;
+    point += key.y;
+    return point;
+}
+
+bool VlmPrivateEcKey::HasSigned(const CCioPrivateKey& record, CryptoOperation,
+                                const VC::ByteVector& hash, const VC::ByteVector& signature) const {
+    EcPublicKeyBlob key;
+    m_record.card().getEcPublicKey(cia(), record, key);
+    const int half = signature.size() / 2;
+    return Succeeds([&] {
+        VC::CEcCrypto ec;
+        ec.SetParameters(VC::AsString(key.curve));
+        ec.SetPublicKey(key.x, key.y);
+        VC::Require(ec.Verify(hash, signature.substr(0, half), signature.substr(half, half)));
+    });
 }
 
 } // namespace IAS

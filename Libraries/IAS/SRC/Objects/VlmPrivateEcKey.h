@@ -22,6 +22,9 @@ private:
     AsymKeyType Type() const override { return EcKeyType; }
     int SignatureBits() const override;
     std::unique_ptr<CCioPrivateKey> EmptyRecord() const override;
+    VC::ByteVector PublicNumbers(const CCioPrivateKey& record) const override;
+    bool HasSigned(const CCioPrivateKey& record, CryptoOperation operation,
+                   const VC::ByteVector& hash, const VC::ByteVector& signature) const override;
 };
 
 } // namespace IAS

@@ -248,6 +248,34 @@ KeyInUse VlmPrivateKey::InUse() const {
             }};
 }
 
+// Empty when the user might be asked for them.
+ByteVector VlmPrivateKey::KnownNumbers(const CCioPrivateKey& record) const {
+    const CCioSecurityCondition read = VlmCard::scOfObject(record, Rule::Read);
+    if (!IsAlways(read) && read.encode() != m_use.encode())
+        return ByteVector();
+    try {
+        return PublicNumbers(record);
+    } catch (const VC::CardFrameworkException&) { // the signature is there all the same
+        return ByteVector();
+    }
+}
+
+// Programs that share nothing with this one, as in a container, may have put another key in the
+// place of this one, and nothing tells before the card has signed with it. The record is that from
+// before the signature: others may have had the card since.
+void VlmPrivateKey::CheckSignature(const CCioPrivateKey& record, CryptoOperation operation,
+                                   const ByteVector& hash, const ByteVector& signature) const {
+    const ByteVector known = KnownNumbers(record);
+    if (known.empty() || HasSigned(record, operation, hash, signature))
+        return;
+    // Some cards have another public half than that of the key.
+    m_record.card().forgetPublicKeys();
+    if (PublicNumbers(record) == known)
+        return;
+    m_record.card().forgetObjects();
+    throw VC::CardFrameworkException(VC::ExcObjectNotFound);
+}
+
 bool VlmPrivateKey::checkCryptoParams(CryptoOperation operation,
                                       const CryptoParameters* parameters) const {
     return FitsOperation(Type(), operation, parameters);
@@ -255,12 +283,18 @@ bool VlmPrivateKey::checkCryptoParams(CryptoOperation operation,
 
 ByteVector VlmPrivateKey::signature(CryptoOperation operation, const CryptoParameters* parameters,
                                     const ByteVector& data) {
-    return Sign(InUse(), operation, parameters, data);
+    const std::unique_ptr<CCioPrivateKey> record = Record().clone();
+    ByteVector signature = Sign(InUse(), operation, parameters, data);
+    CheckSignature(*record, operation, data, signature);
+    return signature;
 }
 
 ByteVector VlmPrivateKey::signature(CryptoOperation operation, const CryptoParameters* parameters,
                                     const VC::CDigest& digest) {
-    return Sign(InUse(), operation, parameters, digest);
+    const std::unique_ptr<CCioPrivateKey> record = Record().clone();
+    ByteVector signature = Sign(InUse(), operation, parameters, digest);
+    CheckSignature(*record, operation, digest, signature);
+    return signature;
 }
 
 ByteVector VlmPrivateKey::decryption(CryptoOperation operation, const CryptoParameters* parameters,

@@ -77,8 +77,16 @@ private:
     virtual AsymKeyType Type() const = 0;
     virtual int SignatureBits() const = 0; // as KeyInUse has them
     virtual std::unique_ptr<CCioPrivateKey> EmptyRecord() const = 0;
+    // The numbers of the public half; empty without one.
+    virtual VC::ByteVector PublicNumbers(const CCioPrivateKey& record) const = 0;
+    // Whether the public half says that. The hash is what was signed, padded by the card.
+    virtual bool HasSigned(const CCioPrivateKey& record, CryptoOperation operation,
+                           const VC::ByteVector& hash, const VC::ByteVector& signature) const = 0;
 
     KeyInUse InUse() const;
+    VC::ByteVector KnownNumbers(const CCioPrivateKey& record) const;
+    void CheckSignature(const CCioPrivateKey& record, CryptoOperation operation,
+                        const VC::ByteVector& hash, const VC::ByteVector& signature) const;
     void LearnUse(const CCioPrivateKey& record);
 
     bool Fits(const CCioPrivateKey& record, const NewKeyPair& pair,

@@ -20,6 +20,9 @@ private:
     AsymKeyType Type() const override { return RsaKeyType; }
     int SignatureBits() const override { return keySizeBits(); }
     std::unique_ptr<CCioPrivateKey> EmptyRecord() const override;
+    VC::ByteVector PublicNumbers(const CCioPrivateKey& record) const override;
+    bool HasSigned(const CCioPrivateKey& record, CryptoOperation operation,
+                   const VC::ByteVector& hash, const VC::ByteVector& signature) const override;
 };
 
 } // namespace IAS

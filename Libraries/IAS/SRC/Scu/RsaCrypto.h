@@ -34,9 +34,18 @@ public:
     // "Length of data not consistent with mechanism.".
     VC::ByteVector PrivateEncryptRaw(const VC::ByteVector& data) const;
 
-    // Opens a signature, which has the length of the modulus: others throw "Length of encrypted
-    // data not consistent with mechanism". Gives as many bytes as the modulus has.
+    // Open a signature, which has the length of the modulus: others throw "Length of encrypted data
+    // not consistent with mechanism". The first gives the data in its block of type 1, or throws
+    // "Encrypted data not valid."; the raw one gives as many bytes as the modulus has.
+    VC::ByteVector PublicDecryptPKCS1(const VC::ByteVector& data) const;
     VC::ByteVector PublicDecryptRaw(const VC::ByteVector& data) const;
+
+    // Whether it is a signature of that hash. Throws "Length of signature not consistent with
+    // mechanism." for one that isn't as long as the modulus, and "Illegal parameter in function
+    // call." for MD2 and unknown digests. The salt length may be one of OpenSSL's RSA_PSS_SALTLEN_
+    // numbers.
+    bool PublicVerifyPSS(const VC::ByteVector& signature, VC::CDigest::Algorithm algorithm,
+                         const VC::ByteVector& hash, int saltLength) const;
 
     // ---- For callers to come: nothing here needs these ----
 
@@ -48,16 +57,6 @@ public:
     void GetPublKey(VC::ByteVector& modulus, std::uint64_t& exponent) const;
     void GetPrivKey(VC::ByteVector& d, VC::ByteVector& p, VC::ByteVector& q, VC::ByteVector& dmp1,
                     VC::ByteVector& dmq1, VC::ByteVector& iqmp) const;
-
-    // The data in the block of type 1 that was signed. Throws as PublicDecryptRaw does, and
-    // "Encrypted data not valid." for another block.
-    VC::ByteVector PublicDecryptPKCS1(const VC::ByteVector& data) const;
-    // Whether it is a signature of that hash. Throws "Length of signature not consistent with
-    // mechanism." for one that isn't as long as the modulus, and "Illegal parameter in function
-    // call." for MD2 and unknown digests. The salt length may be one of OpenSSL's RSA_PSS_SALTLEN_
-    // numbers.
-    bool PublicVerifyPSS(const VC::ByteVector& signature, VC::CDigest::Algorithm algorithm,
-                         const VC::ByteVector& hash, int saltLength) const;
 
     // Encipher data for the owner of the key, as many as PrivateEncryptRaw takes, less the padding.
     // Label and mask generation use the same digest, one that PublicVerifyPSS takes.

@@ -870,29 +870,45 @@ protected:
         const CK_MECHANISM mechanism = {IsRsa(publicKey) ? CKM_RSA_PKCS : CKM_ECDSA, nullptr, 0};
         return Verifies(publicKey, digest, m_session->Sign(mechanism, key, digest));
     }
-    // A key that another user has put in the place of an old one, and called the same, doesn't get
-    // its handle.
-    void ReplaceKeys() {
+    // A key that others have put in the place of an old one, and called the same, doesn't get its
+    // handle, and signs nothing for it.
+    void LetOthersReplace(CK_MECHANISM_TYPE type, bool isContainer) {
+        const bool isEc = type == CKM_EC_KEY_PAIR_GEN;
         const Attributes names = kOnCard + Attributes{{CKA_ID, "1"}, {CKA_LABEL, "key"}};
-        for (const CK_MECHANISM_TYPE type : {CKM_RSA_PKCS_KEY_PAIR_GEN, CKM_EC_KEY_PAIR_GEN}) {
-            const Attributes& size = type == CKM_EC_KEY_PAIR_GEN ? kCurve : kRsaSize;
-            Pair old;
-            ASSERT_EQ(Generate(type, names + size, names, &old), CKR_OK);
-            LetAnotherUser([&] {
-                Delete(m_session->Find(CKO_PRIVATE_KEY, "key"));
-                Delete(m_session->Find(CKO_PUBLIC_KEY, "key"));
-                EXPECT_EQ(Generate(type, names + size, names), CKR_OK);
-            });
-            CK_MECHANISM mechanism = {type == CKM_EC_KEY_PAIR_GEN ? CKM_ECDSA : CKM_RSA_PKCS,
-                                      nullptr, 0};
-            EXPECT_EQ(m_library->C_SignInit(*m_session, &mechanism, old.privateKey),
-                      CKR_KEY_HANDLE_INVALID);
-            const Pair made = {m_session->Find(CKO_PUBLIC_KEY, "key"),
-                               m_session->Find(CKO_PRIVATE_KEY, "key")};
-            EXPECT_NE(made.privateKey, old.privateKey);
-            CheckPair(made);
-            Delete(made.privateKey);
-            Delete(made.publicKey);
+        const Attributes& size = isEc ? kCurve : kRsaSize;
+        const auto replace = [&] {
+            Delete(m_session->Find(CKO_PRIVATE_KEY, "key"));
+            Delete(m_session->Find(CKO_PUBLIC_KEY, "key"));
+            EXPECT_EQ(Generate(type, names + size, names), CKR_OK);
+        };
+        Pair old;
+        ASSERT_EQ(Generate(type, names + size, names, &old), CKR_OK);
+        CheckPair(old);
+        isContainer ? LetAContainer(replace) : LetAnotherUser(replace);
+        CK_MECHANISM mechanism = {isEc ? CKM_ECDSA : CKM_RSA_PKCS, nullptr, 0};
+        if (isContainer) { // only a signature shows what it did
+            Bytes digest(32), signature(512);
+            CK_ULONG length = signature.size();
+            EXPECT_EQ(m_library->C_SignInit(*m_session, &mechanism, old.privateKey), CKR_OK);
+            EXPECT_NE(m_library->C_Sign(*m_session, digest.data(), digest.size(), signature.data(),
+                                        &length),
+                      CKR_OK);
+        }
+        EXPECT_EQ(m_library->C_SignInit(*m_session, &mechanism, old.privateKey),
+                  CKR_KEY_HANDLE_INVALID);
+        const Pair made = {m_session->Find(CKO_PUBLIC_KEY, "key"),
+                           m_session->Find(CKO_PRIVATE_KEY, "key")};
+        EXPECT_NE(made.privateKey, old.privateKey);
+        CheckPair(made);
+        Delete(made.privateKey);
+        Delete(made.publicKey);
+    }
+    void LetOthersReplaceKeys() {
+        for (const bool isContainer : {false, true}) {
+            for (const CK_MECHANISM_TYPE type : {CKM_RSA_PKCS_KEY_PAIR_GEN, CKM_EC_KEY_PAIR_GEN}) {
+                SCOPED_TRACE(isContainer);
+                LetOthersReplace(type, isContainer);
+            }
         }
     }
 };
@@ -955,7 +971,7 @@ TEST_F(ObjectsAndOtherUsersTest, AKeyWaitsForTheNextLogin) {
 }
 
 TEST_F(ObjectsAndOtherUsersTest, ANewKeyDoesntGetTheHandleOfTheOldOne) {
-    ReplaceKeys();
+    LetOthersReplaceKeys();
 }
 
 // The card itself doesn't tell what others have changed on it, but for its lists.
@@ -1002,7 +1018,7 @@ TEST_F(UnmarkedCardTest, CertificatesHaveTheirOwnValues) {
 }
 
 TEST_F(UnmarkedCardTest, ANewKeyDoesntGetTheHandleOfTheOldOne) {
-    ReplaceKeys();
+    LetOthersReplaceKeys();
 }
 
 class ReadOnlyCardTest : public ObjectsTest {
