@@ -1,6 +1,7 @@
 #include "IAS/SRC/Objects/VlmCertificate.h"
 
 #include "CoreLib/Certificate.h"
+#include "CoreLib/DerUniversal.h"
 #include "IAS/SRC/Commands/BerTlv.h"
 
 namespace IAS {
@@ -88,9 +89,18 @@ ByteVector VlmCertificate::subject() const {
     return known.empty() ? Names(value()).subject : known;
 }
 
+// Some records lack the zero that tells a large number from a negative one.
 ByteVector VlmCertificate::serialNumber() const {
     const ByteVector known = Record().serialNumber();
-    return known.empty() ? Names(value()).serialNumber : known;
+    if (known.empty())
+        return Names(value()).serialNumber;
+    VC::CInteger number{VC::CDerOctet(known)};
+    const ByteVector digits = number.Data();
+    const bool isNegative = !digits.empty() && digits[0] >= 0x80;
+    if (!isNegative || Names(value()).serialNumber == known)
+        return known;
+    number.UnsignedValue(digits);
+    return number.Octet();
 }
 
 // Its file may be longer than the certificate.

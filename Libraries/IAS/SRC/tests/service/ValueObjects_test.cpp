@@ -385,6 +385,32 @@ TEST_F(ValueObjectsTest, CertificatesTellWhatStandsInThem) {
     EXPECT_EQ(test::FailureOf([&] { certificate->label(); }), VC::ExcFail);
 }
 
+// Some records lack the zero in front of a high bit.
+TEST_F(ValueObjectsTest, SerialNumbersAreNegativeOnlyWhereTheirCertificatesSaySo) {
+    const struct {
+        const char* file;
+        long number;
+        const char* shown;
+    } cases[] = {{Info::kRsaCertificate, 0x80, "02020080"},
+                 {Info::kEcCertificate, -0x80, "020180"}};
+    IAS::CCryptoInfoObjectFile<IAS::CCioCertificate> list;
+    list.load(test::VectorOf(m_card->File(Info::kCertificates)));
+    for (int i = 0; i < list.count(); ++i) {
+        auto record = dynamic_cast<IAS::CCioX509Certificate&>(*list.object(i));
+        record.setSerialNumber(ByteVector("020180"));
+        list.replace(i, record);
+        m_card->AddFile(cases[i].file, test::DerOf(test::NewCertificate("Holder", cases[i].number,
+                                                                        test::TestEcKey())));
+    }
+    test::Bytes content = test::BytesOf(ByteVector(list));
+    content.resize(m_card->File(Info::kCertificates).size());
+    m_card->AddFile(Info::kCertificates, content);
+    const auto card = Open();
+    const CTransaction transaction(*card);
+    for (std::size_t i = 0; i < std::size(cases); ++i)
+        EXPECT_EQ(test::Hex(Certificate(*card, i)->serialNumber()), cases[i].shown);
+}
+
 // ---- Data ----
 
 TEST_F(ValueObjectsTest, DataKeepsItsAttributes) {
