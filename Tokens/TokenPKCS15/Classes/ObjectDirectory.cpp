@@ -193,7 +193,7 @@ void ObjectDirectory::AddObjects(CK_OBJECT_CLASS objectClass, const CEFInfo& fil
         const CK_OBJECT_HANDLE handle = manager.getFreeHandle(m_token, *object);
         if (handle == 0) {
             TOK_ERROR("Unable to find a free object handle.", CKR_HOST_MEMORY);
-            return;
+            continue; // those behind it may have one
         }
         object->setObjectHandle(handle);
         if (CTokObject_PKCS15* const known = Find(handle))
@@ -291,9 +291,14 @@ CTokObject_PKCS15* ObjectDirectory::NextOf(CK_OBJECT_CLASS objectClass, const CK
 
 CK_RV ObjectDirectory::FindObject(CK_OBJECT_HANDLE& handle, const CK_OBJECT_CLASS* objectClass,
                                   const CK_BBOOL* isPrivate) {
+    // There may be more data than handles.
+    constexpr CK_OBJECT_CLASS kDataLast[] = {CKO_CERTIFICATE, CKO_PUBLIC_KEY, CKO_PRIVATE_KEY,
+                                             CKO_DATA};
     handle = 0;
     const CK_RV rv = GetEFList();
-    for (CK_OBJECT_CLASS each = 0; each < m_parts.size() && rv == CKR_OK; ++each) {
+    if (rv != CKR_OK)
+        return rv;
+    for (const CK_OBJECT_CLASS each : kDataLast) {
         if (objectClass != nullptr && *objectClass != each)
             continue;
         if (CTokObject_PKCS15* const object = NextOf(each, isPrivate)) {

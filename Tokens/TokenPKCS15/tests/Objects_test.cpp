@@ -385,6 +385,19 @@ TEST_F(ObjectsTest, ReadsCertificatesWhereverTheyAre) {
     EXPECT_EQ(m_library->C_GetAttributeValue(*m_session, object, &value, 1), CKR_FUNCTION_FAILED);
 }
 
+TEST_F(ObjectsTest, KeysAreFoundAfterMoreDataThanThereIsRoomFor) {
+    std::string data;
+    for (int i = 0; i < 130; ++i)
+        data += Data("data " + std::to_string(i));
+    m_card->AddFile(Info::kPublicData, Der(data));
+    Begin();
+    EXPECT_FALSE(Find(CKO_DATA).empty());
+    const CK_OBJECT_HANDLE key = m_session->Find(CKO_PRIVATE_KEY, "Signing key");
+    EXPECT_EQ(m_session->Sign({CKM_RSA_PKCS, nullptr, 0}, key, {1}).size(), 256U);
+    EXPECT_EQ(Find(CKO_CERTIFICATE), Labels{"Signing certificate"});
+    EXPECT_FALSE(Find(CKO_DATA).empty());
+}
+
 // ---- Others who use the card ----
 
 class ObjectsOfOthersTest : public ObjectsTest, public testing::WithParamInterface<uid_t> {
@@ -511,12 +524,12 @@ protected:
     CK_RV Call(const char* name, Arguments... arguments) const {
         return m_module.Find<Function>(name)(arguments...);
     }
-    // One that wasn't found before, or 0.
+    // Data that wasn't found before, or 0.
     CK_OBJECT_HANDLE FindNext() const {
+        CK_OBJECT_CLASS data = CKO_DATA;
         CK_OBJECT_HANDLE object = 0;
-        EXPECT_EQ(
-            Call<decltype(TOK_FindObject)>("TOK_FindObject", m_slot, &object, nullptr, nullptr),
-            CKR_OK);
+        EXPECT_EQ(Call<decltype(TOK_FindObject)>("TOK_FindObject", m_slot, &object, &data, nullptr),
+                  CKR_OK);
         return object;
     }
     CK_RV Read(CK_OBJECT_HANDLE object, std::string& value) const {

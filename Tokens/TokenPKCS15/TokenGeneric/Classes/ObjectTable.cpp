@@ -45,6 +45,15 @@ int FindHandle(const Hold& table, const CardIdentity& card, CK_OBJECT_HANDLE han
                      [&](const SObjRefEntry& entry) { return entry.handle == handle; });
 }
 
+int FindRoom(const Hold& table, int block, CK_OBJECT_CLASS objectClass) {
+    const int free =
+        FindEntry(table, block, [](const SObjRefEntry& entry) { return entry.handle == 0; });
+    return free >= 0 || objectClass == CKO_DATA
+               ? free
+               : FindEntry(table, block,
+                           [](const SObjRefEntry& entry) { return entry.objectClass == CKO_DATA; });
+}
+
 // Programs may go on with the handles of a table that the system has taken away. A new one must not
 // give them to other objects.
 std::uint64_t NextHandle(const Hold& table) {
@@ -80,10 +89,9 @@ ObjectTable::ObjectTable()
 
 // ---- Handles ----
 
-bool ObjectTable::HasRoom(const CardIdentity& card) {
+bool ObjectTable::HasRoom(const CardIdentity& card, CK_OBJECT_CLASS objectClass) {
     Hold table = m_table.Take();
-    return table && FindEntry(table, kBlocks.FindOrTake(table, card),
-                              [](const SObjRefEntry& entry) { return entry.handle == 0; }) >= 0;
+    return table && FindRoom(table, kBlocks.FindOrTake(table, card), objectClass) >= 0;
 }
 
 CK_OBJECT_HANDLE ObjectTable::HandleOf(const CardIdentity& card, const CTokObject& object) {
@@ -99,9 +107,7 @@ CK_OBJECT_HANDLE ObjectTable::HandleOf(const CardIdentity& card, const CTokObjec
                std::equal(std::begin(entry.path), std::end(entry.path), wanted.path) &&
                entry.checksum == wanted.checksum;
     });
-    const int offset = known >= 0 ? known : FindEntry(table, block, [](const SObjRefEntry& entry) {
-        return entry.handle == 0;
-    });
+    const int offset = known >= 0 ? known : FindRoom(table, block, wanted.objectClass);
     if (offset < 0)
         return 0;
     wanted.handle = known >= 0 ? table.Read<std::uint64_t>(offset) : NextHandle(table);

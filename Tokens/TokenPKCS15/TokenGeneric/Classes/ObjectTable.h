@@ -12,12 +12,13 @@
 // For one thread at a time. Without memory to share there are no handles.
 class ObjectTable {
 public:
-    // Each card has room for so many objects.
+    // Each card has room for so many objects. Without any that is free, keys and certificates take
+    // it from data, whose handles end with that.
     static constexpr int kObjects = 127;
 
     ObjectTable();
 
-    bool HasRoom(const CardIdentity& card);
+    bool HasRoom(const CardIdentity& card, CK_OBJECT_CLASS objectClass = CKO_DATA);
 
     // The handle of the entry that lies at the object's place with the object's content; a new one
     // when there is none. 0 when the card has too many objects, or the path is longer than 32

@@ -60,6 +60,15 @@ CK_RV Fill(CTokObject& object, const AttributeList& listed, CK_ATTRIBUTE& attrib
     return CKR_OK;
 }
 
+CK_OBJECT_CLASS ClassIn(const AttributeList& attributes) {
+    CK_OBJECT_CLASS objectClass = CKO_DATA;
+    for (const CObjAttribute& each : attributes) {
+        if (each.getType() == CKA_CLASS && each.getValue().size() == sizeof objectClass)
+            std::memcpy(&objectClass, each.getValue().begin(), sizeof objectClass);
+    }
+    return objectClass;
+}
+
 std::string PathOf(const SObjRefEntry& entry) {
     const auto length = std::min<std::uint64_t>(entry.pathLength, sizeof entry.path);
     return {entry.path, entry.path + length};
@@ -372,7 +381,7 @@ void CTokObjManager::CheckFiles(CTokInterface& token) {
 CK_RV CTokObjManager::Create(CTokInterface& token, const AttributeList& attributes,
                              CK_OBJECT_HANDLE& handle) {
     TakeChanges(token);
-    if (!m_table.HasRoom(token.identity())) {
+    if (!m_table.HasRoom(token.identity(), ClassIn(attributes))) {
         TOK_ERROR("getFreeHandle failed", CKR_HOST_MEMORY);
         return CKR_HOST_MEMORY;
     }

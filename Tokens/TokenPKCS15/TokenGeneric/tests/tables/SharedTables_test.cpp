@@ -265,6 +265,10 @@ TEST_F(SharedTablesTest, FullTablesRefuseAndKeepWhatTheyHave) {
     EXPECT_FALSE(m_one.objects.HasRoom(kCard));
     EXPECT_EQ(m_one.objects.HandleOf(kCard, Object(ObjectTable::kObjects)), 0U);
     EXPECT_EQ(m_one.objects.HandleOf(kCard, Object(ObjectTable::kObjects - 1)), last);
+    Object key(ObjectTable::kObjects);
+    key.setObjectClass(CKO_PRIVATE_KEY);
+    EXPECT_TRUE(m_one.objects.HasRoom(kCard, CKO_PRIVATE_KEY));
+    EXPECT_GT(m_one.objects.HandleOf(kCard, key), last) << "keys are worth more than data";
     EXPECT_TRUE(m_one.objects.Remove(kCard, last));
     EXPECT_EQ(m_one.objects.HandleOf(kCard, Object(0, 33)), 0U) << "the path is too long";
 
