@@ -63,11 +63,22 @@ CK_RV CTokenInterface_PKCS15::AskForPin(int attempt, bool& wasSent) {
 CK_RV CTokenInterface_PKCS15::AskForConsent(CObjKeys_PKCS15*& key) {
     const CK_OBJECT_HANDLE handle = key->getObjectHandle();
     const CK_RV rv = AskUntilRight();
-    if (rv != CKR_OK)
-        return rv;
+    return rv == CKR_OK ? FindAgain(handle, key) : rv;
+}
+
+CK_RV CTokenInterface_PKCS15::FindAgain(CK_OBJECT_HANDLE handle, CObjKeys_PKCS15*& key) {
     CTokFactory::getInstance().getTokObjectManager().TakeChanges(*this);
     key = static_cast<CObjKeys_PKCS15*>(GetObjectFromHandle(handle));
     return key != nullptr ? CKR_OK : CKR_OBJECT_HANDLE_INVALID;
+}
+
+// Nothing but the signature tells of a program in a container that has put another key there, or
+// else the card's files: that would cost commands each time.
+CK_RV CTokenInterface_PKCS15::CheckSigner(CObjKeys_PKCS15*& key, const ByteVector& signature) {
+    if (key->HasMade(signature))
+        return CKR_OK;
+    m_files.Card().CheckFilesAnew();
+    return FindAgain(key->getObjectHandle(), key);
 }
 
 // The card ends this once it has refused too many. What isn't sent to it may come from a program
@@ -133,8 +144,10 @@ CK_RV CTokenInterface_PKCS15::Sign(CTokObject& object, const SOperation& operati
     ResponseApdu response = SignOnCard(*key, operation, data);
     if (response.GetSw() == kNeedsPin && !mustConsent && m_pins.CheckPinValidation(true))
         response = SignOnCard(*key, operation, data);
-    return TOK_RESULT(response.IsSuccess() ? Give(response.GetData(), signature, length)
-                                           : FailureWith(*this, *key));
+    if (!response.IsSuccess())
+        return TOK_RESULT(FailureWith(*this, *key));
+    const CK_RV rv = CheckSigner(key, response.GetData());
+    return TOK_RESULT(rv == CKR_OK ? Give(response.GetData(), signature, length) : rv);
 }
 
 // ---- Deciphering ----

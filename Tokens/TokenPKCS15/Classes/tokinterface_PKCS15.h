@@ -141,6 +141,8 @@ private:
     CK_RV AskForPin(int attempt, bool& wasSent);
     CK_RV AskUntilRight();
     CK_RV AskForConsent(CObjKeys_PKCS15*& key);
+    CK_RV FindAgain(CK_OBJECT_HANDLE handle, CObjKeys_PKCS15*& key);
+    CK_RV CheckSigner(CObjKeys_PKCS15*& key, const VC::ByteVector& signature);
     SCU::ResponseApdu SignOnCard(const CObjKeys_PKCS15& key, const SOperation& operation,
                                  const VC::ByteVectorBase& data);
     SCU::ResponseApdu DecipherOnCard(const CObjKeys_PKCS15& key, const SOperation& operation,

@@ -1,8 +1,11 @@
 #include "TokenPKCS15/Classes/tokobject_PKCS15.h"
 
 #include "CoreLib/Digest.h"
+#include "CryptoTools/crypto_openssl.h"
 #include "Platform/format_text.h"
 #include "TokenModule/extensions.h"
+
+#include <openssl/rsa.h>
 
 #include <algorithm>
 #include <cstring>
@@ -241,6 +244,20 @@ CTokObject_PKCS15::Value CObjKeys_PKCS15::ReadOwn(CK_ATTRIBUTE_TYPE type) {
 
 bool CObjKeys_PKCS15::IsOnCard(CK_ATTRIBUTE_TYPE type) const {
     return type == CKA_MODULUS || type == CKA_PUBLIC_EXPONENT || type == CKA_SUBJECT;
+}
+
+bool CObjKeys_PKCS15::HasMade(const ByteVectorBase& signature) const {
+    constexpr unsigned char kUsualExponent[] = {1, 0, 1};
+    constexpr unsigned char kStart[] = {0, 1, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF};
+    const int length = m_modulus.size();
+    const auto size = static_cast<std::size_t>(length);
+    if (size < sizeof kStart || signature.size() != length ||
+        std::memcmp(signature.begin(), m_modulus.begin(), size) >= 0)
+        return false;
+    auto block = ByteVector::Zeros(length);
+    return SYS_RSA_exp(signature.begin(), length, kUsualExponent, sizeof kUsualExponent,
+                       m_modulus.begin(), length, block.begin(), RSA_NO_PADDING) == 0 &&
+           std::equal(std::begin(kStart), std::end(kStart), block.begin());
 }
 
 bool CObjKeys_PKCS15::IsSame(CTokObject_PKCS15& other) {

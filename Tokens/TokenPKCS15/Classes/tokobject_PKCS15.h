@@ -93,6 +93,8 @@ public:
     bool getUserConsent() const { return Entry().Common().userConsent != 0; }
     // From now on the pair can be told from others.
     void LearnPair() { m_modulus = m_card.AskModulus(getReference()); }
+    // Whether that pair has made the signature. False also when nobody can tell.
+    bool HasMade(const VC::ByteVectorBase& signature) const;
     bool IsSame(CTokObject_PKCS15& other) override;
     bool IsReplaced() override;
 

@@ -327,7 +327,8 @@ private:
 };
 
 // Two computers take turns with the card. On each a program stays open, and sees nothing of what
-// happens on the other one.
+// happens on the other one. Or it is one computer, where a program in a container shares nothing
+// with others but the card service: then nobody pulls the card.
 class ComputersTest : public WritingTest {
 protected:
     ComputersTest() {
@@ -343,13 +344,17 @@ protected:
     }
 
     // Nothing is lost when each stores something in its turn.
-    void TakeTurns(const std::string& firstSettings, const std::string& secondSettings) {
-        ChildProcess computers[] = {Computer(0, firstSettings), Computer(1, secondSettings)};
+    void TakeTurns(const std::string& firstSettings, const std::string& secondSettings,
+                   bool isPulled) {
+        ChildProcess computers[] = {Computer(0, firstSettings, isPulled),
+                                    Computer(1, secondSettings, isPulled)};
         for (int turn = 0; turn < kTurns; ++turn) {
             ChildProcess& computer = computers[turn % 2];
             kill(computer.Pid(), SIGCONT);
             computer.Tell();
             ASSERT_EQ(computer.Next(), '+') << "turn " << turn;
+            if (!isPulled)
+                continue;
             test::Stop(computer);
             Pull();
             Insert();
@@ -361,13 +366,16 @@ protected:
 private:
     static constexpr int kTurns = 5;
 
-    ChildProcess Computer(int first, const std::string& settings) {
-        return ChildProcess([this, first, settings](const ChildProcess::Parent& parent) {
+    ChildProcess Computer(int first, const std::string& settings, bool isPulled) {
+        return ChildProcess([=](const ChildProcess::Parent& parent) {
             const ScopedEnv path("VC_PATH", settings);
             EXPECT_TRUE(MoveToAnotherComputer());
             for (int turn = first;; turn += 2) {
                 parent.Wait();
-                turn == first ? Begin() : TakeCardAgain();
+                if (turn == first)
+                    Begin();
+                else if (isPulled)
+                    TakeCardAgain();
                 m_library.Events(); // from now on
                 StoreBeside(turn);
                 parent.Report(HasFailure() ? '-' : '+');
@@ -407,13 +415,51 @@ TEST_F(ComputersTest, StoreBesideEachOther) {
         {"worn out", [&] { m_card->AddHandshake(std::make_shared<WornMemory>(0)); }, usual},
         {"wears out", [&] { m_card->AddHandshake(std::make_shared<WornMemory>(2)); }, usual},
     };
-    for (const auto& c : cases) {
-        SCOPED_TRACE(c.marker);
-        Pull();
-        m_card = IssuedCard();
-        c.prepare();
-        Insert();
-        TakeTurns(usual, c.secondSettings);
+    for (const bool isPulled : {true, false}) {
+        for (const auto& c : cases) {
+            SCOPED_TRACE(c.marker + std::string(isPulled ? "" : ", and a container"));
+            Pull();
+            m_card = IssuedCard();
+            c.prepare();
+            Insert();
+            TakeTurns(usual, c.secondSettings, isPulled);
+        }
+    }
+}
+
+// A program in a container has seen the old key, and there is another one in its place now.
+TEST_F(ComputersTest, NoKeySignsForAnother) {
+    for (const bool hasMarker : {true, false}) {
+        SCOPED_TRACE(hasMarker);
+        if (!hasMarker)
+            m_card->ForbidChanges("0002");
+        ChildProcess container([&](const ChildProcess::Parent& parent) {
+            EXPECT_TRUE(MoveToAnotherComputer());
+            parent.Wait();
+            Begin();
+            CK_MECHANISM mechanism = {CKM_RSA_PKCS, nullptr, 0};
+            const CK_OBJECT_HANDLE key = m_session->Find(CKO_PRIVATE_KEY, "Old");
+            EXPECT_FALSE(m_session->Sign(mechanism, key, {1}).empty());
+            parent.Report(HasFailure() ? '-' : '+');
+            parent.Wait();
+            CK_BYTE bytes[256] = {'m'};
+            CK_ULONG length = sizeof bytes;
+            EXPECT_TRUE(m_library->C_SignInit(*m_session, &mechanism, key) != CKR_OK ||
+                        m_library->C_Sign(*m_session, bytes, 1, bytes, &length) != CKR_OK);
+            return HasFailure() ? 1 : 0;
+        });
+        Begin();
+        EXPECT_EQ(Generate("Old"), CKR_OK);
+        container.Tell();
+        EXPECT_EQ(container.Next(), '+');
+        for (const CK_OBJECT_CLASS each : {CKO_PUBLIC_KEY, CKO_PRIVATE_KEY})
+            EXPECT_EQ(Delete(each, "Old"), CKR_OK);
+        EXPECT_EQ(Generate("New"), CKR_OK);
+        container.Tell();
+        EXPECT_EQ(container.Join(), 0);
+        for (const CK_OBJECT_CLASS each : {CKO_PUBLIC_KEY, CKO_PRIVATE_KEY})
+            EXPECT_EQ(Delete(each, "New"), CKR_OK);
+        EXPECT_EQ(m_library->C_Finalize(nullptr), CKR_OK);
     }
 }
 

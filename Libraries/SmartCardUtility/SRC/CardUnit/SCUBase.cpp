@@ -271,6 +271,10 @@ std::uint64_t SCUBase::GetEdition() {
     return edition();
 }
 
+void SCUBase::CheckFilesAnew() {
+    GetSharedDataSCCFilter().CheckFilesAnew();
+}
+
 void SCUBase::AnnounceChange() {
     GetSharedDataSCCFilter().AnnounceChange();
 }

@@ -146,8 +146,9 @@ public:
     // See SharedContext.h; never 0 while the unit is in a session. To be called within a
     // transaction or a look.
     std::uint64_t GetEdition();
-    // See SharedDataSCCFilter.h; the second one is for who has told all processes of the user what
-    // he has changed since, in the same transaction.
+    // See SharedDataSCCFilter.h; the last one is for who has told all processes of the user what he
+    // has changed since, in the same transaction.
+    void CheckFilesAnew();
     void AnnounceChange();
     void EndChange();
     // Whether that is known to be this one, and the cache to have the card's last changes.

@@ -87,9 +87,17 @@ void SharedDataSCCFilter::CheckFiles() {
     CheckLastUpdate();
 }
 
-void SharedDataSCCFilter::AnnounceChange() {
+void SharedDataSCCFilter::CheckFilesAnew() {
+    const PCSCTransaction transaction(GetSmartCardComm());
+    transaction.Require();
+    m_rSCUBase.GetContext().ChangeState(~State_LastUpdateVerified, 0);
     CheckFiles();
+}
+
+void SharedDataSCCFilter::AnnounceChange() {
+    CheckFilesAnew();
     SharedContext& context = m_rSCUBase.GetContext();
+    context.ChangeState(~State_LastUpdateIncremented, 0);
     context.BeginChange();
     if (!context.GetMarker().empty())
         IncrementLastUpdate();

@@ -38,6 +38,10 @@ public:
 
     // Finds out whether somebody else may have changed the card, as before each use of its files.
     void CheckFiles();
+    // The same, also for programs that share nothing with this one, as in a container: the card's
+    // session doesn't tell of them. Costs a look at the marker each time, and without one all
+    // files.
+    void CheckFilesAnew();
     // To be called in the transaction of a change before anything is read for it. What only a
     // marker vouches for is read anew when the card doesn't take another one: then it may be the
     // same for ever, whatever others write.

@@ -158,12 +158,16 @@ bool SharedDataSCCFilterV2::WriteMarker() {
     const SecurityLevelSwitch channel(
         secure, needsChannel ? std::max(secure.GetSecurityLevel(), SecurityLevel{1})
                              : secure.GetSecurityLevel());
-    const VC::ByteVector marker = NewMarker();
+    SharedContext& context = m_rSCUBase.GetContext();
+    const VC::ByteVector last = context.GetMarker();
+    VC::ByteVector marker;
+    do
+        marker = NewMarker();
+    while (marker.substr(0, m_lastUpdateLength) == last); // of the same millisecond
     CommandApdu update = MarkerCommand(Ins::UpdateBinary);
     update.SetData(marker);
     SendWrite(m_lastUpdateOffset, update, response);
-    SharedContext& context = m_rSCUBase.GetContext();
-    if (response.IsSuccess() && !context.GetMarker().empty())
+    if (response.IsSuccess() && !last.empty())
         context.SetMarker(marker.substr(0, m_lastUpdateLength));
     return response.IsSuccess();
 }

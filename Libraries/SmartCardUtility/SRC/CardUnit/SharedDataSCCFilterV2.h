@@ -7,11 +7,11 @@
 
 namespace SCU {
 
-// A file on the card holds a marker; the first writing in a session stores a new one, the time. The
-// first use of a cached file compares it with the one in the cache. The card's files are forgotten
-// unless it is the same, and one that tells of every change: it doesn't when there are files that
-// can be changed without it. A session lasts as long as the card unit's state says, for all
-// processes.
+// A file on the card holds a marker. Each change that is announced, and the first writing in a
+// session, store a new one, the time. The first use of a cached file compares it with the one in
+// the cache. The card's files are forgotten unless it is the same, and one that tells of every
+// change: it doesn't when there are files that can be changed without it. A session lasts as long
+// as the card unit's state says, for all processes.
 class SharedDataSCCFilterV2 : public SharedDataSCCFilter {
 public:
     // The settings may say which file has the marker, and where.
