@@ -110,6 +110,8 @@ public:
     };
     bool MayWrite() const { return !m_pauses || *m_pauses == m_token.pauses(); }
 
+    // Whether the user would have to log in for his private files.
+    bool NeedsLogin() const;
     // The answer for a command that the card has refused.
     CK_RV RefusalOf(const SCU::ResponseApdu& response) const;
 
@@ -132,7 +134,6 @@ public:
                         const VC::ByteVector& headOfGap = VC::ByteVector());
 
 private:
-    bool NeedsLogin() const;
     CK_RV Read(const CEFInfo& file, int offset, int length, VC::ByteVector& content);
 
     CTokInterface& m_token;

@@ -262,11 +262,11 @@ bool ObjectDirectory::HasOnly(CEFInfo file, const CK_OBJECT_CLASS* objectClass) 
            });
 }
 
-bool ObjectDirectory::KnowsAllEntries() {
+bool ObjectDirectory::KnowsAllEntries(CK_OBJECT_CLASS first) {
     bool knowsAll = GetEFList() == CKR_OK;
     for (const CEFInfo& file : m_others)
         knowsAll = knowsAll && HasOnly(file, nullptr);
-    for (CK_OBJECT_CLASS each = 0; each < m_parts.size(); ++each) {
+    for (CK_OBJECT_CLASS each = first; each < m_parts.size(); ++each) {
         for (const CEFInfo& file : Files(each))
             knowsAll = knowsAll && HasOnly(file, &each);
     }

@@ -60,8 +60,9 @@ public:
     // were read.
     using Visit = std::function<void(const DirectoryEntry& entry)>;
     CK_RV ForEachEntry(CK_OBJECT_CLASS objectClass, const Visit& work);
-    // Whether that gives all that the application has. There may be entries of other kinds.
-    bool KnowsAllEntries();
+    // Whether that gives all that the application has, but for the classes before the first one.
+    // There may be entries of other kinds.
+    bool KnowsAllEntries(CK_OBJECT_CLASS first = CKO_DATA);
 
     // For those who change the card. The new object has no handle yet.
     CTokObject_PKCS15& Add(CK_OBJECT_CLASS objectClass, const CEFInfo& file, int offset,

@@ -333,14 +333,20 @@ CK_RV ObjectWriter::Empty(CK_OBJECT_CLASS objectClass, CEFInfo& file) {
 
 // ---- Keys ----
 
-// Among those that are free the one that does most of what the program wants.
-CObjKeyContainer ObjectWriter::ChoosePlace(unsigned usage, int bits, unsigned char preferred) {
+std::list<CObjKeyContainer> ObjectWriter::FindPlaces(unsigned usage, int bits,
+                                                     unsigned char preferred) {
     std::list<CObjKeyContainer> places;
     const CK_RV rv = m_room.FreeKeyPlaces(preferred, places);
     Accept(rv == CKR_OK, rv);
     places.remove_if([&](const CObjKeyContainer& place) {
         return place.modulusLength != bits || (usage != 0 && (place.usage & usage) == 0);
     });
+    return places;
+}
+
+// Among those that are free the one that does most of what the program wants.
+CObjKeyContainer ObjectWriter::ChoosePlace(unsigned usage, int bits, unsigned char preferred) {
+    const std::list<CObjKeyContainer> places = FindPlaces(usage, bits, preferred);
     Accept(!places.empty(), CKR_DEVICE_MEMORY);
     return *std::max_element(places.begin(), places.end(), [&](const auto& a, const auto& b) {
         const auto rank = [&](const CObjKeyContainer& place) {
@@ -387,7 +393,7 @@ CK_RV ObjectWriter::CreatePublicKey(NewObject& next) {
         rv = Append(next);
     m_pair.reset();
     if (rv == CKR_OK && isGenerated)
-        m_pair = Pair{place.reference, place.modulusLength, key.exponent};
+        m_pair = Pair{place.reference, place.modulusLength, key.exponent, next.entry.Encode()};
     return rv;
 }
 
@@ -414,6 +420,7 @@ CK_RV ObjectWriter::CreatePrivateKey(NewObject& next) {
     const bool isGenerated = key.modulus.empty();
     Accept(isGenerated ? m_pair.has_value() : !key.exponent.empty(), CKR_TEMPLATE_INCOMPLETE);
     const std::optional<Pair> pair = std::exchange(m_pair, std::nullopt);
+    Accept(!isGenerated || IsThere(*pair), CKR_DEVICE_MEMORY);
     const std::optional<PrivateNumbers> numbers =
         isGenerated ? std::nullopt : std::optional<PrivateNumbers>(next.given);
 
@@ -454,6 +461,67 @@ const CObjKeys_PKCS15* ObjectWriter::FindHalf(CK_OBJECT_CLASS half, const ByteVe
             return &key;
     }
     return nullptr;
+}
+
+// ---- Pairs of which there is only one half ----
+
+// Those that were made here, and that nothing goes with: they are of no use to anybody. Public keys
+// that a program has stored are.
+std::list<CObjKeys_PKCS15*> ObjectWriter::FindHalfPairs() {
+    std::list<CObjKeys_PKCS15*> halves;
+    for (const auto& object : AllOf(CKO_PUBLIC_KEY)) {
+        if ((object->Entry().Key().accessFlags & KEY_LOCAL) != 0 && !object->getIsWriteProtected())
+            halves.push_back(static_cast<CObjKeys_PKCS15*>(object.get()));
+    }
+    const auto keepFor = [&](CK_OBJECT_CLASS objectClass, const auto& goesWith) {
+        const CK_RV rv = m_directory.ForEachEntry(objectClass, [&](const DirectoryEntry& entry) {
+            halves.remove_if([&](const CObjKeys_PKCS15* half) { return goesWith(entry, *half); });
+        });
+        Accept(rv == CKR_OK, rv);
+    };
+    const auto hasId = [](const P15Id& id, const CObjKeys_PKCS15& half) {
+        return id.length != 0 && BytesOf(id) == BytesOf(half.Entry().Key().id);
+    };
+    keepFor(CKO_PRIVATE_KEY, [&](const DirectoryEntry& entry, const CObjKeys_PKCS15& half) {
+        return entry.Key().keyReference == half.getReference() || hasId(entry.Key().id, half);
+    });
+    keepFor(CKO_CERTIFICATE, [&](const DirectoryEntry& entry, const CObjKeys_PKCS15& half) {
+        return hasId(entry.Certificate().id, half);
+    });
+    keepFor(CKO_PUBLIC_KEY, [&](const DirectoryEntry& entry, const CObjKeys_PKCS15& half) {
+        return entry.Key().keyReference == half.getReference() &&
+               !half.IsDescribedBy(entry.Encode());
+    });
+    return halves;
+}
+
+CTokObject_PKCS15* ObjectWriter::FindHalfPair(const AttributeList& attributes) try {
+    const ObjectTemplate given(attributes);
+    const int modulusLength = WithoutLeadingZeros(given.Bytes(CKA_MODULUS)).size();
+    const CK_ULONG bits = modulusLength != 0 ? static_cast<CK_ULONG>(modulusLength) * 8
+                                             : given.Number(CKA_MODULUS_BITS, 0);
+    const bool isForKey = bits != 0 && bits <= 0xFFFF;
+    if (!isForKey || m_files.NeedsLogin() || !m_directory.KnowsAllEntries(CKO_CERTIFICATE))
+        return nullptr;
+    for (CObjKeys_PKCS15* const half : FindHalfPairs()) {
+        for (const CObjKeyContainer& place :
+             FindPlaces(WantedUsage(given), static_cast<int>(bits), half->getReference())) {
+            if (place.reference == half->getReference())
+                return half;
+        }
+    }
+    return nullptr;
+} catch (const RefusedTemplate&) {
+    return nullptr;
+}
+
+// Another program may have taken it for one that was never finished.
+bool ObjectWriter::IsThere(const Pair& pair) {
+    int count = 0;
+    const CK_RV rv = m_directory.ForEachEntry(CKO_PUBLIC_KEY, [&](const DirectoryEntry& entry) {
+        count += entry.Encode() == pair.entry ? 1 : 0;
+    });
+    return rv == CKR_OK && count != 0;
 }
 
 CK_RV ObjectWriter::UpdatePublicKeyReference(unsigned char from, unsigned char to,

@@ -23,6 +23,7 @@ public:
     // next private key without numbers comes.
     CK_RV CreateObject(const AttributeList& attributes, CTokObject*& object,
                        std::list<CTokObject*>& moved);
+    CTokObject_PKCS15* FindHalfPair(const AttributeList& attributes);
     CK_RV UpdateObject(CTokObject_PKCS15& object, const AttributeList& attributes,
                        std::list<CTokObject*>& moved);
     // The object has gone when it's CKR_OK, and may have gone after a failure.
@@ -38,6 +39,7 @@ private:
         unsigned char reference;
         int bits;
         VC::ByteVector exponent;
+        VC::ByteVector entry; // of that half
     };
 
     CK_RV CreateValue(NewObject& next);
@@ -57,7 +59,10 @@ private:
     void Protect(DirectoryEntry& entry) const;
     unsigned char Protection(bool isPrivate) const; // as the list of free space names the PIN
 
+    std::list<CObjKeyContainer> FindPlaces(unsigned usage, int bits, unsigned char preferred);
     CObjKeyContainer ChoosePlace(unsigned usage, int bits, unsigned char preferred);
+    std::list<CObjKeys_PKCS15*> FindHalfPairs();
+    bool IsThere(const Pair& pair);
     void FillKey(NewObject& next, const CObjKeyContainer& place, unsigned usage, bool isLocal);
     CK_RV SendKeyPart(const std::function<void(SCU::ResponseApdu&)>& command);
     CK_RV SetCardObjectPublicKey(unsigned char reference, const RsaPublicKey& key);

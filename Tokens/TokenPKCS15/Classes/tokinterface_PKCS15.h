@@ -73,6 +73,9 @@ public:
     CK_RV RetrieveObjectAttributes(CTokObject& object, AttributeList& attributes) override;
     CK_RV CreateObject(const AttributeList& attributes, CTokObject*& object,
                        std::list<CTokObject*>& moved) override;
+    CTokObject* FindHalfPair(const AttributeList& attributes) override {
+        return m_writer.FindHalfPair(attributes);
+    }
     CK_RV UpdateObject(CTokObject& object, const AttributeList& attributes,
                        std::list<CTokObject*>& moved) override;
     CK_RV DeleteObjectFromHandle(CK_OBJECT_HANDLE handle, std::list<CTokObject*>& moved) override;

@@ -7,6 +7,7 @@
 #include "RsaNumbers.h"
 #include "Stop.h"
 #include "Tlv.h"
+#include "TokenModule/token_module.h"
 #include "p11mux/tests/Attributes.h"
 
 #include <signal.h>
@@ -576,6 +577,80 @@ TEST_F(WritingTest, KeepsWhatTwoEntriesHave) {
     EXPECT_EQ(FreeSpace(), free + P15Certificate().size());
 }
 
+// Where nobody else can have a use for it.
+TEST_F(WritingTest, APairThatWasNeverFinishedGivesItsPlaceToTheNextOne) {
+    const auto publicKey = [](const std::string& attributes) {
+        return "30(30(0c('Half') 03(0640)) 30(" + attributes +
+               "02(02)) a1(30(30(04(3f005015)) 02(0800))))";
+    };
+    const std::string madeHere = "03(0102) 03(0338)";
+    const struct {
+        const char* what;
+        const char* list;
+        std::string first; // entries in it
+        CK_RV rv;
+    } cases[] = {
+        {"half a pair", Info::kPublicKeys, publicKey("04(99)" + madeHere), CKR_OK},
+        {"without an identifier", Info::kPublicKeys, publicKey("04()" + madeHere), CKR_OK},
+        {"stored by a program", Info::kPublicKeys, publicKey("04(99) 03(0102)"), CKR_DEVICE_MEMORY},
+        {"with a certificate", Info::kPublicKeys, publicKey("04(45)" + madeHere),
+         CKR_DEVICE_MEMORY},
+        {"twice", Info::kPublicKeys,
+         publicKey("04(99)" + madeHere) + publicKey("04(98)" + madeHere), CKR_DEVICE_MEMORY},
+        {"beside a private key of another kind", Info::kPrivateKeys, "a0(0c('Other'))",
+         CKR_DEVICE_MEMORY},
+        {"beside private keys that can't be read", Info::kObjectDirectory,
+         "a0(30(04(3f0050154419)))", CKR_DEVICE_ERROR},
+    };
+    for (const auto& each : cases) {
+        SCOPED_TRACE(each.what);
+        EXPECT_EQ(m_library->C_Finalize(nullptr), CKR_OK);
+        P15Information().PutOn(*m_card);
+        m_card->AddFile("50154419", Bytes(300));
+        m_card->Protect("50154419", KestrelCard::kAdministratorPin);
+        const auto addFirst = [this](const char* list, const std::string& entries) {
+            const Bytes first = ::Der(entries);
+            Bytes content = m_card->File(list);
+            content.insert(content.begin(), first.begin(), first.end());
+            content.resize(content.size() - first.size());
+            m_card->AddFile(list, content);
+        };
+        addFirst(each.list, each.first);
+        if (each.list != Info::kPublicKeys)
+            addFirst(Info::kPublicKeys, cases[0].first);
+        Begin();
+        const auto before = Lists();
+        EXPECT_EQ(Generate("Whole"), each.rv);
+        const bool isTaken = each.rv == CKR_OK;
+        EXPECT_EQ(Lists() == before, !isTaken);
+        EXPECT_EQ(m_session->Find(CKO_PUBLIC_KEY, "Half") == 0, isTaken);
+    }
+}
+
+// Between the halves of a pair others can have the card.
+TEST_F(WritingTest, APairIsNotFinishedWithTheKeyOfAnotherOne) {
+    const LoadedLibrary module(P15_TOKEN_LIBRARY);
+    CK_SLOT_ID slot = 0;
+    CK_ULONG one = 1;
+    EXPECT_EQ(module.Find<decltype(TOK_GetSlotList)>("TOK_GetSlotList")(CK_TRUE, &slot, &one),
+              CKR_OK);
+    const auto write = [&](Attributes half) {
+        auto pointers = Template(half);
+        CK_OBJECT_HANDLE object = 0;
+        return module.Find<decltype(TOK_WriteObject)>("TOK_WriteObject")(
+            slot, &object, pointers.data(), pointers.size());
+    };
+    EXPECT_EQ(write(NewObject(CKO_PUBLIC_KEY, "Own") +
+                    Attributes{{CKA_MODULUS_BITS, 2048UL}, {CKA_PUBLIC_EXPONENT, kExponent}}),
+              CKR_OK);
+    ChildProcess other([&](const ChildProcess::Parent&) {
+        Begin();
+        return Generate("Other") == CKR_OK ? 0 : 1;
+    });
+    EXPECT_EQ(other.Join(), 0);
+    EXPECT_EQ(write(NewObject(CKO_PRIVATE_KEY, "Own")), CKR_DEVICE_MEMORY);
+}
+
 // A card may say that a list has values, or room for them.
 TEST_F(WritingTest, PutsNoValuesIntoLists) {
     EXPECT_EQ(m_library->C_Finalize(nullptr), CKR_OK);
@@ -1028,6 +1103,27 @@ TEST_F(BrokenWriteTest, HalfAValueHidesNoFreeSpace) {
                 EXPECT_TRUE(IsKey(name) || Delete(ClassOf(name), name.c_str() + 1) == CKR_OK);
             EXPECT_EQ(Create(DataTemplate("All of it", Bytes(size, 'a'))), CKR_OK);
         }
+    }
+}
+
+TEST_F(BrokenWriteTest, HalfAPairKeepsNoPlace) {
+    bool isWhole = false;
+    for (int changes = 0; !isWhole && !HasFailure(); changes += test::kCutStep) {
+        SCOPED_TRACE(changes);
+        BeginAnew();
+        m_stop->After(changes);
+        Generate("First");
+        isWhole = !m_stop->HasRefused();
+        m_stop->After(INT_MAX);
+        PutBack();
+        const bool isThere = m_session->Find(CKO_PRIVATE_KEY, "First") != 0;
+        EXPECT_EQ(Generate("Second"), isThere ? CKR_DEVICE_MEMORY : CKR_OK);
+        const char* const label = isThere ? "First" : "Second";
+        const CK_OBJECT_HANDLE key = m_session->Find(CKO_PRIVATE_KEY, label);
+        EXPECT_FALSE(m_session->Sign({CKM_RSA_PKCS, nullptr, 0}, key, {1}).empty());
+        EXPECT_EQ(m_session->Read(key, CKA_MODULUS),
+                  m_session->Read(m_session->Find(CKO_PUBLIC_KEY, label), CKA_MODULUS));
+        EXPECT_EQ(m_session->Find(CKO_PUBLIC_KEY, isThere ? "Second" : "First"), 0U);
     }
 }
 

@@ -387,7 +387,16 @@ CK_RV CTokObjManager::Create(CTokInterface& token, const AttributeList& attribut
     }
     CTokObject* object = nullptr;
     std::list<CTokObject*> moved;
-    const CK_RV rv = Write(token, [&] { return token.CreateObject(attributes, object, moved); });
+    const auto create = [&] {
+        moved.clear();
+        return Write(token, [&] { return token.CreateObject(attributes, object, moved); });
+    };
+    CK_RV rv = create();
+    if (rv == CKR_DEVICE_MEMORY) {
+        rv = RemoveHalfPair(token, attributes);
+        if (rv == CKR_OK)
+            rv = create();
+    }
     if (rv != CKR_OK)
         return rv;
     handle = getFreeHandle(token, *object);
@@ -399,6 +408,11 @@ CK_RV CTokObjManager::Create(CTokInterface& token, const AttributeList& attribut
     TOK_TRACE("WriteObject: hObject: 0x%08lX", handle);
     NoteMoved(token, moved);
     return CKR_OK;
+}
+
+CK_RV CTokObjManager::RemoveHalfPair(CTokInterface& token, const AttributeList& attributes) {
+    const CTokObject* const half = token.FindHalfPair(attributes);
+    return half != nullptr ? Delete(token, half->getObjectHandle()) : CKR_DEVICE_MEMORY;
 }
 
 CK_RV CTokObjManager::Change(CTokInterface& token, const AttributeList& attributes,
@@ -422,15 +436,17 @@ CK_RV CTokObjManager::DestroyObject(CTokInterface& token, CK_OBJECT_HANDLE handl
     CTokObject* object = nullptr;
     if (rv == CKR_OK)
         rv = FindForChange(token, handle, object);
-    if (rv != CKR_OK)
-        return TOK_RESULT(rv);
+    return TOK_RESULT(rv == CKR_OK ? Delete(token, handle) : rv);
+}
+
+CK_RV CTokObjManager::Delete(CTokInterface& token, CK_OBJECT_HANDLE handle) {
     std::list<CTokObject*> moved;
-    rv = Write(token, [&] { return token.DeleteObjectFromHandle(handle, moved); });
+    const CK_RV rv = Write(token, [&] { return token.DeleteObjectFromHandle(handle, moved); });
     if (rv != CKR_OK)
-        return TOK_RESULT(rv);
+        return rv;
     m_table.Remove(token.identity(), handle);
     NoteMoved(token, moved);
-    return TOK_RESULT(CKR_OK);
+    return CKR_OK;
 }
 
 void CTokObjManager::NoteMoved(CTokInterface& token, const std::list<CTokObject*>& moved) {

@@ -58,6 +58,8 @@ private:
     CK_RV ListAttributes(CTokInterface& token, CTokObject& object, CK_ATTRIBUTE* attributes,
                          CK_ULONG& count, CK_ULONG maxCount);
     CK_RV Create(CTokInterface& token, const AttributeList& attributes, CK_OBJECT_HANDLE& handle);
+    CK_RV RemoveHalfPair(CTokInterface& token, const AttributeList& attributes);
+    CK_RV Delete(CTokInterface& token, CK_OBJECT_HANDLE handle);
     CK_RV Change(CTokInterface& token, const AttributeList& attributes, CK_OBJECT_HANDLE handle);
     CK_RV CheckWrite(CTokInterface& token, const CTokTransaction& transaction);
     template <typename Work>

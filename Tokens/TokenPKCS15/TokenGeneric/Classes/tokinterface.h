@@ -240,6 +240,10 @@ public:
     // `moved` gets the other objects whose place or description on the card has changed.
     virtual CK_RV CreateObject(const AttributeList& attributes, CTokObject*& object,
                                std::list<CTokObject*>& moved) = 0;
+    // When there is no place for a key with these attributes: the public half of a pair that was
+    // never finished, and whose place would do. Null when there is none, or when not all can be
+    // seen now that may belong to it.
+    virtual CTokObject* FindHalfPair(const AttributeList& /*attributes*/) { return nullptr; }
     virtual CK_RV UpdateObject(CTokObject& object, const AttributeList& attributes,
                                std::list<CTokObject*>& moved) = 0;
     virtual CK_RV DeleteObjectFromHandle(CK_OBJECT_HANDLE handle,
