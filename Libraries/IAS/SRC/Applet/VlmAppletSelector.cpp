@@ -177,7 +177,7 @@ void VlmAppletSelector::Private::SelectFirst(const std::vector<ByteVector>& aids
     card.smoff();
     for (const ByteVector& name : aids) {
         int sw = TrySelect(name);
-        if (sw != StatusWord::Success && sw != StatusWord::NotFound) {
+        if (sw != StatusWord::Success && !StatusWord::IsMissing(sw)) {
             Require(!isConditionMet, VC::ExcFormatNotSupported);
             isConditionMet = true;
             MeetCondition(sw);
@@ -187,7 +187,7 @@ void VlmAppletSelector::Private::SelectFirst(const std::vector<ByteVector>& aids
             aid = name;
             return;
         }
-        Require(sw == StatusWord::NotFound, VC::ExcFormatNotSupported);
+        Require(StatusWord::IsMissing(sw), VC::ExcFormatNotSupported);
     }
     throw VC::CardFrameworkException(VC::ExcFormatNotSupported);
 }

@@ -187,7 +187,7 @@ Cia::DirectoryFile Cia::Open(int choice, const CCiaPath& path) {
     try {
         file.file = OpenList(choice, path);
     } catch (const SCU::IsoException& refusal) {
-        if (refusal.sw12() != StatusWord::NotFound)
+        if (!StatusWord::IsMissing(refusal.sw12()))
             throw;
     }
     if (file.file == nullptr)

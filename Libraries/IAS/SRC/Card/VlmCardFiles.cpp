@@ -42,7 +42,7 @@ bool Exists(CCiaCard& card, const CCiaPath& file) {
     try {
         card.selectEF(file.aid(), file.efidOrPath(), nullptr);
     } catch (const SCU::IsoException& e) {
-        if (e.sw12() != StatusWord::NotFound)
+        if (!StatusWord::IsMissing(e.sw12()))
             throw;
         return false;
     }
@@ -294,7 +294,7 @@ void VlmCard::deleteObjectValue(const CCiaPath& base, const CCioObjectValue& val
         deleteFile(base + CCiaPath(value.value()));
     } catch (const SCU::IsoException& e) {
         // A process that was killed may have left the record without its file.
-        if (e.sw12() != StatusWord::NotFound)
+        if (!StatusWord::IsMissing(e.sw12()))
             throw;
     }
 }

@@ -198,7 +198,7 @@ VC::ByteVector CCiaCard::SelectOrReset(unsigned char p1, unsigned char p2,
     try {
         return select(p1, p2, data);
     } catch (const SCU::IsoException& e) {
-        if (e.sw12() != StatusWord::NotFound && e.sw12() != StatusWord::WrongP1P2)
+        if (!StatusWord::IsMissing(e.sw12()) && e.sw12() != StatusWord::WrongP1P2)
             throw;
     }
     terminal().reset();

@@ -37,4 +37,9 @@ constexpr bool IsBlocked(int statusWord) {
     return statusWord == Blocked || statusWord == SecretNotUsable || TriesLeft(statusWord) == 0;
 }
 
+// Whether the card has no such file or applet. For other things, see IsLasting in Failures.h.
+constexpr bool IsMissing(int statusWord) {
+    return statusWord == NotFound;
+}
+
 } // namespace IAS::StatusWord

@@ -32,7 +32,7 @@ std::optional<CFileControlParameters> ValueFile::Parameters() const {
     try {
         m_card.selectEF(m_path, &parameters);
     } catch (const SCU::IsoException& e) {
-        if (e.sw12() != StatusWord::NotFound)
+        if (!StatusWord::IsMissing(e.sw12()))
             throw;
         return std::nullopt;
     }
