@@ -1,7 +1,6 @@
 #include "CardTracker/PcscThread.h"
 
 #include "CardTracker/SCard.h"
-#include "Platform/program.h"
 #include "Platform/thread.h"
 
 #include <pthread.h>
@@ -95,7 +94,7 @@ void PcscSession::End() {
 }
 
 struct PcscThread::State {
-    const pid_t process = VC::ProcessId();
+    const pid_t process = getpid();
     std::mutex control; // held while the thread is started or stopped
     pthread_t thread{};
     bool hasThread = false;
@@ -152,12 +151,12 @@ bool PcscThread::State::End() {
 // ever.
 PcscThread::State* PcscThread::Find() const {
     State* const state = m_state;
-    return state != nullptr && state->process == VC::ProcessId() ? state : nullptr;
+    return state != nullptr && state->process == getpid() ? state : nullptr;
 }
 
 PcscThread::State& PcscThread::FindOrMake() {
     State* known = m_state;
-    while (known == nullptr || known->process != VC::ProcessId()) {
+    while (known == nullptr || known->process != getpid()) {
         auto fresh = std::make_unique<State>();
         if (m_state.compare_exchange_strong(known, fresh.get()))
             return *fresh.release();

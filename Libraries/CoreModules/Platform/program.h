@@ -1,8 +1,6 @@
 // The program that the library runs in.
 #pragma once
 
-#include <sys/types.h>
-
 #include <string>
 
 namespace VC {
@@ -10,10 +8,6 @@ namespace VC {
 // How the logs name it. Both are empty when the system doesn't tell.
 std::string ProgramPath();
 std::string ProgramName(); // the path without its directories
-
-// What getpid answers, without asking the system each time; also right in a child, however it was
-// forked.
-pid_t ProcessId();
 
 // Whether somebody with fewer rights started it, as he can start set-uid programs and those with
 // capabilities. Its environment is his, and not to be trusted. Stays true when the program becomes

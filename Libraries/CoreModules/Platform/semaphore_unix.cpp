@@ -2,7 +2,6 @@
 
 #include "CryptoTools/crypto_openssl.h"
 #include "Platform/config_file.h"
-#include "Platform/program.h"
 
 #include <pthread.h>
 #include <sys/ipc.h>
@@ -93,7 +92,7 @@ const struct FreeAtUnload {
 } g_freeAtUnload;
 
 std::unique_ptr<Hold> TakeHold(Hold*& holds, int semaphore) {
-    const pid_t process = VC::ProcessId();
+    const pid_t process = getpid();
     for (Hold** link = &holds; *link != nullptr; link = &(*link)->next) {
         if ((*link)->semaphore != semaphore || (*link)->process != process)
             continue;
@@ -331,7 +330,7 @@ int HoldNumber(int semaphore) {
 // long before it notices that the lock was given to it.
 short OwnHoldNumber(int semaphore) {
     const int number = HoldNumber(semaphore);
-    const bool isOwn = semctl(semaphore, kHoldNumber, GETPID) == VC::ProcessId();
+    const bool isOwn = semctl(semaphore, kHoldNumber, GETPID) == getpid();
     return static_cast<short>(isOwn ? number : 0);
 }
 
@@ -455,8 +454,7 @@ int SYS_SemaphoreInit(const char* name, SYS_SemaphoreAccess access) try {
 }
 
 int SYS_SemaphoreLock(int semaphore) {
-    std::unique_ptr<Hold> hold(new (std::nothrow)
-                                   Hold{semaphore, semaphore, 0, VC::ProcessId(), nullptr});
+    std::unique_ptr<Hold> hold(new (std::nothrow) Hold{semaphore, semaphore, 0, getpid(), nullptr});
     if (hold == nullptr || Wait(*hold) != 0)
         return -1;
     hold->number = OwnHoldNumber(hold->opened);

@@ -3,7 +3,6 @@
 #include "CryptoTools/SecretBytes.h"
 #include "CryptoTools/crypto_openssl.h"
 #include "Platform/hex.h"
-#include "Platform/program.h"
 
 #include <dirent.h>
 #include <fcntl.h>
@@ -88,7 +87,7 @@ public:
                status.st_ino == m_opened.st_ino;
     }
     // False in a forked child, which has no part in the object.
-    bool IsOwn() const { return m_process == VC::ProcessId(); }
+    bool IsOwn() const { return m_process == getpid(); }
     bool Close() {
         struct stat status {};
         if (m_fd == -1)
@@ -110,7 +109,7 @@ private:
 
     int m_fd;
     struct stat m_opened {};
-    pid_t m_process = VC::ProcessId();
+    pid_t m_process = getpid();
 };
 
 class Mapping {

@@ -1,6 +1,5 @@
 #include "p11mux/objects/memshare.h"
 
-#include "Platform/program.h"
 #include "Platform/shared_memory.h"
 #include "p11mux/base/step_log.h"
 
@@ -156,7 +155,7 @@ CK_RV CSharedMemory::Join(bool isPrivate) {
                                isPrivate ? SYS_SHM_PRIVATE : SYS_SHM_ALL_USERS);
     if (m_segment == nullptr)
         return Fail(kTableNotCreated);
-    m_process = VC::ProcessId();
+    m_process = getpid();
     if (ClaimBlock())
         return CKR_OK;
     SYS_shm_delete(std::exchange(m_segment, nullptr));
@@ -191,7 +190,7 @@ bool CSharedMemory::ClaimBlock() {
 // Not in a forked child, nor when somebody else has written there.
 bool CSharedMemory::OwnsBlock() const {
     Header header;
-    return m_ownBlock != -1 && m_process == VC::ProcessId() && Read(m_ownBlock, &header) &&
+    return m_ownBlock != -1 && m_process == getpid() && Read(m_ownBlock, &header) &&
            header.process == m_process;
 }
 
@@ -273,8 +272,7 @@ CK_RV CSharedMemory::GetObjectModifiedState(int index, unsigned char* state) {
         return LOGGED(Fail(kTableBadArgument));
     unsigned char found = kObjectStale;
     const bool isAttached =
-        m_ownBlock != -1 && m_process == VC::ProcessId() &&
-        Read(StateOffset(m_ownBlock, index), &found) &&
+        m_ownBlock != -1 && m_process == getpid() && Read(StateOffset(m_ownBlock, index), &found) &&
         (found == kObjectCurrent ||
          (OwnsBlock() && Write(StateOffset(m_ownBlock, index), kObjectCurrent)));
     if (!isAttached)

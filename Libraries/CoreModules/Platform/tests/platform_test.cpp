@@ -1,12 +1,7 @@
 #include "Platform/dyn.h"
-#include "Platform/program.h"
 
 #include <gtest/gtest.h>
-#include <sys/syscall.h>
-#include <sys/wait.h>
-#include <unistd.h>
 
-#include <csignal>
 #include <string>
 
 namespace {
@@ -34,24 +29,6 @@ TEST(Dyn, LeavesTheSlotEmptyWhenLoadingFails) {
     void* library = &library;
     EXPECT_EQ(SYS_dyn_LoadLibrary(&library, "/nowhere/library.so"), -1);
     EXPECT_EQ(library, nullptr);
-}
-
-// Browsers fork their sandboxes without the C library's knowledge.
-TEST(Program, KnowsItsProcessAfterEveryKindOfFork) {
-    const auto plainFork = [] { return fork(); };
-    const auto systemCall = [] {
-        return static_cast<pid_t>(syscall(SYS_clone, SIGCHLD, nullptr, nullptr, nullptr, nullptr));
-    };
-    EXPECT_EQ(VC::ProcessId(), getpid());
-    for (pid_t (*const forkOnce)() : {+plainFork, +systemCall}) {
-        const pid_t child = forkOnce();
-        if (child == 0)
-            _exit(VC::ProcessId() == getpid() ? 0 : 1);
-        int status = -1;
-        EXPECT_EQ(waitpid(child, &status, 0), child);
-        EXPECT_EQ(status, 0);
-    }
-    EXPECT_EQ(VC::ProcessId(), getpid());
 }
 
 } // namespace

@@ -2,7 +2,6 @@
 #pragma once
 
 #include "IAS/SRC/Commands/ScuTerminal.h"
-#include "Platform/program.h"
 #include "SmartCardUtility/SRC/Runtime/ThreadSynchronize.h"
 #include "SmartCardUtility/SRC/SharedState/Synchronize.h"
 
@@ -50,10 +49,10 @@ public:
     const SCU::Synchronize* sync() const { return m_sync.get(); } // null without `crossProcess`
     SCU::ThreadSynchronize& threadSync() { return m_threadSync; }
     // Whether this process was forked from the one that made the terminal.
-    bool isInherited() const { return m_process != VC::ProcessId(); }
+    bool isInherited() const { return m_process != getpid(); }
 
 private:
-    const pid_t m_process = VC::ProcessId();
+    const pid_t m_process = getpid();
     std::atomic<bool> m_isTransactionActive{false}; // commands change it without the lock
     long m_lockCount = 0;
     Look m_look;

@@ -1,6 +1,5 @@
 #include "SmartCardUtility/SRC/Readers/BusyCard.h"
 
-#include "Platform/program.h"
 #include "Platform/semaphore.h"
 #include "Platform/thread.h"
 #include "SmartCardUtility/SRC/Readers/SCardCommException.h"
@@ -49,7 +48,7 @@ public:
 private:
     enum class Stage { Connecting, Done, Taken, Over };
 
-    const pid_t m_process = VC::ProcessId(); // a forked child doesn't have the thread
+    const pid_t m_process = getpid(); // a forked child doesn't have the thread
     const std::string m_reader;
     const DWORD m_shareMode;
     const DWORD m_protocols;
@@ -92,7 +91,7 @@ long Attempt::Take(CardConnection& connection, milliseconds patience) {
 }
 
 bool Attempt::IsOver() {
-    if (m_process != VC::ProcessId())
+    if (m_process != getpid())
         return true;
     const std::lock_guard lock(m_mutex);
     const bool hasFailed = m_stage == Stage::Done && m_code != SCARD_S_SUCCESS;

@@ -214,7 +214,7 @@ void PCSCWrapperMicrosoft::Detach(bool release) {
     const SCARDHANDLE card = std::exchange(m_card, 0);
     const SCARDCONTEXT context = std::exchange(m_context, 0);
     const bool isInherited = IsInherited();
-    m_process = VC::ProcessId();
+    m_process = getpid();
     m_shareMode = 0;
     m_activeProtocol = 0;
     if (!release || isInherited)

@@ -1,7 +1,6 @@
 // The ordinary access to readers and cards, through the machine's PC/SC library (pcsc-lite).
 #pragma once
 
-#include "Platform/program.h"
 #include "SmartCardUtility/SRC/Readers/ApduTrace.h"
 #include "SmartCardUtility/SRC/Readers/PCSCWrapper.h"
 
@@ -55,7 +54,7 @@ public:
     void EstablishContext();
 
 private:
-    bool IsInherited() const { return m_process != VC::ProcessId(); }
+    bool IsInherited() const { return m_process != getpid(); }
     void LeaveToParent();
     void CheckIfDetached();
     void Connect(const std::string& reader, unsigned long shareMode,
@@ -66,7 +65,7 @@ private:
 
     SCARDCONTEXT m_context = 0;
     SCARDHANDLE m_card = 0;
-    pid_t m_process = VC::ProcessId(); // to which the context and the card belong
+    pid_t m_process = getpid(); // to which the context and the card belong
     unsigned long m_shareMode = 0;
     unsigned long m_activeProtocol = 0;
     int m_transactions = 0; // begun and not ended, also by the owner of the handle

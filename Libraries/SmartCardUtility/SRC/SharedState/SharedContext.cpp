@@ -1,6 +1,5 @@
 #include "SmartCardUtility/SRC/SharedState/SharedContext.h"
 
-#include "Platform/program.h"
 #include "Platform/shared_memory.h"
 #include "SmartCardUtility/SRC/Runtime/Log.h"
 #include "SmartCardUtility/SRC/SharedState/CacheManager.h"
@@ -414,7 +413,7 @@ std::uint8_t SharedContext::GetMutualAuthTryLeft() const {
 }
 
 bool SharedContext::IsValid() const {
-    return m_hCxtShm != nullptr && m_process == VC::ProcessId();
+    return m_hCxtShm != nullptr && m_process == getpid();
 }
 
 void SharedContext::Follow() const {
@@ -452,7 +451,7 @@ void SharedContext::Attach() {
     m_files = std::move(files);
     m_hCxtShm = segment;
     m_pCxtAdrs = static_cast<SharedContextRecord*>(SYS_shm_open(segment));
-    m_process = VC::ProcessId();
+    m_process = getpid();
     m_session = m_pCxtAdrs->session;
     if (exists && m_pCxtAdrs->connectionCount == 0)
         SCU_TRACE(WARNING, "Context \"" << m_name << "\" is invalid! (refCount=0, exist=1)");

@@ -1,12 +1,12 @@
 #include "SmartCardUtility/SRC/Unused/PoolingThread.h"
 
-#include "Platform/program.h"
 #include "Platform/thread.h"
 #include "SmartCardUtility/SRC/Readers/SCUFactory.h"
 #include "SmartCardUtility/SRC/Readers/SCardCommException.h"
 #include "SmartCardUtility/SRC/Runtime/Log.h"
 #include "SmartCardUtility/SRC/Unused/MoreConfig.h"
 
+#include <unistd.h>
 #include <winscard.h>
 
 #include <algorithm>
@@ -39,9 +39,9 @@ bool IsOtherCard(unsigned long before, unsigned long now) {
 // Never destroyed: the end of the process would wait for a service that hangs.
 std::unique_ptr<PoolingThread>& ProcessThread() {
     static auto& thread = *new std::unique_ptr<PoolingThread>;
-    static pid_t process = VC::ProcessId();
-    if (process != VC::ProcessId()) { // a forked one starts anew: the thread is its parent's
-        process = VC::ProcessId();
+    static pid_t process = getpid();
+    if (process != getpid()) { // a forked one starts anew: the thread is its parent's
+        process = getpid();
         static_cast<void>(thread.release());
     }
     return thread;

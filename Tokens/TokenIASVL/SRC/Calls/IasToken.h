@@ -2,7 +2,6 @@
 // with a return value.
 #pragma once
 
-#include "Platform/program.h"
 #include "TokenIASVL/SRC/Slots/SlotRegistry.h"
 #include "TokenModule/token_module.h"
 
@@ -17,7 +16,7 @@ namespace TokenIAS {
 class CIasToken {
 public:
     // False in a forked child, where the object can neither be used nor destroyed.
-    bool IsOfThisProcess() const { return m_process == VC::ProcessId(); }
+    bool IsOfThisProcess() const { return m_process == getpid(); }
     // Gives up all cards. False when the object can't be destroyed yet, as a thread still uses it.
     bool End() { return m_slots.end(); }
 
@@ -73,7 +72,7 @@ private:
     template <typename Work>
     CK_RV Operate(CK_SLOT_ID id, CK_FLAGS type, const CK_BYTE* out, Work work);
 
-    const pid_t m_process = VC::ProcessId();
+    const pid_t m_process = getpid();
     SlotRegistry m_slots;
     std::map<CK_SLOT_ID, CK_ULONG> m_toldCards; // by GetDeviceStatus
 };

@@ -3,7 +3,6 @@
 #include "CardTracker/CardState.h"
 #include "DialogBridge/Dialogs/PrompterWindow.h"
 #include "Platform/config_file.h"
-#include "Platform/program.h"
 #include "SmartCardUtility/SRC/CardUnit/PCSCSmartCardComm.h"
 #include "SmartCardUtility/SRC/Readers/BusyCard.h"
 #include "SmartCardUtility/SRC/Readers/SCUFactory.h"
@@ -57,7 +56,7 @@ CTokFactory* CTokFactory::m_lpStaticInstance = nullptr;
 
 CTokFactory& CTokFactory::getInstance() {
     // A forked child can neither use its parent's one nor destroy it.
-    if (m_lpStaticInstance == nullptr || m_lpStaticInstance->m_process != VC::ProcessId())
+    if (m_lpStaticInstance == nullptr || m_lpStaticInstance->m_process != getpid())
         m_lpStaticInstance = NewTokFactory().release();
     return *m_lpStaticInstance;
 }

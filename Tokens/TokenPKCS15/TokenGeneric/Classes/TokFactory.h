@@ -4,7 +4,6 @@
 // Each kind of cards has a factory of its own, which makes its tokens.
 #pragma once
 
-#include "Platform/program.h"
 #include "TokenPKCS15/TokenGeneric/Classes/SessionTable.h"
 #include "TokenPKCS15/TokenGeneric/Classes/SlotMap.h"
 #include "TokenPKCS15/TokenGeneric/Classes/TokAdmin.h"
@@ -151,7 +150,7 @@ private:
 
     static CTokFactory* m_lpStaticInstance;
 
-    const pid_t m_process = VC::ProcessId();
+    const pid_t m_process = getpid();
     SlotMap m_slots;
     std::map<CK_SLOT_ID, unsigned long> m_toldStates; // of the readers, at the last GetDeviceStatus
     std::optional<Managers> m_managers;
