@@ -78,6 +78,29 @@ ByteVector ReadExponent(CardObject& card, unsigned char reference) {
     return ByteVector();
 }
 
+// Without the content, which may be private.
+void LogUnreadable(const CEFInfo& file, int start, int end) {
+    LogText(TOK_HERE, VEX_LOG_ERROR, "Can't decode %d bytes at offset %d of file %s", end - start,
+            start, file.getPath().ToString().c_str());
+}
+
+// What is left out of the list of directory files.
+void LogUnlisted(const CEFInfo& file, const ByteVector& content) {
+    if (!IsLogging())
+        return;
+    const EntryFile list(content);
+    for (const EntryFile::Entry& entry : list.Entries()) {
+        OwnedP15Card card;
+        if (cc_pkcs15_parse_odf(list.At(entry).begin(), static_cast<std::size_t>(entry.length),
+                                &card) != 0)
+            return LogUnreadable(file, entry.offset, content.size());
+        if (card.dfList == nullptr)
+            LogUnreadable(file, entry.offset, entry.offset + entry.length);
+    }
+    if (list.IsDamaged())
+        LogUnreadable(file, list.Used(), content.size());
+}
+
 } // namespace
 
 // ---- Directory files ----
@@ -107,6 +130,7 @@ CK_RV ObjectDirectory::GetEFList() {
     OwnedP15Card card;
     // What stands before a damage is good.
     cc_pkcs15_parse_odf(content.begin(), static_cast<std::size_t>(content.size()), &card);
+    LogUnlisted(directory, content);
     for (Part& part : m_parts)
         part.files.clear();
     m_others.clear();
@@ -182,13 +206,17 @@ void ObjectDirectory::AddObjects(CK_OBJECT_CLASS objectClass, const CEFInfo& fil
     // Nobody could do so while the file was private.
     manager.FollowObjects(m_token, {file.getPath().begin(), file.getPath().end()},
                           entries.CurrentContent());
+    if (entries.IsDamaged())
+        LogUnreadable(file, entries.Used(), file.getFileSize());
     for (const EntryFile::Entry& entry : entries.Entries()) {
-        const ByteVectorBase encoding = entries.At(entry);
-        auto object = entries.IsCurrent(entry)
-                          ? CTokObject_PKCS15::Read(objectClass, *this, encoding)
-                          : nullptr;
-        if (object == nullptr)
+        if (!entries.IsCurrent(entry))
             continue;
+        const ByteVectorBase encoding = entries.At(entry);
+        auto object = CTokObject_PKCS15::Read(objectClass, *this, encoding);
+        if (object == nullptr) {
+            LogUnreadable(file, entry.offset, entry.offset + entry.length);
+            continue;
+        }
         Place(*object, file, entry.offset, entry.length);
         const CK_OBJECT_HANDLE handle = manager.getFreeHandle(m_token, *object);
         if (handle == 0) {

@@ -7,6 +7,7 @@
 #include "IAS/SRC/CardInformation/CioSecretKey.h"
 #include "IAS/SRC/CardInformation/DiscretionaryDO.h"
 #include "IAS/SRC/Commands/Failures.h"
+#include "SmartCardUtility/SRC/Runtime/Log.h"
 
 #include <algorithm>
 #include <stdexcept>
@@ -267,7 +268,7 @@ void Cia::ReadAuthentications(int number) {
         if (record == nullptr || record->authId().empty())
             continue;
         // Left out when the table has no place for it, or no object can be made of it.
-        Succeeds([&] {
+        const bool isMade = Succeeds([&] {
             const ByteVector id = m_session.objectTable().sharedId(m_index, number, entry);
             const ObjectHandle handle = {m_index, number, id};
             if (IsByKey(*record))
@@ -275,6 +276,9 @@ void Cia::ReadAuthentications(int number) {
             else
                 Add(*record, handle);
         });
+        if (!isMade)
+            SCU_TRACE(WARNING, "No object for record " << entry << " of file "
+                                                       << file.path.efidOrPath().ToString());
     }
 }
 

@@ -2,6 +2,7 @@
 
 #include "CoreLib/CardFrameworkException.h"
 #include "IAS/SRC/Commands/Failures.h"
+#include "SmartCardUtility/SRC/Runtime/Log.h"
 
 #include <exception>
 
@@ -79,17 +80,21 @@ std::vector<int> VlmCard::Private::Objects<Record>::FilesFor(const Cia& cia, Acc
 
 template <typename Record>
 void VlmCard::Private::Objects<Record>::Add(Cia& cia, int file, AccessClass access, List& objects) {
-    const auto& records = ListOf<Record>(cia.getFile(file, false));
+    const Cia::DirectoryFile& list = cia.getFile(file, false);
+    const auto& records = ListOf<Record>(list);
     for (int entry = 0; entry < records.count(); ++entry) {
         const Record* const record = records.object(entry);
         if (record == nullptr || AccessOf(*record) != access)
             continue;
         // Left out when the table has no place for it, or no object can be made of it.
-        Succeeds([&] {
+        const bool isMade = Succeeds([&] {
             const ObjectHandle handle{
                 cia.index(), file, m_card.session.objectTable().sharedId(cia.index(), file, entry)};
             objects.push_back((m_card.objects.*kMaker<Record>)(m_card.owner, handle));
         });
+        if (!isMade)
+            SCU_TRACE(WARNING, "No object for record " << entry << " of file "
+                                                       << list.path.efidOrPath().ToString());
     }
 }
 

@@ -9,12 +9,27 @@
 #include "IAS/SRC/CardInformation/CioPublicKey.h"
 #include "IAS/SRC/CardInformation/CioSecretKey.h"
 #include "IAS/SRC/CardInformation/IsoSequence.h"
+#include "IAS/SRC/Commands/BerTlv.h"
+#include "SmartCardUtility/SRC/Runtime/Log.h"
+
+#include <algorithm>
+#include <utility>
 
 namespace IAS {
 
 using VC::ByteVector;
 using VC::CDerOctet;
 using VC::TagClass;
+
+namespace {
+
+int SkipFiller(const ByteVector& list, int start) {
+    const auto isFiller = [](unsigned char byte) { return byte == 0x00 || byte == 0xFF; };
+    return static_cast<int>(std::find_if_not(list.begin() + start, list.end(), isFiller) -
+                            list.begin());
+}
+
+} // namespace
 
 int CCioFile::ChoiceOf(const ByteVector& element) {
     const CDerOctet record(element);
@@ -78,6 +93,40 @@ ByteVector CCryptoInfoObjectFile<Kind>::source() const {
     for (const Record& record : m_records)
         bytes += record.source;
     return bytes;
+}
+
+template <typename Kind>
+void CCryptoInfoObjectFile<Kind>::LoadFromCard(const ByteVector& bytes) {
+    if (!std::exchange(m_isDamaged, true)) // else the log has it
+        TraceUnreadable(bytes);
+    load(bytes);
+    m_isDamaged = false;
+}
+
+// Without the content, which may be private.
+template <typename Kind>
+void CCryptoInfoObjectFile<Kind>::TraceUnreadable(const ByteVector& bytes) const {
+    if (!SCU::Logger::Traces(SCU::Logger::LEVEL_WARNING))
+        return;
+    for (int start = SkipFiller(bytes, 0); start < bytes.size();) {
+        const int size = CBerTlv::getBerTlvSize(bytes, static_cast<unsigned long>(start));
+        const bool isWhole = size > 0 && size <= bytes.size() - start;
+        const int end = isWhole ? start + size : bytes.size();
+        if (!isWhole || !CanRead(bytes.substr(start, size)))
+            SCU_TRACE(WARNING, "Can't decode " << end - start << " bytes at offset " << start
+                                               << " of file " << path().efidOrPath().ToString());
+        start = SkipFiller(bytes, end);
+    }
+}
+
+template <typename Kind>
+bool CCryptoInfoObjectFile<Kind>::CanRead(const ByteVector& element) {
+    constexpr unsigned char kConstructed = 0x20; // as all records are, but not what changes leave
+    try {
+        return (element[0] & kConstructed) == 0 || Read(element).object != nullptr;
+    } catch (const VC::CardFrameworkException&) {
+        return false;
+    }
 }
 
 template <typename Kind>

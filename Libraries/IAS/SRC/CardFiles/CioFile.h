@@ -45,8 +45,8 @@ public:
     CCryptoInfoObjectFile(const CCryptoInfoObjectFile&) = delete;
     CCryptoInfoObjectFile& operator=(const CCryptoInfoObjectFile&) = delete;
 
-    void load() override { load(read()); }
-    void loadTLV() override { load(readTLV()); }
+    void load() override { LoadFromCard(read()); }
+    void loadTLV() override { LoadFromCard(readTLV()); }
     void load(const VC::ByteVector& bytes);
     void update() override { update(0xFF); }
     void update(unsigned char pad) override { write(VC::ByteVector(*this), pad); }
@@ -75,12 +75,16 @@ private:
         bool isRecord;
     };
 
+    void LoadFromCard(const VC::ByteVector& bytes);
+    void TraceUnreadable(const VC::ByteVector& bytes) const;
+    static bool CanRead(const VC::ByteVector& element);
     static Record Read(const VC::ByteVector& element);
     static VC::ByteVector Write(const Record& record);
     Record& At(int number) { return m_records.at(static_cast<std::size_t>(number)); }
     const Record& At(int number) const { return m_records.at(static_cast<std::size_t>(number)); }
 
     std::vector<Record> m_records;
+    bool m_isDamaged = false; // the file, when it was last loaded
 };
 
 } // namespace IAS

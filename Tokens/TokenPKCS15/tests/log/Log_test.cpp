@@ -1,4 +1,5 @@
 // What the logs of a program with a PKCS#15 card never tell, and who is asked for them.
+#include "Der.h"
 #include "OpenSsl.h"
 #include "P15Information.h"
 #include "P15Installation.h"
@@ -112,6 +113,25 @@ TEST_F(LogsOfPrograms, ShowNoSecrets) {
         EXPECT_NE(logs.find(line), logs.npos) << line;
     for (const std::string& secret : secrets)
         EXPECT_FALSE(Shows(logs, secret, 8)) << &secret - secrets.data();
+}
+
+TEST_F(LogsOfPrograms, TellWhatCantBeDecoded) {
+    m_session.reset();
+    EXPECT_EQ((*m_library)->C_Finalize(nullptr), CKR_OK);
+    m_card->AddFile(P15Information::kObjectDirectory,
+                    Der("a8(30(04(50154416))) a0(3005) a7(30(04(50154414))) a482"));
+    m_card->AddFile(P15Information::kPublicData, Der("30(0c('bad')) 30827fff 'cut off'"));
+    m_library->Start();
+    m_session.emplace(*m_library, m_library->Slots().front());
+    EXPECT_EQ(m_session->Find(CKO_DATA, "bad"), 0U);
+    const std::string logs = m_logs->Text();
+    for (const char* line : {"4 bytes at offset 10 of file 3F 00 50 15 50 31",
+                             "2 bytes at offset 24 of file 3F 00 50 15 50 31",
+                             "7 bytes at offset 0 of file 3F 00 50 15 44 14",
+                             "11 bytes at offset 7 of file 3F 00 50 15 44 14"})
+        EXPECT_NE(logs.find("Can't decode " + std::string(line)), logs.npos) << line;
+    m_session->Find(CKO_DATA, "bad"); // reads nothing more
+    EXPECT_EQ(m_logs->Text().find("Can't decode", logs.size()), logs.npos);
 }
 
 TEST_F(LogsOfPrograms, WantConsentForACardThatWasThereBefore) {

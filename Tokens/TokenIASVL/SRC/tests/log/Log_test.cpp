@@ -134,6 +134,24 @@ TEST_F(LogTest, ShowsCallsWithNullPointers) {
               std::string::npos);
 }
 
+TEST_F(LogTest, TellsWhatCantBeDecoded) {
+    EXPECT_EQ((*m_library)->C_Finalize(nullptr), CKR_OK);
+    const std::string gap = "0401ff", record = "30030c0162";
+    m_card->AddFile(test::CardInformation::kCertificates, test::FromHex(record + "30827fff00"));
+    m_card->AddFile(test::CardInformation::kDataContainers, test::FromHex(gap + "ff" + record));
+    m_library->Start();
+    const test::Session session(*m_library);
+    const std::string logs = m_logs->Text();
+    for (const char* line : {"5 bytes at offset 0 of file 3F 00 50 15 44 07",
+                             "5 bytes at offset 5 of file 3F 00 50 15 44 07",
+                             "5 bytes at offset 4 of file 3F 00 50 15 44 08"})
+        EXPECT_NE(logs.find("Can't decode " + std::string(line)), logs.npos) << line;
+    EXPECT_EQ(logs.find("offset 0 of file 3F 00 50 15 44 08"), logs.npos); // the gap
+    session.LogIn("1234");
+    EXPECT_EQ(session.Find(CKO_CERTIFICATE, "b"), 0U); // reads nothing more
+    EXPECT_EQ(m_logs->Text().find("Can't decode", logs.size()), logs.npos);
+}
+
 // The card was there before the program, and its user takes long to answer.
 TEST_F(LogTest, WaitsForTheUsersConsent) {
     const std::string root = getenv("VC_SYSTEM_PATH");
