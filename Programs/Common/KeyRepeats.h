@@ -4,22 +4,38 @@
 
 #include <QtGlobal>
 
+#include <bitset>
+#include <deque>
+#include <memory>
+
 class QKeyEvent;
+class QWindow;
+struct _XDisplay;
 
 namespace prompter {
 
 class KeyRepeats {
 public:
-    // Wants to see every key that is pressed or released, as the desktop sends them.
+    KeyRepeats();
+
+    // For a window that isn't on the screen yet.
+    void Watch(const QWindow& window);
+
+    // Wants to see every key that is pressed, as the desktop sends them to that window.
     bool Has(const QKeyEvent& event);
 
 private:
-    struct Stroke {
-        quint32 key = 0;
-        ulong time = 0; // ms
+    struct Press {
+        quint32 key;
+        ulong time;
+        bool isRepeat;
     };
-    Stroke m_pressed;  // by the user
-    Stroke m_released; // since then
+    void ReadPresses();
+
+    std::unique_ptr<_XDisplay, int (*)(_XDisplay*)>
+        m_display; // null where the desktop itself tells
+    std::bitset<256> m_down;
+    std::deque<Press> m_presses; // that the window hasn't seen yet
 };
 
 } // namespace prompter

@@ -131,13 +131,14 @@ void Window::Complain(const QString& text, QWidget* field) {
 
 void Window::showEvent(QShowEvent* event) {
     QDialog::showEvent(event);
+    m_keyRepeats.Watch(*windowHandle());
     windowHandle()->installEventFilter(this); // keys come by there
     raise();
     activateWindow();
 }
 
 bool Window::eventFilter(QObject*, QEvent* event) {
-    if (event->type() != QEvent::KeyPress && event->type() != QEvent::KeyRelease)
+    if (event->type() != QEvent::KeyPress)
         return false;
     const auto& key = static_cast<const QKeyEvent&>(*event);
     return m_keyRepeats.Has(key) && !MayRepeat(key.key());

@@ -169,6 +169,12 @@ void Desktop::LetGo(const std::string& key) {
     Xdotool("keyup " + key);
 }
 
+void Desktop::PressTwice(const std::string& key) {
+    const std::string down = " keydown --delay 0 " + key;
+    const std::string up = " keyup --delay 0 " + key;
+    Xdotool(down + " sleep 0.3" + up + down + up);
+}
+
 void Desktop::Click(const std::string& title, double x, double y) {
     const std::string window = ShownWindow(title);
     const Area area = AreaOf(window);

@@ -29,6 +29,8 @@ public:
     void Press(const std::string& keys);
     void Hold(const std::string& key); // returns when it repeats itself
     void LetGo(const std::string& key);
+    // The second time at the moment at which it is let go, as after a desktop was held up.
+    void PressTwice(const std::string& key);
 
     // The left button, at a part of the window's width and height: 0.5, 0.5 is its middle.
     void Click(const std::string& title, double x, double y);

@@ -246,9 +246,10 @@ TEST_F(PinPrompter, TakesAKeyThatRepeatsItselfOnlyForDeleting) {
         hold("dead_acute");
         desktop.Press("e");
         hold("5");
+        desktop.PressTwice("6");
         desktop.Press("Return");
     };
-    EXPECT_EQ(Ask({"PACE_PIN1_0"}, kEntry, "ppin", enterPin), Secrets{"\u00E95"});
+    EXPECT_EQ(Ask({"PACE_PIN1_0"}, kEntry, "ppin", enterPin), Secrets{"\u00E9566"});
 
     m_desktop.Hold("Return"); // in another window
     const Actions cancel = [](Desktop& desktop) {
