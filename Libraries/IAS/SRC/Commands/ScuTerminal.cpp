@@ -158,11 +158,17 @@ void CScuTerminal::beginTransaction() {
     long code = CodeOf(begin);
     if (code == SCARD_S_SUCCESS)
         return;
-    if (code != SCARD_E_TIMEOUT)
-        code = CodeOf([&] { RefreshStatus(); });
-    if (code != SCARD_W_RESET_CARD)
+    if (code == SCARD_E_TIMEOUT)
         SCU::ThrowIfFailed(code);
-    SCU::ThrowIfFailed(CodeOf(begin));
+    // Whoever has the card while this one waits may reset it again.
+    int triesLeft = 10;
+    do {
+        code = CodeOf([&] { RefreshStatus(); });
+        if (code != SCARD_W_RESET_CARD)
+            SCU::ThrowIfFailed(code);
+        code = CodeOf(begin);
+    } while (code == SCARD_W_RESET_CARD && --triesLeft > 0);
+    SCU::ThrowIfFailed(code);
 }
 
 void CScuTerminal::endTransaction() {

@@ -275,6 +275,13 @@ TEST_F(TerminalTest, WaitsUntilACardThatIsResetHasAProtocol) {
     EXPECT_EQ(Calls(), "begin status reconnect reconnect reconnect status begin");
 }
 
+TEST_F(TerminalTest, BeginsThoughOthersResetTheCardAgainMeanwhile) {
+    CScuTerminal terminal(kReader);
+    m_results = {{"begin", {SCARD_W_RESET_CARD, SCARD_W_RESET_CARD, SCARD_W_RESET_CARD}}};
+    terminal.beginTransaction();
+    EXPECT_TRUE(m_isLocked);
+}
+
 TEST_F(TerminalTest, AnswerWithoutStatusWordIsRefused) {
     struct : SCU::PCSCWrapperMicrosoft {
         void Transmit(const ByteVector&, ByteVector& response, int) override {
