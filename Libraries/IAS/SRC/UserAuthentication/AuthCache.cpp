@@ -177,6 +177,14 @@ CAuthCache::AuthData CAuthCache::restore(int cia, const ByteVector& authId) cons
     return m_private->Restore(MakeKey(cia, authId));
 }
 
+CAuthCache::AuthData CAuthCache::readShared(int cia, const ByteVector& authId) const {
+    const auto access = m_private->Access();
+    Require(access.owns_lock(), VC::ExcFunctionNotAllowed);
+    const ByteVector key = MakeKey(cia, authId);
+    const bool isOwn = m_private->entries.count(key) != 0;
+    return isOwn ? m_private->Restore(key) : m_private->ReadShared(key);
+}
+
 void CAuthCache::purge(int cia, const ByteVector& authId) {
     const auto access = m_private->Access();
     Require(access.owns_lock(), VC::ExcObjectNotFound);
@@ -194,18 +202,16 @@ void CAuthCache::purgeLocal(int cia) {
         entry = entry->first[0] == cia ? entries.erase(entry) : std::next(entry);
 }
 
+void CAuthCache::purgeLocal(int cia, const ByteVector& authId) {
+    const auto access = m_private->Access();
+    if (access.owns_lock())
+        m_private->entries.erase(MakeKey(cia, authId));
+}
+
 // ---- For callers to come ----
 
 bool CAuthCache::isConnected() const {
     return m_private->Access().owns_lock();
-}
-
-CAuthCache::AuthData CAuthCache::readShared(int cia, const ByteVector& authId) const {
-    const auto access = m_private->Access();
-    Require(access.owns_lock(), VC::ExcFunctionNotAllowed);
-    const ByteVector key = MakeKey(cia, authId);
-    const bool isOwn = m_private->entries.count(key) != 0;
-    return isOwn ? m_private->Restore(key) : m_private->ReadShared(key);
 }
 
 bool CAuthCache::compare(int cia, const ByteVector& authId, const AuthData& data, int parts) {
@@ -232,12 +238,6 @@ void CAuthCache::purge(ShareOption option) {
     m_private->entries.clear();
     if (option == Shared)
         m_private->cache->removeDataObjects(kType);
-}
-
-void CAuthCache::purgeLocal(int cia, const ByteVector& authId) {
-    const auto access = m_private->Access();
-    if (access.owns_lock())
-        m_private->entries.erase(MakeKey(cia, authId));
 }
 
 void CAuthCache::setOffCardSessionPin(bool on) {

@@ -39,17 +39,18 @@ public:
     // the shared ones that it has saved itself, as the last process left them: changed, or gone.
     void save(int cia, const VC::ByteVector& authId, const AuthData& data);
     AuthData restore(int cia, const VC::ByteVector& authId) const;
+    // Also sees those that only others have saved.
+    AuthData readShared(int cia, const VC::ByteVector& authId) const;
 
     // For all processes, also when only others have saved it: they would lose a try with a PIN that
     // this one changes. Throws "A required object was not found on the card." when disconnected.
     void purge(int cia, const VC::ByteVector& authId);
     void purgeLocal(int cia); // only this process forgets them
+    void purgeLocal(int cia, const VC::ByteVector& authId);
 
     // ---- For callers to come: nothing here needs these ----
 
     bool isConnected() const;
-    // Also sees those that only others have saved.
-    AuthData readShared(int cia, const VC::ByteVector& authId) const;
     enum Parts : int { PinPart = 1, SessionPinPart = 2 };
     // Whether those parts are what is cached. An equal entry that others have shared is this
     // process's, too, from then on. No part, or an empty one, throws "Illegal parameter in function
@@ -57,7 +58,6 @@ public:
     bool compare(int cia, const VC::ByteVector& authId, const AuthData& data, int parts);
     // Everything of this process, and with Shared what all have shared.
     void purge(ShareOption option);
-    void purgeLocal(int cia, const VC::ByteVector& authId);
 
     // See CCardCache; false when disconnected.
     void setOffCardSessionPin(bool on);

@@ -5,6 +5,7 @@
 #include "TokenIASVL/SRC/Slots/SlotPrivate.h"
 
 #include <exception>
+#include <functional>
 #include <string>
 
 namespace TokenIAS {
@@ -60,20 +61,30 @@ bool CSlot::Private::IsEnteredAtReader(const IPin& pin, IAS::AuthRole role) cons
     return false;
 }
 
+// After a refusal, or when the user gives up, other programs go on with what they remember of the
+// PIN, unless that is what was refused. `oldPin` is empty when nobody here knows it.
+void CSlot::Private::WhileForgotten(const IPin& pin, const ByteVector& oldPin,
+                                    const std::function<void()>& change) const {
+    const bool mayBeWrong = !oldPin.empty() && SecurityHandler().IsRemembered(pin, oldPin);
+    const std::function<void()> giveBack = SecurityHandler().PutAside(pin);
+    try {
+        change();
+    } catch (const SCU::SCardCommException&) {
+        throw; // nobody knows which one holds
+    } catch (const SCU::IsoException&) {
+        if (!mayBeWrong)
+            giveBack();
+        throw;
+    } catch (const VC::CardFrameworkException&) {
+        giveBack();
+        throw;
+    }
+}
+
 void CSlot::Private::Change(IPin& pin, const ByteVector& oldPin, const ByteVector& newPin) const {
     if (!pin.canBe(oldPin)) // other programs keep what they remember
         throw IAS::ImpossiblePin();
-    const ByteVector known = KnownPin(&pin);
-    SecurityHandler().purge(pin);
-    try {
-        pin.change(oldPin, newPin);
-    } catch (const SCU::SCardCommException&) {
-        throw; // nobody knows which one holds
-    } catch (const VC::CardFrameworkException&) {
-        if (!known.empty())
-            Remember(pin, known); // it still holds
-        throw;
-    }
+    WhileForgotten(pin, oldPin, [&] { pin.change(oldPin, newPin); });
     Remember(pin, newPin);
 }
 
@@ -99,16 +110,17 @@ void CSlot::initPIN(const ByteVector& newPin) {
             Check(!pin->speRequired(), CKR_PIN_INVALID);
             CheckNewPin(*pin, ByteVector(), newPin);
             Check(!known.empty(), CKR_FUNCTION_FAILED);
-            self.SecurityHandler().purge(*pin);
-            return self.Unblock(*pin, *administrator, newPin);
+            return self.WhileForgotten(*pin, ByteVector(),
+                                       [&] { self.Unblock(*pin, *administrator, newPin); });
         }
         const bool isAtReader = self.IsEnteredAtReader(*pin, role);
-        self.SecurityHandler().purge(*pin);
-        if (isAtReader)
-            CSecurityHandler::unblockPinSpe(pin, KnownAtReader(known), self.Card().label(ciaId()),
-                                            reader());
-        else
-            self.SecurityHandler().unblockPinSoftSpe(pin, administrator, KnownAtReader(known));
+        self.WhileForgotten(*pin, ByteVector(), [&] {
+            if (isAtReader)
+                CSecurityHandler::unblockPinSpe(pin, KnownAtReader(known),
+                                                self.Card().label(ciaId()), reader());
+            else
+                self.SecurityHandler().unblockPinSoftSpe(pin, administrator, KnownAtReader(known));
+        });
         self.ForgetAfterEntry(*pin);
     });
 }
@@ -145,12 +157,13 @@ void CSlot::setPIN(CK_USER_TYPE user, const ByteVector& oldPin, const ByteVector
         } else {
             const auto pathRole = role == IAS::kSignatureRole ? role : IAS::kUserRole;
             const bool isAtReader = self.IsEnteredAtReader(*pin, pathRole);
-            self.SecurityHandler().purge(*pin);
-            if (isAtReader)
-                CSecurityHandler::changePinSpe(pin, KnownAtReader(oldPin),
-                                               self.Card().label(ciaId()), reader());
-            else
-                self.SecurityHandler().changePinSoftSpe(pin, KnownAtReader(oldPin));
+            self.WhileForgotten(*pin, KnownAtReader(oldPin), [&] {
+                if (isAtReader)
+                    CSecurityHandler::changePinSpe(pin, KnownAtReader(oldPin),
+                                                   self.Card().label(ciaId()), reader());
+                else
+                    self.SecurityHandler().changePinSoftSpe(pin, KnownAtReader(oldPin));
+            });
             self.ForgetAfterEntry(*pin);
         }
         Private::RunAfterAcceptance([&] { self.NoticeChangedPin(); });

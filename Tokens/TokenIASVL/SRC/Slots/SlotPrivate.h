@@ -11,6 +11,7 @@
 #include "TokenModule/extensions.h"
 
 #include <atomic>
+#include <functional>
 #include <map>
 #include <mutex>
 #include <optional>
@@ -73,6 +74,8 @@ struct CSlot::Private {
     void Remember(const IAS::IPin& pin, const VC::ByteVector& value) const;
     VC::ByteVector KnownPin(const IAS::IPin* pin) const;
     void ForgetAfterEntry(const IAS::IPin& pin) const;
+    void WhileForgotten(const IAS::IPin& pin, const VC::ByteVector& oldPin,
+                        const std::function<void()>& change) const;
     // Where the program doesn't know a new PIN: whether it is entered at the reader, and not in a
     // window. Throws when neither can be.
     bool IsEnteredAtReader(const IAS::IPin& pin, IAS::AuthRole role) const;

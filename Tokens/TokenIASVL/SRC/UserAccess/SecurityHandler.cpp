@@ -1,6 +1,7 @@
 #include "TokenIASVL/SRC/UserAccess/SecurityHandler.h"
 
 #include "IAS/SRC/Commands/CardException.h"
+#include "IAS/SRC/Scu/SecureContainer.h"
 #include "Platform/config_file.h"
 #include "TokenIASVL/SRC/Errors/CkException.h"
 
@@ -228,15 +229,56 @@ ByteVector CSecurityHandler::restore(int cia, const ByteVector& authId, AuthData
     return PartOf(data, type);
 }
 
-// No program may lose a try with a PIN that holds no longer. Each application's is remembered on
-// its own.
-void CSecurityHandler::purge(const IAS::IPin& pin) {
+// Each application's is remembered on its own.
+void CSecurityHandler::ForEachEntry(
+    const IAS::IPin& pin,
+    const std::function<void(int cia, const ByteVector& authId)>& work) const {
     for (int cia = 0; cia < m_card.numCia(); ++cia)
         for (const auto& auth : m_card.enumAuth(cia)) {
             const auto* const other = dynamic_cast<const IAS::IPin*>(auth.get());
             if (other != nullptr && other->pwdReference() == pin.pwdReference())
-                m_cache.purge(cia, other->authId());
+                work(cia, other->authId());
         }
+}
+
+// No program may lose a try with a PIN that holds no longer.
+void CSecurityHandler::purge(const IAS::IPin& pin) {
+    ForEachEntry(pin, [this](int cia, const ByteVector& authId) { m_cache.purge(cia, authId); });
+}
+
+std::function<void()> CSecurityHandler::PutAside(const IAS::IPin& pin) {
+    struct Entry {
+        int cia;
+        ByteVector authId;
+        bool isOwn; // else this process has no part in it
+        IASSCU::CSecureContainer pin;
+        IASSCU::CSecureContainer sessionPin;
+    };
+    std::vector<Entry> entries;
+    ForEachEntry(pin, [&](int cia, const ByteVector& authId) {
+        const CAuthCache::AuthData data = m_cache.readShared(cia, authId);
+        if (data.shareOption == CAuthCache::NotCached)
+            return;
+        const bool isOwn = m_cache.restore(cia, authId).shareOption != CAuthCache::NotCached;
+        Entry& entry = entries.emplace_back(Entry{cia, authId, isOwn, {}, {}});
+        entry.pin.put(data.pin);
+        entry.sessionPin.put(data.sessionPin);
+    });
+    purge(pin);
+    return [this, entries] {
+        for (const Entry& entry : entries) {
+            if (m_cache.readShared(entry.cia, entry.authId).shareOption != CAuthCache::NotCached)
+                continue;
+            m_cache.save(entry.cia, entry.authId,
+                         {CAuthCache::Shared, {}, entry.pin.get(), entry.sessionPin.get()});
+            if (!entry.isOwn)
+                m_cache.purgeLocal(entry.cia, entry.authId);
+        }
+    };
+}
+
+bool CSecurityHandler::IsRemembered(const IAS::IPin& pin, const ByteVector& value) const {
+    return m_cache.readShared(pin.cia(), pin.authId()).pin == value;
 }
 
 void CSecurityHandler::purgeLocal(int cia) {

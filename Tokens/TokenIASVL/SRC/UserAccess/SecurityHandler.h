@@ -6,6 +6,7 @@
 #include "IAS/SRC/UserAuthentication/AuthCache.h"
 #include "IAS/SRC/UserAuthentication/UserAuthentication.h"
 
+#include <functional>
 #include <set>
 #include <utility>
 
@@ -46,6 +47,12 @@ public:
               const VC::ByteVector& value);
     VC::ByteVector restore(int cia, const VC::ByteVector& authId, AuthDataType type) const;
     void purge(const IAS::IPin& pin); // in all applications that have it
+    // The same while a PIN may change: should this process die then, nobody uses the old one. The
+    // answer, called while this object is there, gives it back to the programs that knew it. One
+    // that was entered meanwhile stays.
+    std::function<void()> PutAside(const IAS::IPin& pin);
+    // Whether any program of the user has entered that value.
+    bool IsRemembered(const IAS::IPin& pin, const VC::ByteVector& value) const;
     // Only this process forgets, and all of the application, also that the user was asked.
     void purgeLocal(int cia);
 
@@ -55,6 +62,8 @@ protected:
     bool onAuthReference(int cia, const IAS::CCioAuthReference& reference) override;
 
 private:
+    void ForEachEntry(const IAS::IPin& pin,
+                      const std::function<void(int cia, const VC::ByteVector& authId)>& work) const;
     bool EstablishSilently(IAS::ICard& card, int cia, const Condition& condition);
     bool VerifyRemembered(IAS::IAuth& auth);
 

@@ -50,24 +50,37 @@ TEST_F(RememberedPinTest, LeavesTheLastTryToTheUser) {
     }
 }
 
-TEST_F(RememberedPinTest, RemembersThePinThoughAnotherProgramGotAnImpossibleOne) {
-    test::ChildProcess other([this](const test::ChildProcess::Parent& parent) {
+TEST_F(RememberedPinTest, RemembersThePinThoughAnotherProgramGotAWrongOne) {
+    // One that no card can have isn't sent.
+    const std::string wrongPins[] = {"abcd", "9999"};
+    test::ChildProcess other([&](const test::ChildProcess::Parent& parent) {
         parent.Wait();
         m_library.Start();
         const test::Session session(m_library);
-        std::string wrong = "abcd", next = "2468";
         const auto text = [](std::string& pin) { return reinterpret_cast<CK_BYTE*>(pin.data()); };
-        return static_cast<int>(
-            m_library->C_SetPIN(session, text(wrong), wrong.size(), text(next), next.size()));
+        for (std::string wrong : wrongPins) {
+            std::string next = "2468";
+            const CK_RV rv =
+                m_library->C_SetPIN(session, text(wrong), wrong.size(), text(next), next.size());
+            CK_SESSION_INFO info = {};
+            EXPECT_EQ(m_library->C_GetSessionInfo(session, &info), CKR_OK);
+            const bool isOut = info.state == CKS_RW_PUBLIC_SESSION;
+            parent.Report(rv == CKR_PIN_INCORRECT && isOut ? 'w' : '?');
+            parent.Wait();
+        }
+        return 0;
     });
     m_library.Start();
     const test::Session session(m_library);
     session.LogIn(kPin);
     const CK_OBJECT_HANDLE key = session.Find(CKO_PRIVATE_KEY, "RSA key");
-    other.Tell();
-    EXPECT_EQ(other.Join(), static_cast<int>(CKR_PIN_INCORRECT));
-    m_card->Process(test::FromHex("0020000104 39393939")); // ends the card's own login
-    EXPECT_FALSE(session.Sign({CKM_SHA256_RSA_PKCS, nullptr, 0}, key, {1}).empty());
+    for (const std::string& wrong : wrongPins) {
+        SCOPED_TRACE(wrong);
+        other.Tell();
+        EXPECT_EQ(other.Next(), 'w');
+        m_card->Process(test::FromHex("0020ff01")); // ends the card's own login
+        EXPECT_FALSE(session.Sign({CKM_SHA256_RSA_PKCS, nullptr, 0}, key, {1}).empty());
+    }
 }
 
 // At the end of a desktop session the system takes away what its user's programs share. There is
