@@ -1,6 +1,6 @@
 #include "IAS/SRC/Card/CardEnvironments.h"
 
-#include "IAS/SRC/Card/CardSession.h"
+#include "IAS/SRC/Card/SharedSession.h"
 #include "IAS/SRC/Commands/Failures.h"
 
 #include <optional>

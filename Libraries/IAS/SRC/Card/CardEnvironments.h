@@ -8,7 +8,7 @@
 
 namespace IAS {
 
-class CardSession;
+class SharedSession;
 
 // Used within card transactions. The session must outlive it. The card is asked for an environment
 // once by all processes; failures are the card's.
@@ -21,7 +21,7 @@ public:
     };
 
     // The folder is the one that the application has its environments in.
-    CardEnvironments(CardSession& session, int cia, const CCiaPath& folder)
+    CardEnvironments(SharedSession& session, int cia, const CCiaPath& folder)
         : m_session(session), m_cia(cia), m_folder(folder) {}
 
     static bool CanExist(int number) { return number >= 1 && number <= 14; }
@@ -33,7 +33,7 @@ private:
     Environment Read(unsigned char number);
     VC::ByteVector Ask(unsigned char number);
 
-    CardSession& m_session;
+    SharedSession& m_session;
     const int m_cia;
     const CCiaPath m_folder;
     std::map<int, Environment> m_known;

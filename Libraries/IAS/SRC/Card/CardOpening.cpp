@@ -1,8 +1,8 @@
 // How a card session begins.
 #include "IAS/SRC/Applet/VlmAppletSelector.h"
-#include "IAS/SRC/Card/CardSession.h"
 #include "IAS/SRC/Card/ExtendedLength.h"
 #include "IAS/SRC/Card/ResumedChannel.h"
+#include "IAS/SRC/Card/SharedSession.h"
 #include "IAS/SRC/Card/Switches.h"
 #include "IAS/SRC/Commands/Failures.h"
 #include "IAS/SRC/Commands/Sleep.h"
@@ -49,8 +49,9 @@ bool HoldsCardInformation(const CApplicationTemplate& application) {
 
 } // namespace
 
-CardSession::CardSession(std::shared_ptr<VlmTerminal> terminal, const std::vector<ByteVector>& aids,
-                         bool isContactless, IPasswordEntry& passwords)
+SharedSession::SharedSession(std::shared_ptr<VlmTerminal> terminal,
+                             const std::vector<ByteVector>& aids, bool isContactless,
+                             IPasswordEntry& passwords)
     : m_terminal(std::move(terminal)), m_card(*m_terminal), m_isContactless(isContactless),
       m_cache(std::make_shared<CCardCache>(SharedNameOf(m_terminal->name()))),
       m_openingLock(SharedNameOf(m_terminal->name())),
@@ -67,9 +68,9 @@ CardSession::CardSession(std::shared_ptr<VlmTerminal> terminal, const std::vecto
     }
 }
 
-CardSession::~CardSession() = default;
+SharedSession::~SharedSession() = default;
 
-void CardSession::Open(const std::vector<ByteVector>& aids) {
+void SharedSession::Open(const std::vector<ByteVector>& aids) {
     const CTransaction transaction(*m_terminal, false);
     const OpeningLock::Hold hold(m_openingLock);
     m_card.setSecureMessageHandler(nullptr);
@@ -115,7 +116,7 @@ void CardSession::Open(const std::vector<ByteVector>& aids) {
 }
 
 // Whether nobody else has used the card since the other processes did.
-bool CardSession::JoinOthers(const Use& use) {
+bool SharedSession::JoinOthers(const Use& use) {
     m_cache->check();
     const Use last = RememberedUse();
     const bool isKnown = !(last != use);
@@ -134,7 +135,7 @@ bool CardSession::JoinOthers(const Use& use) {
 
 // Takes the card for being where the other processes left it, as they do themselves. A card that
 // isn't refuses the first command that needs it, and is brought back.
-bool CardSession::JoinSelection(const std::vector<ByteVector>& aids) {
+bool SharedSession::JoinSelection(const std::vector<ByteVector>& aids) {
     const ByteVector aid = m_cache->aid();
     if (m_isContactless || !SharedChannel().empty() ||
         std::find(aids.begin(), aids.end(), aid) == aids.end())
@@ -145,7 +146,7 @@ bool CardSession::JoinSelection(const std::vector<ByteVector>& aids) {
 }
 
 // Empty without the file.
-std::optional<ByteVector> CardSession::ReadDeviceAuthEntries() {
+std::optional<ByteVector> SharedSession::ReadDeviceAuthEntries() {
     try {
         return getSharedFile(CCiaPath::ofFile(kDeviceAuthEntries), true)->read();
     } catch (const SCU::IsoException& refusal) {
@@ -154,7 +155,7 @@ std::optional<ByteVector> CardSession::ReadDeviceAuthEntries() {
 }
 
 // Gives the channel of other processes if it was that which led to the applet.
-std::unique_ptr<ResumedChannel> CardSession::SelectApplet(const std::vector<ByteVector>& aids) {
+std::unique_ptr<ResumedChannel> SharedSession::SelectApplet(const std::vector<ByteVector>& aids) {
     constexpr int kPause = 1000;
     for (int triesLeft = 3; triesLeft > 0; --triesLeft) {
         if (auto resumed = ResumeChannel(aids))
@@ -181,7 +182,7 @@ std::unique_ptr<ResumedChannel> CardSession::SelectApplet(const std::vector<Byte
     return ResumeChannel(aids);
 }
 
-std::unique_ptr<ResumedChannel> CardSession::ResumeChannel(const std::vector<ByteVector>& aids) {
+std::unique_ptr<ResumedChannel> SharedSession::ResumeChannel(const std::vector<ByteVector>& aids) {
     const ByteVector state = SharedChannel();
     if (state.empty())
         return nullptr;
@@ -200,7 +201,7 @@ std::unique_ptr<ResumedChannel> CardSession::ResumeChannel(const std::vector<Byt
 
 // From now on the card's channel is the one of this installation, with the keys of whichever was
 // opened.
-void CardSession::PrepareChannel(bool isResumed) {
+void SharedSession::PrepareChannel(bool isResumed) {
     if (isResumed || (!m_card.sm() && !m_isContactless)) {
         AdoptChannel();
     } else if (CardSwitches::enforceContactlessSM() || LastUpdateNeedsChannel()) {
@@ -213,13 +214,13 @@ void CardSession::PrepareChannel(bool isResumed) {
 
 // A card that still has somebody's channel would let its applet be selected without a
 // password, and then refuse to be read. It ends the channel when a command isn't right.
-void CardSession::EndForgottenChannel() {
+void SharedSession::EndForgottenChannel() {
     ByteVector answer;
     unsigned short sw = 0;
     m_terminal->sendAPDU(0x0C, 0xA6, 0, 0, ByteVector("8E080000000000000000"), 0, answer, sw);
 }
 
-bool CardSession::LastUpdateNeedsChannel() {
+bool SharedSession::LastUpdateNeedsChannel() {
     constexpr int kChannel = 0x40;
     const int condition = ConditionOf(LastUpdateFile()->fileControlParameters(), kReadFile);
     return condition != kNever && (condition & kChannel) != 0;
@@ -227,7 +228,7 @@ bool CardSession::LastUpdateNeedsChannel() {
 
 // What is read from now on takes fewer commands then. Whether long ones work shows with the record
 // of the last change: true if it was read.
-bool CardSession::SetUpLengths() {
+bool SharedSession::SetUpLengths() {
     const ByteVector key("00");
     const CBerTlv known = m_cache->dataObject(CCardCache::LengthData, key);
     bool isRead = false;
@@ -243,7 +244,7 @@ bool CardSession::SetUpLengths() {
 }
 
 // Passes over what can't be read.
-void CardSession::ReadApplications() {
+void SharedSession::ReadApplications() {
     const ByteVector directory =
         CCiaFile(m_card, CCiaPath::ofFile(kApplications), m_fileCache.get()).readDirectory();
     m_applications.clear();

@@ -45,7 +45,7 @@ void Release(std::shared_ptr<File>& file) {
 
 } // namespace
 
-Cia::Cia(VlmCard& card, CardSession& session, ICardObjects& objects, int index,
+Cia::Cia(VlmCard& card, SharedSession& session, ICardObjects& objects, int index,
          const CApplicationTemplate& application)
     : m_card(card), m_session(session), m_objects(objects), m_index(index),
       m_appPath(application.path().empty() ? CCiaPath(application.aid(), ByteVector())

@@ -5,7 +5,7 @@
 #include "IAS/SRC/Card/Algorithms.h"
 #include "IAS/SRC/Card/CardEnvironments.h"
 #include "IAS/SRC/Card/CardObjects.h"
-#include "IAS/SRC/Card/CardSession.h"
+#include "IAS/SRC/Card/SharedSession.h"
 #include "IAS/SRC/CardFiles/CiaInfoFile.h"
 #include "IAS/SRC/CardFiles/CioFile.h"
 #include "IAS/SRC/CardInformation/CioAuthentication.h"
@@ -47,7 +47,7 @@ public:
         std::vector<std::shared_ptr<IAuth>> authentications;
     };
 
-    Cia(VlmCard& card, CardSession& session, ICardObjects& objects, int index,
+    Cia(VlmCard& card, SharedSession& session, ICardObjects& objects, int index,
         const CApplicationTemplate& application);
     ~Cia();
     Cia(const Cia&) = delete;
@@ -166,7 +166,7 @@ private:
     void Load(int number);
 
     VlmCard& m_card;
-    CardSession& m_session;
+    SharedSession& m_session;
     ICardObjects& m_objects;
     const int m_index;
     CCiaPath m_appPath;

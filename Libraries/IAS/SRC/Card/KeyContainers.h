@@ -26,7 +26,7 @@ void ProtectFreeKey(CCioPrivateKey& record, const CCioSecurityCondition& user);
 // bring about. A card whose list can't be read has no places.
 class KeyContainers {
 public:
-    explicit KeyContainers(CardSession& session) : m_session(session) {}
+    explicit KeyContainers(SharedSession& session) : m_session(session) {}
 
     void Reset() { m_lists.clear(); }
 
@@ -53,7 +53,7 @@ private:
     std::vector<CCioPrivateKey*> All(Cia& cia);
     std::pair<int, int> KeyLengths(Cia& cia, AsymKeyType type);
 
-    CardSession& m_session;
+    SharedSession& m_session;
     std::map<int, List> m_lists; // by application
 };
 

@@ -18,7 +18,7 @@ namespace IAS {
 // public key.
 class KeyPairs {
 public:
-    KeyPairs(VlmCard& card, CardSession& session) : m_card(card), m_session(session) {}
+    KeyPairs(VlmCard& card, SharedSession& session) : m_card(card), m_session(session) {}
 
     void Reset();     // forgets what was read
     void ForgetAll(); // in all processes
@@ -62,7 +62,7 @@ private:
     CBerTlv Ask(unsigned char reference, const Form& form);
 
     VlmCard& m_card;
-    CardSession& m_session;
+    SharedSession& m_session;
     std::map<Place, RsaPublicKeyBlob> m_rsaKeys;
     std::map<Place, EcPublicKeyBlob> m_ecKeys;
 };

@@ -58,7 +58,7 @@ VlmCard::VlmCard(const std::string& reader, const std::vector<VC::ByteVector>& a
 VlmCard::~VlmCard() = default;
 
 void VlmCard::onBeginTransaction() const {
-    const CardSession::Changes changes = m_private->session.Begin();
+    const SharedSession::Changes changes = m_private->session.Begin();
     if (changes.ofObjects)
         m_private->Reset();
     else if (changes.ofAuthentications)

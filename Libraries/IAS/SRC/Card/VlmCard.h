@@ -40,7 +40,7 @@ constexpr unsigned char kDataFiles = 0xB1;
 // establish that before.
 class VlmCard : public ICard {
 public:
-    // Opens the card; see CardSession. Without `usesTransactions` other programs may use the card
+    // Opens the card; see SharedSession. Without `usesTransactions` other programs may use the card
     // at any time. For `asked` see CScuTerminal.
     VlmCard(SCU::PCSCWrapper& pcsc, const std::vector<VC::ByteVector>& aids, bool isContactless,
             bool usesTransactions, const CardServices& services);
@@ -140,7 +140,7 @@ public:
     bool assumeVerified();
 
     bool isContactless() const;
-    void secureMessaging(bool on) const; // see CardSession
+    void secureMessaging(bool on) const; // see SharedSession
     void leaveOtherAid() const;          // see VlmAppletSelector
     static bool getPINProtectFreeKeys();
     static bool allowLowerSizeKeyGen();
@@ -231,7 +231,7 @@ public:
     void createFile(const CCiaPath& path, const VC::ByteVector& content,
                     const CFileControlParameters& fcp);
     void deleteFile(const CCiaPath& path);
-    // See CardSession. Without useCardCache it is for writing, too, and takes the place of the
+    // See SharedSession. Without useCardCache it is for writing, too, and takes the place of the
     // object that was given for the path before.
     std::shared_ptr<CCiaFile> getSharedFile(const CCiaPath& path, bool useCardCache) const;
     // The value of a record, whose paths are relative to `base`. Reading sees to the condition.

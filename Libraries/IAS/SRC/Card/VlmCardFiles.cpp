@@ -24,7 +24,7 @@ CFileControlParameters::SecurityAttributes Attributes(unsigned char read, unsign
 }
 
 // In this process and in the others.
-void ForgetContent(CardSession& session, const CCiaPath& path) {
+void ForgetContent(SharedSession& session, const CCiaPath& path) {
     CCiaFile(session.card(), path, &session.fileCache()).clearCache();
     session.ForgetFile(path);
 }
@@ -226,7 +226,7 @@ void VlmCard::createFile(const CCiaPath& path, const ByteVector& content,
 }
 
 void VlmCard::deleteFile(const CCiaPath& path) {
-    CardSession& session = m_private->session;
+    SharedSession& session = m_private->session;
     CCiaCard& card = session.card();
     // Before: should this process be killed, nobody takes the content for that of the next file.
     ForgetContent(session, path);
@@ -241,7 +241,7 @@ void VlmCard::deleteFile(const CCiaPath& path) {
 }
 
 std::shared_ptr<CCiaFile> VlmCard::getSharedFile(const CCiaPath& path, bool useCardCache) const {
-    CardSession& session = m_private->session;
+    SharedSession& session = m_private->session;
     // Whoever doesn't share the content may be about to change it.
     if (!useCardCache)
         ForgetContent(session, path);

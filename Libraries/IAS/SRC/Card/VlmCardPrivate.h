@@ -2,11 +2,11 @@
 #pragma once
 
 #include "IAS/SRC/Card/CardFacts.h"
-#include "IAS/SRC/Card/CardSession.h"
 #include "IAS/SRC/Card/Cia.h"
 #include "IAS/SRC/Card/KeyContainers.h"
 #include "IAS/SRC/Card/KeyPairs.h"
 #include "IAS/SRC/Card/ObjectLists.h"
+#include "IAS/SRC/Card/SharedSession.h"
 #include "IAS/SRC/Card/VlmCard.h"
 #include "IAS/SRC/Card/VlmSecurityHandler.h"
 
@@ -51,7 +51,7 @@ public:
     class FileNames; // of VlmCardFiles.cpp
 
     VlmCard& owner;
-    CardSession session;
+    SharedSession session;
     std::vector<std::unique_ptr<Cia>> cias;
     ICardObjects& objects;
 

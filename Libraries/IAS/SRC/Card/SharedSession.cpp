@@ -1,4 +1,4 @@
-#include "IAS/SRC/Card/CardSession.h"
+#include "IAS/SRC/Card/SharedSession.h"
 
 #include "IAS/SRC/Applet/ISmDualAuth.h"
 #include "IAS/SRC/Applet/VlmAppletSelector.h"
@@ -32,7 +32,7 @@ ByteVector Bytes(Number number) {
 // ---- What others have done ----
 
 // All that Begin would compare.
-bool CardSession::IsAsLeft(const CCardCache::Traces& traces) const {
+bool SharedSession::IsAsLeft(const CCardCache::Traces& traces) const {
     const std::uint64_t user = m_use.Look();
     return user != 0 && m_terminal->resetCount() == m_resetCount &&
            !(UseFrom(traces.cardUse) != Use{Bytes(user), m_insertion}) &&
@@ -42,11 +42,11 @@ bool CardSession::IsAsLeft(const CCardCache::Traces& traces) const {
 
 // A command is protected before it waits for the card, and by nothing that others could change
 // until then.
-bool CardSession::HasNoChannel(const CCardCache::Traces& traces) const {
+bool SharedSession::HasNoChannel(const CCardCache::Traces& traces) const {
     return traces.smState.empty() && !m_needsChannel && !m_deviceAuth.channel->active();
 }
 
-bool CardSession::BeginLook() {
+bool SharedSession::BeginLook() {
     const CCardCache::Traces traces = m_cache->check(ByteVector(kCardUse));
     m_isObjectsMarkerCurrent = IsAsLeft(traces) && HasNoChannel(traces);
     if (m_isObjectsMarkerCurrent)
@@ -54,18 +54,18 @@ bool CardSession::BeginLook() {
     return m_isObjectsMarkerCurrent;
 }
 
-void CardSession::EndLook() {
+void SharedSession::EndLook() {
     m_isObjectsMarkerCurrent = false;
 }
 
-bool CardSession::Resume() {
+bool SharedSession::Resume() {
     const CCardCache::Traces traces = m_cache->check(ByteVector(kCardUse));
     m_isObjectsMarkerCurrent = IsAsLeft(traces) && traces.smState.empty();
     m_isChannelShared = !traces.smState.empty();
     return m_isObjectsMarkerCurrent;
 }
 
-CardSession::Changes CardSession::Begin() {
+SharedSession::Changes SharedSession::Begin() {
     const CCardCache::Traces traces = m_cache->check(ByteVector(kCardUse));
     if (IsAsLeft(traces)) {
         m_isObjectsMarkerCurrent = true;
@@ -102,7 +102,7 @@ CardSession::Changes CardSession::Begin() {
             wasReset || m_authenticationsMarker != authentications};
 }
 
-void CardSession::End() {
+void SharedSession::End() {
     // Not before: what this process has read in the transaction counts as outdated, too.
     if (std::exchange(m_isOutdated, false))
         m_cache->updateMarker(ObjectsMarker);
@@ -110,17 +110,17 @@ void CardSession::End() {
     PublishChannel();
 }
 
-unsigned CardSession::marker(MarkerCounter counter) const {
+unsigned SharedSession::marker(MarkerCounter counter) const {
     const bool isKnown = counter == ObjectsMarker && m_isObjectsMarkerCurrent;
     return isKnown ? m_objectsMarker : m_cache->marker(counter);
 }
 
-unsigned CardSession::updateMarker(MarkerCounter counter) {
+unsigned SharedSession::updateMarker(MarkerCounter counter) {
     m_isObjectsMarkerCurrent = m_isObjectsMarkerCurrent && counter != ObjectsMarker;
     return m_cache->updateMarker(counter);
 }
 
-void CardSession::Announce(MarkerCounter counter) {
+void SharedSession::Announce(MarkerCounter counter) {
     const unsigned marker = m_cache->updateMarker(counter);
     if (counter == ObjectsMarker)
         m_objectsMarker = marker;
@@ -130,7 +130,7 @@ void CardSession::Announce(MarkerCounter counter) {
 
 // Beside the terminal's own check: after a reset the card tells its number to everybody, unless it
 // wants a channel for that. No password or key goes with these commands.
-void CardSession::CheckCard() {
+void SharedSession::CheckCard() {
     if (m_terminal->resetCount() == m_resetCount)
         return;
     m_deviceAuth.channel->reset();
@@ -143,15 +143,15 @@ void CardSession::CheckCard() {
     Require(isSame, VC::ExcCardRemoved);
 }
 
-CardSession::Use CardSession::CurrentUse() {
+SharedSession::Use SharedSession::CurrentUse() {
     return {Bytes(m_use.Take()), m_insertion};
 }
 
-CardSession::Use CardSession::RememberedUse() const {
+SharedSession::Use SharedSession::RememberedUse() const {
     return UseFrom(m_cache->dataObject(CCardCache::CardUseData, ByteVector(kCardUse)));
 }
 
-CardSession::Use CardSession::UseFrom(const CBerTlv& use) const {
+SharedSession::Use SharedSession::UseFrom(const CBerTlv& use) const {
     if (use.isNull())
         return {};
     const ByteVector value = use.data();
@@ -159,13 +159,13 @@ CardSession::Use CardSession::UseFrom(const CBerTlv& use) const {
     return {value.substr(size, value.size()), value.substr(0, size)};
 }
 
-void CardSession::Remember(const Use& use) {
+void SharedSession::Remember(const Use& use) {
     ByteVector value = use.insertion;
     value += use.user;
     m_cache->setDataObject(CCardCache::CardUseData, ByteVector(kCardUse), CBerTlv(0x04, value));
 }
 
-CardSession::Place CardSession::PlaceOf(const ByteVector& identifier) {
+SharedSession::Place SharedSession::PlaceOf(const ByteVector& identifier) {
     const auto known = m_places.find(identifier);
     if (known != m_places.end())
         return known->second;
@@ -176,11 +176,11 @@ CardSession::Place CardSession::PlaceOf(const ByteVector& identifier) {
 
 // ---- The record of the last change ----
 
-std::shared_ptr<CCiaFile> CardSession::LastUpdateFile() {
+std::shared_ptr<CCiaFile> SharedSession::LastUpdateFile() {
     return getSharedFile(CCiaPath::ofFile(kLastUpdate), false);
 }
 
-ByteVector CardSession::readLastUpdate() {
+ByteVector SharedSession::readLastUpdate() {
     constexpr int kUsualLength = 64;
     const std::shared_ptr<CCiaFile> file = LastUpdateFile();
     file->clearCache();
@@ -190,7 +190,7 @@ ByteVector CardSession::readLastUpdate() {
 }
 
 // What the other processes know; false when that isn't everything.
-bool CardSession::JoinLastUpdate() {
+bool SharedSession::JoinLastUpdate() {
     const ByteVector lastUpdate = m_cache->lastUpdate();
     if (lastUpdate.empty() || lastUpdate.size() >= kLongestShared)
         return false;
@@ -199,7 +199,7 @@ bool CardSession::JoinLastUpdate() {
     return true;
 }
 
-void CardSession::RefreshLastUpdate() {
+void SharedSession::RefreshLastUpdate() {
     const ByteVector lastUpdate = readLastUpdate();
     const ByteVector shared = Shared(lastUpdate);
     const ByteVector known = m_cache->lastUpdate();
@@ -217,32 +217,32 @@ void CardSession::RefreshLastUpdate() {
     m_lastUpdate = lastUpdate;
 }
 
-void CardSession::LastUpdateWritten(const ByteVector& record) {
+void SharedSession::LastUpdateWritten(const ByteVector& record) {
     const ByteVector shared = Shared(record);
     m_cache->setLastUpdate(shared);
     m_objectTable->changeThumbprint(shared);
     m_lastUpdate = record;
 }
 
-void CardSession::LastUpdateNotWritten() {
+void SharedSession::LastUpdateNotWritten() {
     m_use.AnnounceChange();
     RememberLastChange();
 }
 
 // Of those that the record doesn't tell of.
-bool CardSession::IsLastChangeKnown() const {
+bool SharedSession::IsLastChangeKnown() const {
     const std::uint32_t change = m_use.LastChange();
     const CBerTlv known = m_cache->dataObject(CCardCache::CardUseData, ByteVector(kChange));
     return known.isNull() ? change == 0 : known.data() == Bytes(change);
 }
 
-void CardSession::RememberLastChange() {
+void SharedSession::RememberLastChange() {
     m_cache->setDataObject(CCardCache::CardUseData, ByteVector(kChange),
                            CBerTlv(0x04, Bytes(m_use.LastChange())));
 }
 
 // Keeps what isn't read from files.
-void CardSession::ClearCache() {
+void SharedSession::ClearCache() {
     const ByteVector aid = m_cache->aid();
     m_selector->cache(); // others may have newer passwords
     m_cache->clear();
@@ -254,7 +254,7 @@ void CardSession::ClearCache() {
 
 // ---- The channel ----
 
-void CardSession::secureMessaging(bool on) {
+void SharedSession::secureMessaging(bool on) {
     CIasSecureMessaging& channel = *m_deviceAuth.channel;
     const bool wasOn = m_card.sm();
     if (on && wasOn) {
@@ -276,7 +276,7 @@ void CardSession::secureMessaging(bool on) {
     PublishChannel();
 }
 
-void CardSession::ResetCard() {
+void SharedSession::ResetCard() {
     m_card.reset();
     CheckCard();
     m_selector->selectAid(true);
@@ -285,7 +285,7 @@ void CardSession::ResetCard() {
 
 // Opens the channel by this installation's keys, within the one that the card has. When that fails
 // the card keeps the other.
-void CardSession::Authenticate() {
+void SharedSession::Authenticate() {
     CIasSecureMessaging& channel = *m_deviceAuth.channel;
     std::unique_ptr<ResumedChannel> before;
     if (m_card.sm()) {
@@ -307,7 +307,7 @@ void CardSession::Authenticate() {
 }
 
 // Whatever opened the card's channel, it goes on as this installation's.
-void CardSession::AdoptChannel() {
+void SharedSession::AdoptChannel() {
     CIasSecureMessaging& channel = *m_deviceAuth.channel;
     CSecureMessaging* const current = m_card.secureMessageHandler();
     if (current == &channel)
@@ -318,7 +318,7 @@ void CardSession::AdoptChannel() {
 }
 
 // Empty when there is none.
-ByteVector CardSession::SharedChannel() const {
+ByteVector SharedSession::SharedChannel() const {
     try {
         return m_cache->smState();
     } catch (const VC::CardFrameworkException&) {
@@ -326,7 +326,7 @@ ByteVector CardSession::SharedChannel() const {
     }
 }
 
-void CardSession::TakeOverChannel(const ByteVector& state) {
+void SharedSession::TakeOverChannel(const ByteVector& state) {
     CIasSecureMessaging& channel = *m_deviceAuth.channel;
     m_isChannelShared = !state.empty();
     channel.reset();
@@ -339,7 +339,7 @@ void CardSession::TakeOverChannel(const ByteVector& state) {
         m_card.smoff();
 }
 
-void CardSession::PublishChannel() {
+void SharedSession::PublishChannel() {
     AdoptChannel();
     const CIasSecureMessaging& channel = *m_deviceAuth.channel;
     if (!channel.active() && !m_isChannelShared)
@@ -356,7 +356,7 @@ void CardSession::PublishChannel() {
 
 // ---- The card ----
 
-const ByteVector& CardSession::iccSerialNumber() {
+const ByteVector& SharedSession::iccSerialNumber() {
     if (!m_iccSerialNumber.empty())
         return m_iccSerialNumber;
     m_iccSerialNumber = AskOnce(ChipNumber, [&] {
@@ -370,20 +370,20 @@ const ByteVector& CardSession::iccSerialNumber() {
     return m_iccSerialNumber;
 }
 
-std::pair<int, int> CardSession::firmwareVersion() {
+std::pair<int, int> SharedSession::firmwareVersion() {
     if (m_firmwareVersion.first < 0)
         m_firmwareVersion = AskFirmwareVersion();
     return m_firmwareVersion;
 }
 
-std::pair<int, int> CardSession::AskFirmwareVersion() {
+std::pair<int, int> SharedSession::AskFirmwareVersion() {
     return m_selector->useFirmware(AskOnce(Firmware, [&] {
         const ByteVector firmware = m_selector->firmware();
         return firmware.empty() ? std::nullopt : std::optional(firmware);
     }));
 }
 
-ByteVector CardSession::AskOnce(Fact fact, const Question& ask) {
+ByteVector SharedSession::AskOnce(Fact fact, const Question& ask) {
     // Another process may have opened the next card already, also while the user is asked.
     const auto isShared = [this] { return RememberedUse().insertion == m_insertion; };
     const ByteVector key(fact, 1);
@@ -396,7 +396,7 @@ ByteVector CardSession::AskOnce(Fact fact, const Question& ask) {
     return answer.value_or(ByteVector());
 }
 
-unsigned char CardSession::ConditionOf(const CFileControlParameters& fcp, int access) const {
+unsigned char SharedSession::ConditionOf(const CFileControlParameters& fcp, int access) const {
     using Parameters = CFileControlParameters;
     auto attributes = fcp.securityAttributesCompact(m_isContactless ? Parameters::Contactless
                                                                     : Parameters::Contact);
@@ -408,7 +408,7 @@ unsigned char CardSession::ConditionOf(const CFileControlParameters& fcp, int ac
     return isSet ? condition : kNever;
 }
 
-std::shared_ptr<CCiaFile> CardSession::getSharedFile(const CCiaPath& path, bool useCardCache) {
+std::shared_ptr<CCiaFile> SharedSession::getSharedFile(const CCiaPath& path, bool useCardCache) {
     const ByteVector key = path.encode();
     const auto known = m_files.find(key);
     if (known != m_files.end())
@@ -417,7 +417,7 @@ std::shared_ptr<CCiaFile> CardSession::getSharedFile(const CCiaPath& path, bool 
     return m_files[key] = std::make_shared<CCiaFile>(m_card, path, cache);
 }
 
-void CardSession::ForgetFile(const CCiaPath& path) {
+void SharedSession::ForgetFile(const CCiaPath& path) {
     const auto file = m_files.find(path.encode());
     if (file == m_files.end())
         return;
@@ -425,13 +425,13 @@ void CardSession::ForgetFile(const CCiaPath& path) {
     m_files.erase(file);
 }
 
-void CardSession::ForgetContents() {
+void SharedSession::ForgetContents() {
     m_isOutdated = true;
     m_files.clear();
     m_cache->removeDataObjects(CCardCache::FileData);
 }
 
-void CardSession::Reset() {
+void SharedSession::Reset() {
     m_files.clear();
     m_isDeviceRefused = false;
 }

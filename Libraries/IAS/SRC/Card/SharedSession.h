@@ -26,16 +26,16 @@ class ResumedChannel;
 
 // Used by one thread at a time, within card transactions. References that it gives hold as long as
 // it does, but for those to files.
-class CardSession {
+class SharedSession {
 public:
     // Opens the card, or joins the processes that have. May ask for passwords. Throws "The data
     // format is not supported." for a card without an application of this kind, and what else
     // keeps the card from being read.
-    CardSession(std::shared_ptr<VlmTerminal> terminal, const std::vector<VC::ByteVector>& aids,
-                bool isContactless, IPasswordEntry& passwords);
-    ~CardSession();
-    CardSession(const CardSession&) = delete;
-    CardSession& operator=(const CardSession&) = delete;
+    SharedSession(std::shared_ptr<VlmTerminal> terminal, const std::vector<VC::ByteVector>& aids,
+                  bool isContactless, IPasswordEntry& passwords);
+    ~SharedSession();
+    SharedSession(const SharedSession&) = delete;
+    SharedSession& operator=(const SharedSession&) = delete;
 
     VlmTerminal& terminal() const { return *m_terminal; }
     VlmCiaCard& card() { return m_card; }

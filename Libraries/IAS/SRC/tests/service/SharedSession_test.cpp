@@ -66,7 +66,7 @@ void ResetCard() {
     IAS::CScuTerminal(PcscService::kReader).reset();
 }
 
-class CardSessionTest : public OpenedCardTest {
+class SharedSessionTest : public OpenedCardTest {
 protected:
     using OpenedCardTest::OpenedCardTest;
 
@@ -81,7 +81,7 @@ protected:
 
 } // namespace
 
-TEST_F(CardSessionTest, ProcessesShareOneOpening) {
+TEST_F(SharedSessionTest, ProcessesShareOneOpening) {
     ChildProcess other([this](const auto& parent) {
         parent.Wait();
         const auto card = Open();
@@ -105,7 +105,7 @@ TEST_F(CardSessionTest, ProcessesShareOneOpening) {
     EXPECT_EQ(Commands(), 0);
 }
 
-TEST_F(CardSessionTest, LooksFindTheirFileAfterOthersHadTheCard) {
+TEST_F(SharedSessionTest, LooksFindTheirFileAfterOthersHadTheCard) {
     ChildProcess other([this](const auto& parent) {
         parent.Wait();
         const auto card = Open();
@@ -127,7 +127,7 @@ TEST_F(CardSessionTest, LooksFindTheirFileAfterOthersHadTheCard) {
     }
 }
 
-TEST_F(CardSessionTest, GoesOnWithTheSameCardOnly) {
+TEST_F(SharedSessionTest, GoesOnWithTheSameCardOnly) {
     const auto card = Open();
     const ByteVector content = Read(*card, kOpenFile);
     ResetCard();
@@ -147,7 +147,7 @@ TEST_F(CardSessionTest, GoesOnWithTheSameCardOnly) {
 }
 
 // The service begins to count cards anew.
-TEST_F(CardSessionTest, TellsCardsApartAfterTheServiceWasRestarted) {
+TEST_F(SharedSessionTest, TellsCardsApartAfterTheServiceWasRestarted) {
     const auto card = Open();
     Read(*card, kOpenFile);
     m_service.Stop();
@@ -159,7 +159,7 @@ TEST_F(CardSessionTest, TellsCardsApartAfterTheServiceWasRestarted) {
     EXPECT_EQ(Read(*opened, kOpenFile), ByteVector(0xEE, 4096));
 }
 
-TEST_F(CardSessionTest, NoticesWhatAnotherUserHasDone) {
+TEST_F(SharedSessionTest, NoticesWhatAnotherUserHasDone) {
     SKIP_WITHOUT_ROOT();
     constexpr uid_t kNobody = 65534;
     ChildProcess other(
@@ -181,7 +181,7 @@ TEST_F(CardSessionTest, NoticesWhatAnotherUserHasDone) {
 }
 
 // Processes tell each other how many tries are left, until somebody may have used one.
-TEST_F(CardSessionTest, ShowsTheTriesThatAreLeft) {
+TEST_F(SharedSessionTest, ShowsTheTriesThatAreLeft) {
     SKIP_WITHOUT_ROOT();
     constexpr uid_t kNobody = 65534;
     ChildProcess other(
@@ -227,7 +227,7 @@ TEST_F(CardSessionTest, ShowsTheTriesThatAreLeft) {
 }
 
 // A process that joins others doesn't ask the card where it is.
-TEST_F(CardSessionTest, JoinsACardThatHasLeftItsApplication) {
+TEST_F(SharedSessionTest, JoinsACardThatHasLeftItsApplication) {
     const auto first = Open();
     List(*first);
     const auto join = [&] {
@@ -248,7 +248,7 @@ TEST_F(CardSessionTest, JoinsACardThatHasLeftItsApplication) {
 
 // Another program leaves the card in an application that has a PIN of the same number, and may have
 // a folder of the same name, too.
-TEST_F(CardSessionTest, SendsPinsToItsApplicationOnly) {
+TEST_F(SharedSessionTest, SendsPinsToItsApplicationOnly) {
     m_card->AddFile(Info::kApplications, test::FromHex(std::string("61124f0a") +
                                                        IasCard::kApplication + "51043f005015"));
     bool hasFolder = false;
@@ -276,7 +276,7 @@ TEST_F(CardSessionTest, SendsPinsToItsApplicationOnly) {
     }
 }
 
-TEST_F(CardSessionTest, DoesWithoutKeysWhatNeedsNoChannel) {
+TEST_F(SharedSessionTest, DoesWithoutKeysWhatNeedsNoChannel) {
     const auto card = Open();
     const CTransaction transaction(*card);
     m_inserted->ClearLog();
@@ -285,7 +285,7 @@ TEST_F(CardSessionTest, DoesWithoutKeysWhatNeedsNoChannel) {
     EXPECT_EQ(Read(*card, kOpenFile), VectorOf(m_card->File("50154401")));
 }
 
-TEST_F(CardSessionTest, KeepsToShortCommandsWhereTheReaderNeedsThem) {
+TEST_F(SharedSessionTest, KeepsToShortCommandsWhereTheReaderNeedsThem) {
     m_interference->Set([](const auto& command) {
         using Answer = test::Interference::Answer;
         return command.hasExtendedLengths ? std::optional(Answer{0x6700}) : std::nullopt;
@@ -296,7 +296,7 @@ TEST_F(CardSessionTest, KeepsToShortCommandsWhereTheReaderNeedsThem) {
     EXPECT_EQ(card->enumCertificates(0, IAS::ACCESS_PUBLIC).front()->value().size() > 256, true);
 }
 
-TEST_F(CardSessionTest, OpensAfterAnotherProcessDiedOpening) {
+TEST_F(SharedSessionTest, OpensAfterAnotherProcessDiedOpening) {
     using namespace std::chrono_literals;
     const ByteVector content = VectorOf(m_card->File("50154401"));
     for (int i = 0; i < 10; ++i) {
@@ -316,7 +316,7 @@ TEST_F(CardSessionTest, OpensAfterAnotherProcessDiedOpening) {
 }
 
 // Such a card may have files all the same.
-TEST_F(CardSessionTest, AsksOnceForTheTransportPin) {
+TEST_F(SharedSessionTest, AsksOnceForTheTransportPin) {
     m_user.passwords[TestUser::Verifier::TransportPin] = ByteVector("39383736");
     m_card->SetTransportPin(std::string("9876\0\0\0\0", 8));
     const auto card = Open();
@@ -327,9 +327,9 @@ TEST_F(CardSessionTest, AsksOnceForTheTransportPin) {
 
 namespace {
 
-class ContactlessCardTest : public CardSessionTest {
+class ContactlessCardTest : public SharedSessionTest {
 protected:
-    ContactlessCardTest() : CardSessionTest(GuardedCard()) {}
+    ContactlessCardTest() : SharedSessionTest(GuardedCard()) {}
 };
 
 } // namespace
@@ -439,10 +439,10 @@ TEST_F(ContactlessCardTest, OpensWhileAnotherProcessAsks) {
 namespace {
 
 // Cards that know this installation's key, which is an older or a newer one.
-class KnownTerminalTest : public CardSessionTest,
+class KnownTerminalTest : public SharedSessionTest,
                           public testing::WithParamInterface<std::tuple<bool, bool>> {
 protected:
-    KnownTerminalTest() : CardSessionTest(Card()) {}
+    KnownTerminalTest() : SharedSessionTest(Card()) {}
 
     void SetUp() override {
         if (!test::CanSignStores())
