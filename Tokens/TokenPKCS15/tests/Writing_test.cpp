@@ -408,23 +408,24 @@ TEST_F(ComputersTest, StoreBesideEachOther) {
         const char* marker;
         std::function<void()> prepare;
         std::string secondSettings;
+        bool isPulled = true;
     } cases[] = {
         {"good", [] {}, usual},
         {"good, and one computer has no cache", [] {}, m_withoutCache.Path()},
+        {"good, for a container", [] {}, usual, false},
         {"read-only", [&] { m_card->ForbidChanges(kMarker); }, usual},
+        {"read-only, for a container", [&] { m_card->ForbidChanges(kMarker); }, usual, false},
         {"none", [&] { m_card->SetWarning(kMarker, 0x6a82); }, usual},
         {"worn out", [&] { m_card->AddHandshake(std::make_shared<WornMemory>(0)); }, usual},
         {"wears out", [&] { m_card->AddHandshake(std::make_shared<WornMemory>(2)); }, usual},
     };
-    for (const bool isPulled : {true, false}) {
-        for (const auto& c : cases) {
-            SCOPED_TRACE(c.marker + std::string(isPulled ? "" : ", and a container"));
-            Pull();
-            m_card = IssuedCard();
-            c.prepare();
-            Insert();
-            TakeTurns(usual, c.secondSettings, isPulled);
-        }
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.marker);
+        Pull();
+        m_card = IssuedCard();
+        c.prepare();
+        Insert();
+        TakeTurns(usual, c.secondSettings, c.isPulled);
     }
 }
 

@@ -132,6 +132,7 @@ TEST_F(LogsOfPrograms, TellWhatCantBeDecoded) {
         EXPECT_NE(logs.find("Can't decode " + std::string(line)), logs.npos) << line;
     m_session->Find(CKO_DATA, "bad"); // reads nothing more
     EXPECT_EQ(m_logs->Text().find("Can't decode", logs.size()), logs.npos);
+    EXPECT_EQ((*m_library)->C_Finalize(nullptr), CKR_OK);
 }
 
 TEST_F(LogsOfPrograms, WantConsentForACardThatWasThereBefore) {
