@@ -98,6 +98,10 @@ public:
     virtual void autoUpdateCardCf(bool on) = 0; // whether changes count in the flags; on at first
     virtual unsigned marker(MarkerCounter counter) const = 0;
     virtual unsigned updateMarker(MarkerCounter counter) const = 0;
+    // For who is about to change an object: programs that share nothing with this one, as in a
+    // container, tell of their changes only on the card. After any, and always on a card that can't
+    // tell, the objects marker is another one, and no object keeps its identifier.
+    virtual void findUntoldChanges() const = 0;
 
     // Ways to authenticate. A role that the application doesn't have gives the condition that never
     // holds, and no objects; an unknown identifier gives null.

@@ -217,6 +217,12 @@ void SharedSession::RefreshLastUpdate() {
     m_lastUpdate = lastUpdate;
 }
 
+bool SharedSession::IsLastUpdateNew() {
+    const ByteVector known = m_lastUpdate;
+    RefreshLastUpdate();
+    return m_lastUpdate != known;
+}
+
 void SharedSession::LastUpdateWritten(const ByteVector& record) {
     const ByteVector shared = Shared(record);
     m_cache->setLastUpdate(shared);

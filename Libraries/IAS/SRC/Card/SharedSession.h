@@ -90,6 +90,8 @@ public:
     std::shared_ptr<CCiaFile> LastUpdateFile();
     VC::ByteVector readLastUpdate();
     void LastUpdateWritten(const VC::ByteVector& record);
+    // Whether it is another one than this process knows, as only the card tells.
+    bool IsLastUpdateNew();
     // For a change that the record can't tell of: other users on this computer learn of it, too.
     void LastUpdateNotWritten();
 

@@ -97,6 +97,7 @@ public:
     void autoUpdateCardCf(bool on) override;
     unsigned marker(MarkerCounter counter) const override;
     unsigned updateMarker(MarkerCounter counter) const override;
+    void findUntoldChanges() const override;
 
     CCioSecurityCondition getRoleSC(int cia, AuthRole role) const override;
     std::vector<std::shared_ptr<IAuth>> getRoleAuth(int cia, AuthRole role) const override;

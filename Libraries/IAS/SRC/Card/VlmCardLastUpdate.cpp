@@ -73,6 +73,20 @@ void VlmCard::Private::Mark(Cia& cia, MarkerCounter counter) noexcept {
     }
 }
 
+void VlmCard::findUntoldChanges() const {
+    SharedSession& session = m_private->session;
+    const bool isNew = session.IsLastUpdateNew();
+    const CCioSecurityCondition update =
+        fcpToSC(defaultCia(), session.LastUpdateFile()->fileControlParameters(), kUpdateFile);
+    if (!isNew && update.type() != CCioSecurityCondition::None)
+        return;
+    session.ForgetContents();
+    session.objectTable().clear();
+    m_private->keys.ForgetAll();
+    session.Announce(ObjectsMarker);
+    m_private->Reset();
+}
+
 std::string VlmCard::lastUpdate() const {
     const auto times = CBerTlv::getSubTlvs(kTime, m_private->session.lastUpdate());
     Require(times.size() == 1);

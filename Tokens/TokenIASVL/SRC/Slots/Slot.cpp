@@ -249,12 +249,17 @@ void CSlot::beginTransaction() {
         self.lastCkError = CKR_OK;
         self.hasChangedCard = false;
         self.questionsBefore = self.SecurityHandler().questions();
-        self.loadObjects(*this, false);
-        self.NoticeChangedPin();
-        LoadPrivateObjects();
-        if (self.refreshMarker != self.Card().marker(IAS::ObjectsMarker))
-            self.refreshMarker = 0;
+        LoadObjects();
     });
+}
+
+void CSlot::LoadObjects() {
+    Private& self = *m_private;
+    self.loadObjects(*this, false);
+    self.NoticeChangedPin();
+    LoadPrivateObjects();
+    if (self.refreshMarker != self.Card().marker(IAS::ObjectsMarker))
+        self.refreshMarker = 0;
 }
 
 // The card may have forgotten the user meanwhile, who needn't enter his PIN again for programs that

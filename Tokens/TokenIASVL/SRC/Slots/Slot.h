@@ -137,7 +137,9 @@ private:
 
     void beginTransaction();
     void endTransaction() noexcept;
+    void LoadObjects();
     void LoadPrivateObjects();
+    CObject& GetToChange(CK_OBJECT_HANDLE handle);
     std::shared_ptr<CObject> MakeObject(CK_OBJECT_CLASS objectClass, const CK_ATTRIBUTE* attributes,
                                         CK_ULONG count);
     void ReadAttribute(const CObject& object, CK_ATTRIBUTE& attribute) const;

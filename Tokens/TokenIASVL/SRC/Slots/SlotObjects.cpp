@@ -281,10 +281,21 @@ void CSlot::Private::CheckWritable() const {
     Check(loginState != UserMustChangePin, CKR_PIN_EXPIRED);
 }
 
+// A program in a container may have put another object in the place of this one, and called it the
+// same. What has nothing to be recognised by, such as half a pair of keys, would be lost.
+CObject& CSlot::GetToChange(CK_OBJECT_HANDLE handle) {
+    m_private->CheckWritable();
+    const auto known = m_private->programsKnow.find(handle);
+    if (known != m_private->programsKnow.end() && !known->second.identity.empty()) {
+        m_private->Card().findUntoldChanges();
+        LoadObjects();
+    }
+    return getObject(handle, CKR_OBJECT_HANDLE_INVALID);
+}
+
 void CSlot::changeObject(CK_OBJECT_HANDLE handle, const CK_ATTRIBUTE* attributes, CK_ULONG count) {
     Private::Run(*this, [&] {
-        m_private->CheckWritable();
-        CObject& object = getObject(handle, CKR_OBJECT_HANDLE_INVALID);
+        CObject& object = GetToChange(handle);
         object.changeAttributes(attributes, count);
         m_private->hasChangedCard = true;
         Remember(handle);
@@ -293,8 +304,7 @@ void CSlot::changeObject(CK_OBJECT_HANDLE handle, const CK_ATTRIBUTE* attributes
 
 void CSlot::destroyObject(CK_OBJECT_HANDLE handle) {
     Private::Run(*this, [&] {
-        m_private->CheckWritable();
-        CObject& object = getObject(handle, CKR_OBJECT_HANDLE_INVALID);
+        CObject& object = GetToChange(handle);
         object.deleteTokenObject();
         m_private->hasChangedCard = true;
         m_private->objects.erase(handle);

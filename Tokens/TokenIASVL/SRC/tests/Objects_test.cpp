@@ -903,6 +903,28 @@ protected:
         Delete(made.privateKey);
         Delete(made.publicKey);
     }
+    // Nothing but the card tells of what a container does, and the first change after that must be
+    // right.
+    void ChangeWhatAContainerHasLeft() {
+        const CK_OBJECT_HANDLE kept = CreateData("kept"), old = CreateData("old");
+        const CK_OBJECT_HANDLE certificate = Created(CertificateTemplate("same"));
+        EXPECT_EQ(m_session->Read(old, CKA_VALUE), Attribute(CKA_VALUE, "old").value);
+        LetAContainer([&] {
+            Delete(m_session->Find(CKO_DATA, "old"));
+            CreateData("new"); // where the old one was
+        });
+        EXPECT_EQ(Change(old, {{CKA_VALUE, "own"}}), CKR_OBJECT_HANDLE_INVALID);
+        LetAContainer([&] {
+            EXPECT_EQ(m_session->Read(m_session->Find(CKO_DATA, "new"), CKA_VALUE),
+                      Attribute(CKA_VALUE, "new").value);
+            Delete(m_session->Find(CKO_CERTIFICATE, "same"));
+            Created(CertificateTemplate("same"));
+        });
+        EXPECT_EQ(m_library->C_DestroyObject(*m_session, certificate), CKR_OBJECT_HANDLE_INVALID);
+        LetAContainer([&] { Delete(m_session->Find(CKO_DATA, "new")); });
+        EXPECT_EQ(Change(kept, {{CKA_LABEL, "renamed"}}), CKR_OK);
+        EXPECT_EQ(m_session->Find(CKO_DATA, "renamed"), kept);
+    }
     void LetOthersReplaceKeys() {
         for (const bool isContainer : {false, true}) {
             for (const CK_MECHANISM_TYPE type : {CKM_RSA_PKCS_KEY_PAIR_GEN, CKM_EC_KEY_PAIR_GEN}) {
@@ -943,6 +965,10 @@ TEST_F(ObjectsAndOtherUsersTest, HandlesStayWithTheirObjects) {
     EXPECT_TRUE(CanSign(rsaKey, test::TestRsaKey()));
     EXPECT_EQ(m_session->Find(CKO_DATA, "second"), second);
     EXPECT_EQ(Count({}), 10U);
+}
+
+TEST_F(ObjectsAndOtherUsersTest, ChangeWhatAContainerHasLeft) {
+    ChangeWhatAContainerHasLeft();
 }
 
 // What a call has done before it found that another user was faster at the card is done again as if
@@ -1015,6 +1041,10 @@ TEST_F(UnmarkedCardTest, CertificatesHaveTheirOwnValues) {
     EXPECT_EQ(m_session->Find(CKO_CERTIFICATE, "Own"), created);
     EXPECT_NE(m_session->Find(CKO_PRIVATE_KEY, "Renamed"), 0U);
     EXPECT_TRUE(CanSign(key, test::TestEcKey()));
+}
+
+TEST_F(UnmarkedCardTest, ChangeWhatAContainerHasLeft) {
+    ChangeWhatAContainerHasLeft();
 }
 
 TEST_F(UnmarkedCardTest, ANewKeyDoesntGetTheHandleOfTheOldOne) {
