@@ -281,15 +281,19 @@ void CSlot::Private::CheckWritable() const {
     Check(loginState != UserMustChangePin, CKR_PIN_EXPIRED);
 }
 
+// Before each write: it replaces what the card tells of them.
+void CSlot::FindUntoldChanges() {
+    m_private->Card().findUntoldChanges();
+    LoadObjects();
+}
+
 // A program in a container may have put another object in the place of this one, and called it the
 // same. What has nothing to be recognised by, such as half a pair of keys, would be lost.
 CObject& CSlot::GetToChange(CK_OBJECT_HANDLE handle) {
     m_private->CheckWritable();
     const auto known = m_private->programsKnow.find(handle);
-    if (known != m_private->programsKnow.end() && !known->second.identity.empty()) {
-        m_private->Card().findUntoldChanges();
-        LoadObjects();
-    }
+    if (known != m_private->programsKnow.end() && !known->second.identity.empty())
+        FindUntoldChanges();
     return getObject(handle, CKR_OBJECT_HANDLE_INVALID);
 }
 
@@ -318,6 +322,10 @@ CK_OBJECT_HANDLE CSlot::createObject(const CK_ATTRIBUTE* attributes, CK_ULONG co
         m_private->CheckWritable();
         const CK_OBJECT_CLASS objectClass =
             AsULong(Template(attributes, count).find(CKA_CLASS, CKR_TEMPLATE_INCOMPLETE));
+        const bool isSecondHalf =
+            objectClass == CKO_PRIVATE_KEY && m_private->keyGenerationEnds > 0;
+        if (!isSecondHalf)
+            FindUntoldChanges();
         // Some programs write the public half of a pair twice, and delete it once: the other one
         // would stay, and keep the pair's place.
         for (const auto& [known, key] : m_private->objects) {

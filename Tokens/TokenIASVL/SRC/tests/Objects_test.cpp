@@ -907,12 +907,12 @@ protected:
     // right.
     void ChangeWhatAContainerHasLeft() {
         const CK_OBJECT_HANDLE kept = CreateData("kept"), old = CreateData("old");
-        const CK_OBJECT_HANDLE certificate = Created(CertificateTemplate("same"));
         EXPECT_EQ(m_session->Read(old, CKA_VALUE), Attribute(CKA_VALUE, "old").value);
         LetAContainer([&] {
             Delete(m_session->Find(CKO_DATA, "old"));
             CreateData("new"); // where the old one was
         });
+        const CK_OBJECT_HANDLE certificate = Created(CertificateTemplate("same"));
         EXPECT_EQ(Change(old, {{CKA_VALUE, "own"}}), CKR_OBJECT_HANDLE_INVALID);
         LetAContainer([&] {
             EXPECT_EQ(m_session->Read(m_session->Find(CKO_DATA, "new"), CKA_VALUE),
