@@ -1,5 +1,6 @@
 #include "TokenIASVL/SRC/Objects/PublicKey.h"
 
+#include "CoreLib/ByteVectorUtils.h"
 #include "TokenIASVL/SRC/Errors/CkException.h"
 #include "TokenIASVL/SRC/Objects/KeyAttributes.h"
 
@@ -91,8 +92,12 @@ void CPublicKey::Read(CAttribute& attribute) const {
     }
 }
 
+// While the card makes the pair there are only names.
 CObject::Identity CPublicKey::ReadIdentity() const {
-    return PublicNumbersOf<IAS::IPublicRsaKey, IAS::IPublicEcKey>(*m_key);
+    Identity numbers = PublicNumbersOf<IAS::IPublicRsaKey, IAS::IPublicEcKey>(*m_key);
+    const bool isMade = std::any_of(numbers.begin(), numbers.end(),
+                                    [](const ByteVector& number) { return !number.empty(); });
+    return isMade ? numbers : Identity{VC::AsByteVector(m_key->label()), m_key->iD()};
 }
 
 // ---- Changes ----

@@ -288,7 +288,7 @@ void CSlot::FindUntoldChanges() {
 }
 
 // A program in a container may have put another object in the place of this one, and called it the
-// same. What has nothing to be recognised by, such as half a pair of keys, would be lost.
+// same. What has nothing to be recognised by would be lost.
 CObject& CSlot::GetToChange(CK_OBJECT_HANDLE handle) {
     m_private->CheckWritable();
     const auto known = m_private->programsKnow.find(handle);
