@@ -12,7 +12,6 @@
 #include "IAS/SRC/Commands/BerTlv.h"
 #include "SmartCardUtility/SRC/Runtime/Log.h"
 
-#include <algorithm>
 #include <utility>
 
 namespace IAS {
@@ -20,16 +19,6 @@ namespace IAS {
 using VC::ByteVector;
 using VC::CDerOctet;
 using VC::TagClass;
-
-namespace {
-
-int SkipFiller(const ByteVector& list, int start) {
-    const auto isFiller = [](unsigned char byte) { return byte == 0x00 || byte == 0xFF; };
-    return static_cast<int>(std::find_if_not(list.begin() + start, list.end(), isFiller) -
-                            list.begin());
-}
-
-} // namespace
 
 int CCioFile::ChoiceOf(const ByteVector& element) {
     const CDerOctet record(element);
@@ -108,14 +97,17 @@ template <typename Kind>
 void CCryptoInfoObjectFile<Kind>::TraceUnreadable(const ByteVector& bytes) const {
     if (!SCU::Logger::Traces(SCU::Logger::LEVEL_WARNING))
         return;
-    for (int start = SkipFiller(bytes, 0); start < bytes.size();) {
+    const auto next = [&](int end) {
+        return CBerTlv::nextObject(bytes, end, CBerTlv::Zeros::AreSkipped);
+    };
+    for (int start = next(0); start < bytes.size();) {
         const int size = CBerTlv::getBerTlvSize(bytes, static_cast<unsigned long>(start));
         const bool isWhole = size > 0 && size <= bytes.size() - start;
         const int end = isWhole ? start + size : bytes.size();
         if (!isWhole || !CanRead(bytes.substr(start, size)))
             SCU_TRACE(WARNING, "Can't decode " << end - start << " bytes at offset " << start
                                                << " of file " << path().efidOrPath().ToString());
-        start = SkipFiller(bytes, end);
+        start = next(end);
     }
 }
 

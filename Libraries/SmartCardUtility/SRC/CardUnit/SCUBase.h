@@ -298,7 +298,7 @@ private:
     std::string m_SmartCardName;
     PCSCStatus m_Status;
     bool m_bResetOnGoing = false;
-    bool m_isDisturbed = false; // until the card is known to be back in its session
+    bool m_isDisturbed = false;     // until the card is known to be back in its session
     bool m_hasSelectedFile = false; // in this transaction
 };
 
