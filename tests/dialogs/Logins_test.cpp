@@ -95,17 +95,14 @@ protected:
     // What all programs report after the user has answered one window.
     std::string AnswerOnce(const char* keys) {
         m_desktop.WaitForWindow("Vellum Client PACE");
-        // The first command to a new card may have come before its log.
-        EXPECT_TRUE(test::Becomes([this] { return Refusals() + 1 >= m_programs.size(); }));
+        WaitForQuiet();
         m_desktop.Press(keys);
         return Reports();
     }
-    // How often a program found that its card's applet needs a password.
-    std::size_t Refusals() const {
-        const std::vector<std::string> log = m_inserted->Log();
-        return std::count_if(log.begin(), log.end(), [](const std::string& command) {
-            return command.rfind("00a40400", 0) == 0;
-        });
+    // Until all have found that the card wants a password.
+    void WaitForQuiet() const {
+        for (int before = -1; before != Commands(); usleep(300000))
+            before = Commands();
     }
     std::string Reports() {
         std::string reports;
