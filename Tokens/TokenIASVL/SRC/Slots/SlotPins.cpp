@@ -73,10 +73,10 @@ void CSlot::Private::WhileForgotten(const IPin& pin, const ByteVector& oldPin,
         throw; // nobody knows which one holds
     } catch (const SCU::IsoException&) {
         if (!mayBeWrong)
-            giveBack();
+            RunAfterAcceptance(giveBack);
         throw;
     } catch (const VC::CardFrameworkException&) {
-        giveBack();
+        RunAfterAcceptance(giveBack);
         throw;
     }
 }

@@ -1,6 +1,7 @@
 #include "TokenIASVL/SRC/UserAccess/SecurityHandler.h"
 
 #include "IAS/SRC/Commands/CardException.h"
+#include "IAS/SRC/Commands/Failures.h"
 #include "IAS/SRC/Scu/SecureContainer.h"
 #include "Platform/config_file.h"
 #include "TokenIASVL/SRC/Errors/CkException.h"
@@ -246,6 +247,13 @@ void CSecurityHandler::purge(const IAS::IPin& pin) {
     ForEachEntry(pin, [this](int cia, const ByteVector& authId) { m_cache.purge(cia, authId); });
 }
 
+// Of any program. What nobody can decipher any more is as good as forgotten.
+CAuthCache::AuthData CSecurityHandler::ReadShared(int cia, const ByteVector& authId) const {
+    CAuthCache::AuthData data;
+    IAS::Succeeds([&] { data = m_cache.readShared(cia, authId); });
+    return data;
+}
+
 std::function<void()> CSecurityHandler::PutAside(const IAS::IPin& pin) {
     struct Entry {
         int cia;
@@ -256,7 +264,7 @@ std::function<void()> CSecurityHandler::PutAside(const IAS::IPin& pin) {
     };
     std::vector<Entry> entries;
     ForEachEntry(pin, [&](int cia, const ByteVector& authId) {
-        const CAuthCache::AuthData data = m_cache.readShared(cia, authId);
+        const CAuthCache::AuthData data = ReadShared(cia, authId);
         if (data.shareOption == CAuthCache::NotCached)
             return;
         const bool isOwn = m_cache.restore(cia, authId).shareOption != CAuthCache::NotCached;
@@ -267,7 +275,7 @@ std::function<void()> CSecurityHandler::PutAside(const IAS::IPin& pin) {
     purge(pin);
     return [this, entries] {
         for (const Entry& entry : entries) {
-            if (m_cache.readShared(entry.cia, entry.authId).shareOption != CAuthCache::NotCached)
+            if (ReadShared(entry.cia, entry.authId).shareOption != CAuthCache::NotCached)
                 continue;
             m_cache.save(entry.cia, entry.authId,
                          {CAuthCache::Shared, {}, entry.pin.get(), entry.sessionPin.get()});
@@ -278,7 +286,7 @@ std::function<void()> CSecurityHandler::PutAside(const IAS::IPin& pin) {
 }
 
 bool CSecurityHandler::IsRemembered(const IAS::IPin& pin, const ByteVector& value) const {
-    return m_cache.readShared(pin.cia(), pin.authId()).pin == value;
+    return ReadShared(pin.cia(), pin.authId()).pin == value;
 }
 
 void CSecurityHandler::purgeLocal(int cia) {

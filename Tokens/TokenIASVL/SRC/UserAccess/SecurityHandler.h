@@ -64,6 +64,7 @@ protected:
 private:
     void ForEachEntry(const IAS::IPin& pin,
                       const std::function<void(int cia, const VC::ByteVector& authId)>& work) const;
+    IAS::CAuthCache::AuthData ReadShared(int cia, const VC::ByteVector& authId) const;
     bool EstablishSilently(IAS::ICard& card, int cia, const Condition& condition);
     bool VerifyRemembered(IAS::IAuth& auth);
 
