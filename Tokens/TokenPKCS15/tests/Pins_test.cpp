@@ -364,18 +364,6 @@ protected:
     CK_RV Delete() {
         return m_library->C_DestroyObject(*m_session, m_session->Find(CKO_DATA, "new"));
     }
-    CK_RV Generate() {
-        Attributes publicKey = {
-            {CKA_TOKEN, true}, {CKA_MODULUS_BITS, 2048UL}, {CKA_PUBLIC_EXPONENT, Bytes{1, 0, 1}}};
-        Attributes privateKey = {{CKA_TOKEN, true}};
-        auto publicTemplate = Template(publicKey);
-        auto privateTemplate = Template(privateKey);
-        CK_MECHANISM mechanism = {CKM_RSA_PKCS_KEY_PAIR_GEN, nullptr, 0};
-        CK_OBJECT_HANDLE pair[2] = {};
-        return m_library->C_GenerateKeyPair(*m_session, &mechanism, publicTemplate.data(),
-                                            publicTemplate.size(), privateTemplate.data(),
-                                            privateTemplate.size(), &pair[0], &pair[1]);
-    }
 };
 INSTANTIATE_TEST_SUITE_P(, MistypedElsewhereTest, testing::Values(0, 65534));
 
@@ -389,9 +377,12 @@ TEST_P(MistypedElsewhereTest, TakesNothingFromWhoIsLoggedIn) {
         m_inserted->ClearLog();
     };
     const std::pair<const char*, std::function<CK_RV()>> uses[] = {
-        {"read", [this] { return Read(); }},         {"sign", [this] { return Sign(); }},
-        {"decrypt", [this] { return Decrypt(); }},   {"create", [this] { return Create(); }},
-        {"generate", [this] { return Generate(); }}, {"delete", [this] { return Delete(); }},
+        {"read", [this] { return Read(); }},
+        {"sign", [this] { return Sign(); }},
+        {"decrypt", [this] { return Decrypt(); }},
+        {"create", [this] { return Create(); }},
+        {"generate", [this] { return GeneratePair(*m_session, "pair"); }},
+        {"delete", [this] { return Delete(); }},
     };
     m_library.Start();
     EXPECT_EQ(LogIn(kPin), CKR_OK);

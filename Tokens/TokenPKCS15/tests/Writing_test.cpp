@@ -105,20 +105,7 @@ public:
     CK_RV Delete(CK_OBJECT_CLASS objectClass, const char* label) const {
         return m_library->C_DestroyObject(*m_session, m_session->Find(objectClass, label));
     }
-    CK_RV Generate(const char* label) const {
-        Attributes publicKey = {{CKA_TOKEN, true},
-                                {CKA_LABEL, label},
-                                {CKA_MODULUS_BITS, 2048UL},
-                                {CKA_PUBLIC_EXPONENT, kExponent}};
-        Attributes privateKey = {{CKA_TOKEN, true}, {CKA_LABEL, label}};
-        auto publicTemplate = Template(publicKey);
-        auto privateTemplate = Template(privateKey);
-        CK_MECHANISM mechanism = {CKM_RSA_PKCS_KEY_PAIR_GEN, nullptr, 0};
-        CK_OBJECT_HANDLE pair[2] = {};
-        return m_library->C_GenerateKeyPair(*m_session, &mechanism, publicTemplate.data(),
-                                            publicTemplate.size(), privateTemplate.data(),
-                                            privateTemplate.size(), &pair[0], &pair[1]);
-    }
+    CK_RV Generate(const char* label) const { return GeneratePair(*m_session, label); }
 
     CK_RV InitToken(const char* name) const {
         std::string pin = kAdministratorPin;
