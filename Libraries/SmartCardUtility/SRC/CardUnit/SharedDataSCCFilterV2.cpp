@@ -95,7 +95,8 @@ VC::ByteVector SharedDataSCCFilterV2::CachedMarker() {
     if (!file)
         return VC::ByteVector();
     VC::ByteVector marker = file->GetCache(m_lastUpdateOffset, m_lastUpdateLength);
-    if (marker.Max() == 0 && !file->IsCacheInit(m_lastUpdateOffset, m_lastUpdateLength))
+    if (!marker.empty() && marker.Max() == 0 &&
+        !file->IsCacheInit(m_lastUpdateOffset, m_lastUpdateLength))
         marker.clear();
     return marker;
 }
@@ -163,7 +164,7 @@ bool SharedDataSCCFilterV2::WriteMarker() {
     VC::ByteVector marker;
     do
         marker = NewMarker();
-    while (marker.substr(0, m_lastUpdateLength) == last); // of the same millisecond
+    while (!last.empty() && marker.substr(0, m_lastUpdateLength) == last); // in a millisecond
     CommandApdu update = MarkerCommand(Ins::UpdateBinary);
     update.SetData(marker);
     SendWrite(m_lastUpdateOffset, update, response);

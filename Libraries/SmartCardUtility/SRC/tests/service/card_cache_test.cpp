@@ -114,6 +114,7 @@ TEST_F(CardCacheTest, MarkersThatProveNothing) {
              m_card->ProtectFromChanges(file, KestrelCard::kPin);
          }},
         {"0013", [](auto) {}}, // there is none
+        {"0014", [&](auto file) { m_card->AddFile(file, {}); }},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.file);
@@ -128,6 +129,8 @@ TEST_F(CardCacheTest, MarkersThatProveNothing) {
             EXPECT_EQ(Count(kRead), reads) << "nobody else had the card";
         }
     }
+    m_unit.SetLastUpdateParam(ByteVector(kMarkerFile), 0, 0); // as the settings may have it
+    EXPECT_EQ(Write(m_unit, 0, ByteVector("55")), 0x9000);
 }
 
 TEST_F(CardCacheTest, EditionGoesOnUntilAFileMayHaveChanged) {
