@@ -91,8 +91,11 @@ public:
     unsigned char getReference() const; // 0 for one that the card doesn't name
     // Whether the user must consent to each use.
     bool getUserConsent() const { return Entry().Common().userConsent != 0; }
-    // From now on the pair can be told from others.
-    void LearnPair() { m_modulus = m_card.AskModulus(getReference()); }
+    // From now on the pair can be told from others, also from one that has taken its place.
+    void LearnPair() {
+        if (m_modulus.empty())
+            m_modulus = m_card.AskModulus(getReference());
+    }
     // Whether that pair has made the signature. False also when nobody can tell.
     bool HasMade(const VC::ByteVectorBase& signature) const;
     bool IsSame(CTokObject_PKCS15& other) override;

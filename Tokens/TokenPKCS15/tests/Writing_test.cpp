@@ -417,12 +417,17 @@ TEST_F(ComputersTest, StoreBesideEachOther) {
 }
 
 // A program in a container has seen the old key, and there is another one in its place now.
-TEST_F(ComputersTest, NoKeySignsForAnother) {
-    for (const bool hasMarker : {true, false}) {
+TEST_F(ComputersTest, NoKeyIsUsedOrDeletedForAnother) {
+    const struct {
+        bool hasMarker;
+        bool isDeleted;
+    } cases[] = {{true, false}, {true, true}, {false, false}};
+    for (const auto& [hasMarker, isDeleted] : cases) {
         SCOPED_TRACE(hasMarker);
+        SCOPED_TRACE(isDeleted);
         if (!hasMarker)
             m_card->ForbidChanges("0002");
-        ChildProcess container([&](const ChildProcess::Parent& parent) {
+        ChildProcess container([&, mustDelete = isDeleted](const ChildProcess::Parent& parent) {
             EXPECT_TRUE(MoveToAnotherComputer());
             parent.Wait();
             Begin();
@@ -431,6 +436,11 @@ TEST_F(ComputersTest, NoKeySignsForAnother) {
             EXPECT_FALSE(m_session->Sign(mechanism, key, {1}).empty());
             parent.Report(HasFailure() ? '-' : '+');
             parent.Wait();
+            if (mustDelete) {
+                m_session->Read(key, CKA_MODULUS);
+                EXPECT_NE(m_library->C_DestroyObject(*m_session, key), CKR_OK);
+                return HasFailure() ? 1 : 0;
+            }
             CK_BYTE bytes[256] = {'m'};
             CK_ULONG length = sizeof bytes;
             EXPECT_TRUE(m_library->C_SignInit(*m_session, &mechanism, key) != CKR_OK ||
