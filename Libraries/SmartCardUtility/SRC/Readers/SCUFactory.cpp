@@ -1,6 +1,7 @@
 #include "SmartCardUtility/SRC/Readers/SCUFactory.h"
 
 #include "CoreLib/CardFrameworkException.h"
+#include "Platform/thread.h"
 #include "SmartCardUtility/SRC/Readers/PCSCWrapperMicrosoftRegulator.h"
 #include "SmartCardUtility/SRC/Runtime/CallTrace.h"
 #include "SmartCardUtility/SRC/Runtime/Log.h"
@@ -142,7 +143,8 @@ void SCUFactory::releaseIt() noexcept {
     } catch (...) {
         // The rest is to be given back all the same.
     }
-    Logger::Finalize();
+    if (!VC::CanKeepLibrary()) // else other threads may write to it until the program has ended
+        Logger::Finalize();
 }
 
 } // namespace SCU

@@ -64,8 +64,8 @@ public:
     static void Stop();
 
     // Leaves the shared contexts and ends the log. For the unloading of the library, which also
-    // does it by itself; at the end of the program other threads may still run. So the memory of
-    // the contexts stays: ContextStore::ReleaseAll frees it.
+    // does it by itself; at the end of the program other threads may still run. So the log stays
+    // then, and always the memory of the contexts: ContextStore::ReleaseAll frees it.
     static void releaseIt() noexcept;
 };
 

@@ -18,10 +18,11 @@ __attribute__((constructor)) void _init_TokenIAS() {
 // Programs may unload the module without TOK_Finalize. They may also end without it, and with
 // threads that still run: what these use stays.
 __attribute__((destructor)) void _fini_TokenIAS() {
-    if (VC::BeginUnload())
+    if (VC::BeginUnload()) {
         TOK_Finalize(nullptr);
+        CVexLoggerFactory::DestroyVexLogger(std::exchange(g_pLoggerIASLog, nullptr));
+    }
     SCU::SCUFactory::releaseIt();
-    CVexLoggerFactory::DestroyVexLogger(std::exchange(g_pLoggerIASLog, nullptr));
 }
 
 } // namespace

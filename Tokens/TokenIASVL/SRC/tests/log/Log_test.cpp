@@ -9,6 +9,8 @@
 #include "p11mux/tests/Program.h"
 #include "p11mux/tests/ProgramLogs.h"
 
+#include <unistd.h>
+
 #include <filesystem>
 #include <string>
 #include <vector>
@@ -29,10 +31,15 @@ protected:
         m_library = std::make_unique<test::Library>();
         m_library->Start();
     }
+    // The leak checker takes what running threads hold for lost.
+    void TearDown() override {
+        if (m_library)
+            (*m_library)->C_Finalize(nullptr);
+    }
 
     const test::PcscService m_service;
     const std::shared_ptr<test::IasCard> m_card = test::IasCard::Issued();
-    const test::InsertedCard m_inserted{m_card};
+    test::InsertedCard m_inserted{m_card};
     std::unique_ptr<Logs> m_logs;
     std::unique_ptr<test::Library> m_library;
 };
@@ -132,6 +139,39 @@ TEST_F(LogTest, ShowsCallsWithNullPointers) {
     EXPECT_NE(m_logs->Text().find("\nTOK_GenerateRandom <--\n(\n    pRandomData         = 0x0\n"
                                   "    ulRandomLen         = 2\n)\n"),
               std::string::npos);
+}
+
+// Runs at a program's end after the library's own static objects have ended.
+struct LastStep {
+    ~LastStep() {
+        if (work)
+            work();
+    }
+    std::function<void()> work;
+} g_lastStep;
+
+// The library's threads may still write to the logs then.
+TEST_F(LogTest, LastsUntilTheProgramHasEnded) {
+    EXPECT_EQ((*m_library)->C_Finalize(nullptr), CKR_OK);
+    m_inserted.Pull();
+    test::ChildProcess program([this](const test::ChildProcess::Parent& parent) {
+        m_library->Start();
+        EXPECT_FALSE(m_library->HasToken()); // from now on it waits for a card
+        g_lastStep.work = [&] {
+            parent.Report('e');
+            parent.Wait();
+            _exit(0);
+        };
+        std::exit(0); // without C_Finalize
+        return 1;
+    });
+    ASSERT_EQ(program.Next(), 'e');
+    const std::size_t before = m_logs->Text().size();
+    const test::InsertedCard inserted(m_card);
+    EXPECT_TRUE(test::Becomes(
+        [&] { return m_logs->Text().find("SCardLocateCards", before) != std::string::npos; }));
+    program.Tell();
+    EXPECT_EQ(program.Join(), 0);
 }
 
 TEST_F(LogTest, TellsWhatCantBeDecoded) {
