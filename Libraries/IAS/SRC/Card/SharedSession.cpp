@@ -205,22 +205,33 @@ void SharedSession::RefreshLastUpdate() {
     const ByteVector known = m_cache->lastUpdate();
     const bool isUntold = !IsLastChangeKnown();
     // A cache without one has been cleared already.
-    if ((shared != known || isUntold) && !known.empty())
+    if (shared != known && !known.empty())
         ClearCache();
-    if (shared != known || isUntold)
+    if (shared != known)
         m_cache->setLastUpdate(shared);
     m_objectTable->init(shared);
-    if (isUntold) {
-        m_objectTable->clear();
-        RememberLastChange();
-    }
+    if (isUntold)
+        ForgetUntold();
     m_lastUpdate = lastUpdate;
 }
 
+// Keeps the PINs that programs remember.
+void SharedSession::ForgetUntold() {
+    for (const auto type : {CCardCache::FileData, CCardCache::PublicKeyData})
+        m_cache->removeDataObjects(type);
+    for (const auto counter : {AuthenticationsMarker, ObjectsMarker})
+        m_cache->updateMarker(counter);
+    m_objectTable->clear();
+    RememberLastChange();
+}
+
 bool SharedSession::IsLastUpdateNew() {
-    const ByteVector known = m_lastUpdate;
-    RefreshLastUpdate();
-    return m_lastUpdate != known;
+    const ByteVector known = std::exchange(m_lastUpdate, readLastUpdate());
+    if (m_lastUpdate == known)
+        return false;
+    m_cache->setLastUpdate(Shared(m_lastUpdate));
+    m_objectTable->init(Shared(m_lastUpdate));
+    return true;
 }
 
 void SharedSession::LastUpdateWritten(const ByteVector& record) {

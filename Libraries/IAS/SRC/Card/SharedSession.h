@@ -163,6 +163,7 @@ private:
     void RefreshLastUpdate();
     bool IsLastChangeKnown() const;
     void RememberLastChange();
+    void ForgetUntold();
     void ClearCache();
 
     void Authenticate();

@@ -5,6 +5,8 @@
 #include "CoreLib/CardFrameworkException.h"
 #include "CoreLib/DerUniversal.h"
 
+#include <algorithm>
+
 namespace IAS {
 
 using VC::ByteVector;
@@ -15,6 +17,7 @@ namespace {
 constexpr unsigned long kTime = 0x18;
 constexpr unsigned long kCardFlags = 0xC0;
 constexpr int kLeastFlags = 6; // with the counters
+constexpr int kPinChanges = 1;
 
 ByteVector RecordOfNow(const ByteVector& cardFlags) {
     ByteVector record = VC::CGeneralizedTime().Now(true).Octet();
@@ -32,12 +35,26 @@ ByteVector Counted(ByteVector flags, MarkerCounter counter) {
     if (flags.size() < kLeastFlags)
         return flags;
     if (counter == AuthenticationsMarker) {
-        ++flags[1];
+        ++flags[kPinChanges];
     } else if (counter == ObjectsMarker) {
         CountLittleEndian(flags, 2);
         CountLittleEndian(flags, 4);
     }
     return flags;
+}
+
+// Not every card counts that.
+bool HaveOtherPins(const ByteVector& flags, const ByteVector& before) {
+    return std::min(flags.size(), before.size()) >= kLeastFlags &&
+           flags[kPinChanges] != before[kPinChanges];
+}
+
+// Whether this process knows all lists, and every other one has them as it does.
+bool KnowsAllLists(const std::unique_ptr<Cia>& cia) {
+    const auto isKnown = [](const Cia::DirectoryFile& list) {
+        return list.file == nullptr || (list.isLoaded && IsAlways(list.readCondition));
+    };
+    return !cia->files().empty() && std::all_of(cia->files().begin(), cia->files().end(), isKnown);
 }
 
 } // namespace
@@ -75,15 +92,26 @@ void VlmCard::Private::Mark(Cia& cia, MarkerCounter counter) noexcept {
 
 void VlmCard::findUntoldChanges() const {
     SharedSession& session = m_private->session;
+    const ByteVector flags = cardCf();
     const bool isNew = session.IsLastUpdateNew();
     const CCioSecurityCondition update =
         fcpToSC(defaultCia(), session.LastUpdateFile()->fileControlParameters(), kUpdateFile);
     if (!isNew && update.type() != CCioSecurityCondition::None)
         return;
-    session.ForgetContents();
-    session.objectTable().clear();
     m_private->keys.ForgetAll();
     session.Announce(ObjectsMarker);
+    const auto& cias = m_private->cias;
+    if (!isNew && std::all_of(cias.begin(), cias.end(), KnowsAllLists)) {
+        m_private->ForgetOutdated();
+        m_private->lists = ObjectLists();
+        return;
+    }
+    if (HaveOtherPins(cardCf(), flags)) {
+        session.cache()->removeDataObjects(CCardCache::AuthenticationData);
+        session.Announce(AuthenticationsMarker);
+    }
+    session.ForgetContents();
+    session.objectTable().clear();
     m_private->Reset();
 }
 

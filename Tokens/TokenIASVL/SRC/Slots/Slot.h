@@ -139,7 +139,7 @@ private:
     void endTransaction() noexcept;
     void LoadObjects();
     void LoadPrivateObjects();
-    void FindUntoldChanges();
+    bool FindUntoldChanges(); // whether the objects were read anew
     CObject& GetToChange(CK_OBJECT_HANDLE handle);
     std::shared_ptr<CObject> MakeObject(CK_OBJECT_CLASS objectClass, const CK_ATTRIBUTE* attributes,
                                         CK_ULONG count);

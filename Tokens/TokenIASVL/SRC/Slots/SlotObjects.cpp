@@ -282,9 +282,11 @@ void CSlot::Private::CheckWritable() const {
 }
 
 // Before each write: it replaces what the card tells of them.
-void CSlot::FindUntoldChanges() {
+bool CSlot::FindUntoldChanges() {
+    const unsigned before = m_private->objectMarker;
     m_private->Card().findUntoldChanges();
     LoadObjects();
+    return m_private->objectMarker != before;
 }
 
 // A program in a container may have put another object in the place of this one, and called it the
@@ -292,9 +294,13 @@ void CSlot::FindUntoldChanges() {
 CObject& CSlot::GetToChange(CK_OBJECT_HANDLE handle) {
     m_private->CheckWritable();
     const auto known = m_private->programsKnow.find(handle);
-    if (known != m_private->programsKnow.end() && !known->second.identity.empty())
-        FindUntoldChanges();
-    return getObject(handle, CKR_OBJECT_HANDLE_INVALID);
+    const bool isAnew = known != m_private->programsKnow.end() && !known->second.identity.empty() &&
+                        FindUntoldChanges();
+    CObject& object = getObject(handle, CKR_OBJECT_HANDLE_INVALID);
+    // The other one may have the same record, and with it the same number.
+    Check(!isAnew || Private::KnownFrom(*this, object).IsSame(known->second),
+          CKR_OBJECT_HANDLE_INVALID);
+    return object;
 }
 
 void CSlot::changeObject(CK_OBJECT_HANDLE handle, const CK_ATTRIBUTE* attributes, CK_ULONG count) {

@@ -1,6 +1,7 @@
 // Certificates, data and keys as programs read, make, change and delete them.
 #include "CardProgram.h"
 #include "OpenSsl.h"
+#include "OthersConnection.h"
 #include "OwnMachine.h"
 #include "RsaNumbers.h"
 #include "SmartCardUtility/SRC/SharedState/CardUse.h"
@@ -925,6 +926,11 @@ protected:
         EXPECT_EQ(Change(kept, {{CKA_LABEL, "renamed"}}), CKR_OK);
         EXPECT_EQ(m_session->Find(CKO_DATA, "renamed"), kept);
     }
+    // The card forgets the user, as when he mistypes his PIN in another program.
+    void ExpectLoginLasts() const {
+        m_card->Process(test::FromHex("0020ff01"));
+        EXPECT_TRUE(CanSign(m_session->Find(CKO_PRIVATE_KEY, "RSA key"), test::TestRsaKey()));
+    }
     void LetOthersReplaceKeys() {
         for (const bool isContainer : {false, true}) {
             for (const CK_MECHANISM_TYPE type : {CKM_RSA_PKCS_KEY_PAIR_GEN, CKM_EC_KEY_PAIR_GEN}) {
@@ -969,6 +975,12 @@ TEST_F(ObjectsAndOtherUsersTest, HandlesStayWithTheirObjects) {
 
 TEST_F(ObjectsAndOtherUsersTest, ChangeWhatAContainerHasLeft) {
     ChangeWhatAContainerHasLeft();
+}
+
+TEST_F(ObjectsAndOtherUsersTest, AContainersObjectEndsNoLogin) {
+    LetAContainer([&] { CreateData("new"); });
+    CreateData("own");
+    ExpectLoginLasts();
 }
 
 // What a call has done before it found that another user was faster at the card is done again as if
@@ -1045,6 +1057,47 @@ TEST_F(UnmarkedCardTest, CertificatesHaveTheirOwnValues) {
 
 TEST_F(UnmarkedCardTest, ChangeWhatAContainerHasLeft) {
     ChangeWhatAContainerHasLeft();
+}
+
+TEST_F(UnmarkedCardTest, AnotherUsersObjectEndsNoLogin) {
+    LetAnotherUser([&] { CreateData("new"); });
+    EXPECT_NE(m_session->Find(CKO_DATA, "new"), 0U);
+    ExpectLoginLasts();
+}
+
+TEST_F(UnmarkedCardTest, EachOfTwoObjectsThatAreTheSameCanBeDeleted) {
+    const Attributes certificate = CertificateTemplate("twin");
+    const CK_OBJECT_HANDLE twins[] = {Created(certificate), Created(certificate),
+                                      CreateData("twin"), CreateData("twin")};
+    for (const CK_OBJECT_HANDLE each : twins)
+        Delete(each);
+    EXPECT_EQ(m_session->Find(CKO_DATA, "twin"), 0U);
+}
+
+// Each program reads such a list by itself, and anew after a reset.
+TEST_F(UnmarkedCardTest, DeletesItsOwnKeyFromAListThatOnlyTheUserMayRead) {
+    EXPECT_EQ(m_library->C_Finalize(nullptr), CKR_OK);
+    m_card->SetAttributes(Info::kPrivateKeys, test::FromHex("031111"));
+    Begin();
+    const auto generate = [this](const char* label) {
+        const Attributes common = kOnCard + Attributes{{CKA_LABEL, label}};
+        EXPECT_EQ(Generate(CKM_EC_KEY_PAIR_GEN, common + kCurve, common), CKR_OK);
+        return m_session->Find(CKO_PRIVATE_KEY, label);
+    };
+    const CK_OBJECT_HANDLE own = generate("own");
+    LetAContainer([&] {
+        for (const CK_OBJECT_CLASS half : {CKO_PRIVATE_KEY, CKO_PUBLIC_KEY})
+            Delete(m_session->Find(half, "EC key"));
+        generate("new");
+    });
+    const test::OthersConnection other(SCARD_SHARE_SHARED);
+    DWORD protocol = 0;
+    EXPECT_EQ(SCardReconnect(other.card, SCARD_SHARE_SHARED, SCARD_PROTOCOL_ANY, SCARD_RESET_CARD,
+                             &protocol),
+              0);
+    Delete(own);
+    EXPECT_EQ(m_session->Find(CKO_PRIVATE_KEY, "own"), 0U);
+    EXPECT_NE(m_session->Find(CKO_PRIVATE_KEY, "new"), 0U);
 }
 
 TEST_F(UnmarkedCardTest, ANewKeyDoesntGetTheHandleOfTheOldOne) {
