@@ -218,6 +218,7 @@ struct KeyPair {
     Bytes folder = kFolder;
     bool asksEachTime = false;
     Bytes pinId = kPinId;
+    bool hidesPublicHalf = false;
 
     bool OnlySigns() const { return pinId == kSignaturePinId; }
     bool IsRsa() const { return EVP_PKEY_get_base_id(key.get()) == EVP_PKEY_RSA; }
@@ -263,7 +264,9 @@ Bytes PrivateKey(const KeyPair& pair, const std::string& curve) {
     const Bytes path = Sequence({Octets(pair.folder)});
     const Bytes common =
         Common(pair.label, Bits({Flag::Private, Flag::Modifiable}), pair.pinId,
-               {ReadByAll(), ChangedWithPin(), UsedWithPin(pair.pinId)}, pair.asksEachTime);
+               {pair.hidesPublicHalf ? Rule({Access::Read}, Octets(pair.pinId)) : ReadByAll(),
+                ChangedWithPin(), UsedWithPin(pair.pinId)},
+               pair.asksEachTime);
     const Bytes attributes = Sequence({
         Octets(pair.id),
         pair.OnlySigns() ? Bits({Use::Sign})
@@ -508,7 +511,9 @@ Bytes ObjectDirectory(bool hasSharedFile) {
 void CardInformation::PutOn(IasCard& card) const {
     constexpr const char* kReadByAll = "5b 11111111 00";
     constexpr const char* kReadWithPin = "5b 11111111 11";
-    const KeyPairs pairs = OwnKeys(asksEachTime);
+    KeyPairs pairs = OwnKeys(asksEachTime);
+    for (KeyPair& pair : pairs)
+        pair.hidesPublicHalf = hidesPublicHalves;
     KeyPairs allPairs = pairs;
     if (hasSignaturePin)
         allPairs.push_back(SignatureKey());

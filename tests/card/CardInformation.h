@@ -31,6 +31,8 @@ struct CardInformation {
     bool isReadOnly = false;
     // The RSA key wants the PIN for each signature.
     bool asksEachTime = false;
+    // Programs may read the public halves of the private keys only after the PIN.
+    bool hidesPublicHalves = false;
     // A further RSA key, "Signature key", that wants a PIN of its own for each signature.
     bool hasSignaturePin = false;
     static constexpr std::uint8_t kSignaturePin = 4; // "567890"

@@ -9,6 +9,7 @@
 #include <algorithm>
 #include <exception>
 #include <tuple>
+#include <utility>
 
 namespace IAS {
 
@@ -170,6 +171,15 @@ bool VlmCard::assumeVerified() {
     if (m_private->mayAssumeVerified)
         m_private->hasAssumedVerified = true;
     return m_private->mayAssumeVerified;
+}
+
+void VlmCard::withoutAuthenticating(const std::function<void()>& work) {
+    struct Handler {
+        ISecurityHandler*& current;
+        ISecurityHandler* const before = std::exchange(current, nullptr);
+        ~Handler() { current = before; }
+    } const none{m_private->handler};
+    work();
 }
 
 void VlmCard::setUseSignPin(bool use) {

@@ -139,6 +139,8 @@ public:
     bool establishAssumed(int cia, const CCioSecurityCondition& condition);
     // For ways to authenticate that were verified before: whether that is enough now.
     bool assumeVerified();
+    // Establishes no condition while `work` runs: what the card wants a user for it may refuse.
+    void withoutAuthenticating(const std::function<void()>& work);
 
     bool isContactless() const;
     void secureMessaging(bool on) const; // see SharedSession

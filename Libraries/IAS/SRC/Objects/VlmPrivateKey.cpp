@@ -248,7 +248,7 @@ KeyInUse VlmPrivateKey::InUse() const {
             }};
 }
 
-// Empty when the user might be asked for them.
+// Empty when only others may read them.
 ByteVector VlmPrivateKey::KnownNumbers(const CCioPrivateKey& record) const {
     const CCioSecurityCondition read = VlmCard::scOfObject(record, Rule::Read);
     if (!IsAlways(read) && read.encode() != m_use.encode())
@@ -262,18 +262,22 @@ ByteVector VlmPrivateKey::KnownNumbers(const CCioPrivateKey& record) const {
 
 // Programs that share nothing with this one, as in a container, may have put another key in the
 // place of this one, and nothing tells before the card has signed with it. The record is that from
-// before the signature: others may have had the card since.
+// before the signature: others may have had the card since. A PIN that was verified for the check
+// would stay so, and another program could sign with it.
 void VlmPrivateKey::CheckSignature(const CCioPrivateKey& record, CryptoOperation operation,
                                    const ByteVector& hash, const ByteVector& signature) const {
-    const ByteVector known = KnownNumbers(record);
-    if (known.empty() || HasSigned(record, operation, hash, signature))
-        return;
-    // Some cards have another public half than that of the key.
-    m_record.card().forgetPublicKeys();
-    if (PublicNumbers(record) == known)
-        return;
-    m_record.card().forgetObjects();
-    throw VC::CardFrameworkException(VC::ExcObjectNotFound);
+    m_record.card().withoutAuthenticating([&] {
+        const ByteVector known = KnownNumbers(record);
+        if (known.empty() || HasSigned(record, operation, hash, signature))
+            return;
+        // Some cards have another public half than that of the key.
+        m_record.card().forgetPublicKeys();
+        const ByteVector now = PublicNumbers(record);
+        if (now.empty() || now == known)
+            return;
+        m_record.card().forgetObjects();
+        throw VC::CardFrameworkException(VC::ExcObjectNotFound);
+    });
 }
 
 bool VlmPrivateKey::checkCryptoParams(CryptoOperation operation,

@@ -1,5 +1,6 @@
 // Users, their PINs, and what programs are told of them.
 #include "CardProgram.h"
+#include "OthersConnection.h"
 #include "TappedCard.h"
 #include "TokenModule/extensions.h"
 #include "TokenModule/token_module.h"
@@ -353,6 +354,15 @@ struct EachTime : PinsTest {
     static constexpr Key kKeys[] = {{"RSA key", "1234"}, {"Signature key", "567890"}};
 };
 
+struct EachTimeWithHiddenKeys : PinsTest {
+    EachTimeWithHiddenKeys() : PinsTest(Kind()) {}
+    static CardInformation Kind() {
+        CardInformation information;
+        information.asksEachTime = information.hidesPublicHalves = true;
+        return information;
+    }
+};
+
 struct EachTimeInTwo : PinsTest {
     EachTimeInTwo() : PinsTest(Kind()) {}
     static CardInformation Kind() {
@@ -426,6 +436,20 @@ TEST_F(EachTime, AnotherProgramsLoginIsNotForOurSignature) {
         EXPECT_EQ(m_library->C_Sign(session, data.data(), data.size(), signature.data(), &length),
                   CKR_OK);
     }
+}
+
+TEST_F(EachTimeWithHiddenKeys, ASignatureLeavesNoPinForOthers) {
+    m_library.Start();
+    const test::Session session(m_library);
+    session.LogIn(kPin);
+    const CK_OBJECT_HANDLE key = session.Find(CKO_PRIVATE_KEY, "RSA key");
+    const test::OthersConnection other(SCARD_SHARE_SHARED);
+    DWORD protocol = 0;
+    EXPECT_EQ(SCardReconnect(other.card, SCARD_SHARE_SHARED, SCARD_PROTOCOL_ANY, SCARD_RESET_CARD,
+                             &protocol),
+              0);
+    EXPECT_EQ(TrySign(session, key), CKR_OK);
+    EXPECT_EQ(m_card->Process(test::FromHex("00200001")), (Bytes{0x63, 0xc3}));
 }
 
 TEST_F(EachTime, TheSignaturePinIsForNoOtherKey) {
