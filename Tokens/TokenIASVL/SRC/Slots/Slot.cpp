@@ -284,6 +284,8 @@ void CSlot::endTransaction() noexcept {
     if (self.lastCkError == CKR_USER_NOT_LOGGED_IN)
         self.loginState = LoggedOut;
     try {
+        self.SecurityHandler().endTransaction(self.cryptoOperation != nullptr &&
+                                              self.cryptoOperation->type() == CKF_SIGN);
         // What this slot did itself needs no reading anew. While the user was asked, others may
         // have changed something, too.
         if (!self.hasChangedCard || self.SecurityHandler().questions() != self.questionsBefore)

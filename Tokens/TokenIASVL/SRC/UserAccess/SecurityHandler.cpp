@@ -149,9 +149,13 @@ bool CSecurityHandler::establish(IAS::ICard& card, int cia, const Condition& con
         return true;
     };
     // What the card has verified may be for one operation of another program.
-    const bool mustAsk = force && m_prompted.erase({cia, isSignPin}) == 0;
+    const Login login{cia, isSignPin};
+    const bool mustAsk = force && m_prompted.erase(login) == 0 &&
+                         !(m_lasting.count(login) != 0 && IsEstablished(card, cia, condition));
     if (mustAsk && !IsMet(card, cia, condition, [](const IAuth&) { return false; }))
         Ask(cia, condition);
+    if (force)
+        m_consent = Consent{login, condition};
     if (IsEstablished(card, cia, condition))
         return true;
     if (condition.type() != Condition::And)
@@ -166,6 +170,19 @@ bool CSecurityHandler::establish(IAS::ICard& card, int cia, const Condition& con
         return part.type() == Condition::Or && EstablishSilently(card, cia, part);
     });
     return ask();
+}
+
+// Cards that forget the PIN with each signature may keep it when they decipher.
+void CSecurityHandler::endTransaction(bool isSignature) {
+    const std::optional<Consent> consent = std::exchange(m_consent, std::nullopt);
+    if (!consent || !isSignature)
+        return;
+    IAS::Succeeds([&] {
+        if (IsEstablished(m_card, consent->login.first, consent->condition))
+            m_lasting.insert(consent->login);
+        else
+            m_lasting.erase(consent->login);
+    });
 }
 
 // ---- What PINs are like ----
@@ -292,8 +309,10 @@ bool CSecurityHandler::IsRemembered(const IAS::IPin& pin, const ByteVector& valu
 void CSecurityHandler::purgeLocal(int cia) {
     Check(cia >= 0, CKR_FUNCTION_FAILED);
     m_cache.purgeLocal(cia);
-    for (const bool isSignPin : {false, true})
+    for (const bool isSignPin : {false, true}) {
         m_prompted.erase({cia, isSignPin});
+        m_lasting.erase({cia, isSignPin});
+    }
 }
 
 void CSecurityHandler::onAuthentication(int cia, const ByteVector& authId, AuthDataType type,

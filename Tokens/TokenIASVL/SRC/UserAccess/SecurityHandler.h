@@ -7,6 +7,7 @@
 #include "IAS/SRC/UserAuthentication/UserAuthentication.h"
 
 #include <functional>
+#include <optional>
 #include <set>
 #include <utility>
 
@@ -24,8 +25,11 @@ public:
 
     // False when the condition can't be met without the user and he can't be asked for it. What
     // keeps him from authenticating is thrown. With `force` neither a remembered PIN does nor one
-    // that the card has verified, unless a login has asked him for it since the last time.
+    // that the card has verified, unless a login has asked him for it since the last time, or the
+    // card still knew it after the last signature.
     bool establish(IAS::ICard& card, int cia, const Condition& condition, bool force) override;
+    // To be called at the end of each transaction, while others can't use the card yet.
+    void endTransaction(bool isSignature);
     // Asks the user for what the condition needs. Use this, not authenticate: it counts.
     void Ask(int cia, const Condition& condition);
     // Another number than before: the user was asked, and other programs had the card meanwhile.
@@ -73,7 +77,14 @@ private:
     unsigned m_questions = 0;
     // The applications whose logins have asked him for the next operation that wants that, and
     // whether for the signature PIN.
-    std::set<std::pair<int, bool>> m_prompted;
+    using Login = std::pair<int, bool>;
+    std::set<Login> m_prompted;
+    std::set<Login> m_lasting; // whose PIN the card has still known after a signature
+    struct Consent {
+        Login login;
+        Condition condition;
+    };
+    std::optional<Consent> m_consent; // that this transaction has taken
 };
 
 } // namespace TokenIAS

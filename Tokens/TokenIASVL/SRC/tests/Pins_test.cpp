@@ -438,6 +438,19 @@ TEST_F(EachTime, AnotherProgramsLoginIsNotForOurSignature) {
     }
 }
 
+// Its record wants the PIN each time, but the card doesn't.
+TEST_F(EachTime, ALoginLastsAsLongAsTheCardKnowsThePin) {
+    m_card->AddKey(test::IasCard::kRsaKey, test::TestRsaKey(), test::IasCard::kPin);
+    m_library.Start();
+    const test::Session session(m_library);
+    session.LogIn(kPin);
+    const CK_OBJECT_HANDLE key = session.Find(CKO_PRIVATE_KEY, "RSA key");
+    for (int i = 0; i < 3; ++i)
+        EXPECT_EQ(TrySign(session, key), CKR_OK) << i;
+    m_card->Process(test::FromHex("0020ff01")); // as others may do
+    EXPECT_NE(TrySign(session, key), CKR_OK);
+}
+
 TEST_F(EachTimeWithHiddenKeys, ASignatureLeavesNoPinForOthers) {
     m_library.Start();
     const test::Session session(m_library);
