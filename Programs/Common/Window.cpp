@@ -40,6 +40,10 @@ QString Breakable(const QString& text) {
     return result;
 }
 
+bool IsOnX11() {
+    return QGuiApplication::platformName() == QLatin1String("xcb");
+}
+
 } // namespace
 
 Window::Window(const QString& title)
@@ -131,23 +135,33 @@ void Window::Complain(const QString& text, QWidget* field) {
 
 void Window::showEvent(QShowEvent* event) {
     QDialog::showEvent(event);
-    m_keyRepeats.Watch(*windowHandle());
     windowHandle()->installEventFilter(this); // keys come by there
     raise();
     activateWindow();
 }
 
+// For a key that repeats X11 only sends that it was released and pressed at the same time, and Qt
+// misses many of these. A digit that was typed twice on a desktop that hung looks the same. Keys
+// that a program sends, such as a screen reader, may have no time.
 bool Window::eventFilter(QObject*, QEvent* event) {
-    if (event->type() != QEvent::KeyPress)
+    if (event->type() != QEvent::KeyPress && event->type() != QEvent::KeyRelease)
         return false;
     const auto& key = static_cast<const QKeyEvent&>(*event);
-    return m_keyRepeats.Has(key) && !MayRepeat(key.key());
+    const std::pair stroke(key.nativeScanCode(), key.timestamp());
+    if (event->type() == QEvent::KeyRelease) {
+        m_released = stroke;
+        return false;
+    }
+    const bool isRepeat =
+        IsOnX11() && key.timestamp() != 0 ? stroke == m_released : key.isAutoRepeat();
+    return isRepeat && !MayRepeat(key.key());
 }
 
 bool Window::MayRepeat(int key) const {
     const auto* field = qobject_cast<const QLineEdit*>(focusWidget());
-    if (field && field->echoMode() == QLineEdit::Normal)
-        return key != Qt::Key_Return && key != Qt::Key_Enter && key != Qt::Key_Escape;
+    if (IsOnX11() || (field && field->echoMode() == QLineEdit::Normal))
+        return key != Qt::Key_Return && key != Qt::Key_Enter && key != Qt::Key_Escape &&
+               (field || key != Qt::Key_Space); // which presses buttons
     return key == Qt::Key_Backspace || key == Qt::Key_Delete;
 }
 

@@ -1,14 +1,13 @@
 // What the windows of all programs have in common: they come to the front with the focus, show
-// texts as they are, and end with a button. A key that repeats by itself only deletes, and writes
-// where the user sees it.
+// texts as they are, and end with a button. A key that repeats by itself neither confirms nor
+// cancels. Except on X11 it also writes only where the user sees it.
 #pragma once
-
-#include "Common/KeyRepeats.h"
 
 #include <QDialog>
 #include <QStyle>
 
 #include <memory>
+#include <utility>
 
 class QDialogButtonBox;
 class QHBoxLayout;
@@ -51,7 +50,7 @@ protected:
 private:
     bool MayRepeat(int key) const;
 
-    KeyRepeats m_keyRepeats;
+    std::pair<quint32, ulong> m_released; // the last key, and when
     QVBoxLayout* m_content;
     QHBoxLayout* m_footer;
     QDialogButtonBox* m_buttons;

@@ -113,8 +113,8 @@ Desktop::Desktop() {
         if (!std::freopen("/dev/null", "w", stderr))
             _exit(127);
         // It would begin anew whenever the last program leaves, and lose one that comes just then.
-        // On a busy machine keys are down for long: they repeat only after a second.
-        execlp("Xvfb", "Xvfb", "-noreset", "-ardelay", "1000", "-displayfd", channel.c_str(),
+        // On a busy machine keys are down for long: they repeat only after two seconds.
+        execlp("Xvfb", "Xvfb", "-noreset", "-ardelay", "2000", "-displayfd", channel.c_str(),
                "-screen", "0", "1024x768x24", "-nolisten", "tcp", "-fbdir",
                m_directory.Path().c_str(), nullptr);
         _exit(127);
@@ -162,7 +162,7 @@ void Desktop::Press(const std::string& keys) {
 }
 
 void Desktop::Hold(const std::string& key) {
-    Xdotool("keydown " + key + " sleep 1.2");
+    Xdotool("keydown " + key + " sleep 2.2");
 }
 
 void Desktop::LetGo(const std::string& key) {
@@ -173,6 +173,13 @@ void Desktop::PressTwice(const std::string& key) {
     const std::string down = " keydown --delay 0 " + key;
     const std::string up = " keyup --delay 0 " + key;
     Xdotool(down + " sleep 0.3" + up + down + up);
+}
+
+void Desktop::Send(const std::string& title, const std::string& keys) {
+    const std::string window = ShownWindow(title);
+    // For the window that has the focus xdotool would use the keyboard.
+    Xdotool("windowfocus 1 keydown --window " + window + " " + keys + " windowfocus --sync " +
+            window);
 }
 
 void Desktop::Click(const std::string& title, double x, double y) {

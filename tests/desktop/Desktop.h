@@ -31,6 +31,8 @@ public:
     void LetGo(const std::string& key);
     // The second time at the moment at which it is let go, as after a desktop was held up.
     void PressTwice(const std::string& key);
+    // Keys that are pressed but never let go, as from a program that types for its user.
+    void Send(const std::string& title, const std::string& keys);
 
     // The left button, at a part of the window's width and height: 0.5, 0.5 is its middle.
     void Click(const std::string& title, double x, double y);

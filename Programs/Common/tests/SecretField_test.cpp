@@ -1,7 +1,10 @@
 #include "Common/SecretField.h"
+#include "Common/Window.h"
 
 #include <QApplication>
 #include <QKeyEvent>
+#include <QVBoxLayout>
+#include <QWindow>
 
 #include <gtest/gtest.h>
 
@@ -128,4 +131,30 @@ TEST_F(SecretFieldTest, RefusesWhatItCantTakeUntilThatIsRemoved) {
         field.TakeSecret();
         EXPECT_EQ(field.text() + field.Refusal(), "");
     }
+}
+
+// In its window, on a desktop that tells which keys these are, as all but X11 do.
+TEST_F(SecretFieldTest, IsOnlyShortenedByKeysThatRepeatThemselves) {
+    struct Entry : prompter::Window {
+        Entry() : Window("PIN") {
+            Content()->addWidget(field);
+            field->setFocus();
+            AddButton("OK", Confirmed);
+        }
+        SecretField* const field = new SecretField(SecretField::Digits, 8);
+    } window;
+    window.show();
+    const auto press = [&](int key, const QString& text, bool isRepeat) {
+        QKeyEvent event(QEvent::KeyPress, key, Qt::NoModifier, text, isRepeat);
+        QCoreApplication::sendEvent(window.windowHandle(), &event);
+    };
+    for (const bool isRepeat : {false, false, true})
+        press(Qt::Key_1, "1", isRepeat);
+    EXPECT_EQ(SecretIn(*window.field), "11");
+    press(Qt::Key_Backspace, "\b", true);
+    press(Qt::Key_Return, "\r", true);
+    EXPECT_EQ(SecretIn(*window.field), "1");
+    EXPECT_TRUE(window.isVisible());
+    press(Qt::Key_Return, "\r", false);
+    EXPECT_FALSE(window.isVisible());
 }

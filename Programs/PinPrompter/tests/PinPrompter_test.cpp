@@ -235,29 +235,26 @@ TEST_F(PinPrompter, TakesKeysThatWaitedInTheirOrderAndNoneAfterTheLast) {
     }
 }
 
-TEST_F(PinPrompter, TakesAKeyThatRepeatsItselfOnlyForDeleting) {
-    const auto hold = [this](const std::string& key) {
-        m_desktop.Hold(key);
-        m_desktop.LetGo(key);
-    };
-    const Actions enterPin = [&](Desktop& desktop) {
+TEST_F(PinPrompter, TakesEachDigitButNoCommandThatRepeatsItself) {
+    const Actions enterPin = [](Desktop& desktop) {
         desktop.Press("1 2 3 4");
-        hold("BackSpace");
-        hold("dead_acute");
-        desktop.Press("e");
-        hold("5");
-        desktop.PressTwice("6");
+        desktop.Hold("BackSpace");
+        desktop.LetGo("BackSpace");
+        desktop.PressTwice("5");
+        desktop.Send(kTitle, "6 6");
         desktop.Press("Return");
     };
-    EXPECT_EQ(Ask({"PACE_PIN1_0"}, kEntry, "ppin", enterPin), Secrets{"\u00E9566"});
+    EXPECT_EQ(Ask({"PACE_PIN1_0"}, kEntry, "ppin", enterPin), Secrets{"5566"});
 
-    m_desktop.Hold("Return"); // in another window
-    const Actions cancel = [](Desktop& desktop) {
-        usleep(200000);
-        desktop.LetGo("Return");
-        desktop.Press("Tab Return");
-    };
-    EXPECT_EQ(Ask({"MODALMSGPLAIN", "2"}, kMessage, "", cancel), Secrets{"canceled_user"});
+    for (const char* key : {"Return", "space"}) {
+        m_desktop.Hold(key); // in another window
+        const Actions cancel = [key](Desktop& desktop) {
+            usleep(200000);
+            desktop.LetGo(key);
+            desktop.Press("Tab Return");
+        };
+        EXPECT_EQ(Ask({"MODALMSGPLAIN", "2"}, kMessage, "", cancel), Secrets{"canceled_user"});
+    }
 }
 
 TEST_F(PinPrompter, TakesTheLinesOfDocuments) {
