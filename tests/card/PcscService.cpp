@@ -32,7 +32,9 @@ using namespace std::chrono_literals;
 
 namespace {
 
-const char* const kEnvironment[] = {"LD_PRELOAD=" PCSCD_PRELOAD, nullptr};
+// LD_PRELOAD would end at a blank in the folder's name.
+const char* const kEnvironment[] = {"LD_LIBRARY_PATH=" PCSCD_PRELOAD_FOLDER,
+                                    "LD_PRELOAD=" PCSCD_PRELOAD, nullptr};
 constexpr const char* kSocket = "/run/pcscd/pcscd.comm";
 constexpr const char* kProcessId = "/run/pcscd/pcscd.pid";
 

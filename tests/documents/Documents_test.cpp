@@ -27,12 +27,13 @@ protected:
         std::filesystem::copy(LOGGER_PRIVATE_KEY, m_root / "logging.pem");
         std::filesystem::copy(KEYSTORE_PRIVATE_KEY, m_root / "keystore.pem");
         std::filesystem::create_symlink(PROJECT "/Libraries", m_root / "Libraries");
-        test::WriteFile(m_root / "CMakeLists.txt", "cmake_minimum_required(VERSION 3.25)\n"
-                                                   "project(Keys NONE)\n"
-                                                   "include(" PROJECT "/cmake/SigningKeys.cmake)\n"
-                                                   "add_library(Keys OBJECT keys.cpp)\n"
-                                                   "vc_embed_signature_key(Keys logger)\n"
-                                                   "vc_embed_signature_key(Keys keystore)\n");
+        test::WriteFile(m_root / "CMakeLists.txt",
+                        "cmake_minimum_required(VERSION 3.25)\n"
+                        "project(Keys NONE)\n"
+                        "include(\"" PROJECT "/cmake/SigningKeys.cmake\")\n"
+                        "add_library(Keys OBJECT keys.cpp)\n"
+                        "vc_embed_signature_key(Keys logger)\n"
+                        "vc_embed_signature_key(Keys keystore)\n");
         test::WriteFile(m_root / "keys.cpp", "");
         test::WriteFile(m_root / "lib/module.so", "");
         test::WriteFile(m_root / "log/other.log", "");

@@ -38,7 +38,7 @@ protected:
 
 TEST_F(LoadedLibrary, ExportsItsFunctionsOnly) {
     FILE* const nm =
-        popen("nm --dynamic --defined-only --format=just-symbols " P11MUX_LIBRARY, "r");
+        popen("nm --dynamic --defined-only --format=just-symbols '" P11MUX_LIBRARY "'", "r");
     ASSERT_NE(nm, nullptr);
     std::set<std::string> symbols;
     for (char line[256]; std::fgets(line, sizeof line, nm) != nullptr;)

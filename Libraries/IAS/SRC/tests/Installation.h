@@ -34,7 +34,7 @@ public:
         fclose(file);
         WriteFile(m_root / "certificate", {certificate.begin(), certificate.end()});
         WriteFile(m_root / "holder", {holder.begin(), holder.end()});
-        const std::string command = "cd " + m_root.Path() + " && " CREDENTIAL_SECTION " " +
+        const std::string command = "cd " + m_root.Path() + " && '" CREDENTIAL_SECTION "' " +
                                     section + " key.pem certificate holder >> credentials";
         EXPECT_EQ(std::system(command.c_str()), 0) << command;
         WriteFile(m_root / "lib/credentials.conf",

@@ -56,8 +56,8 @@ TEST_F(CallTest, HasOnlyTheNamesOfTheInterface) {
                              "_Z16TOK_GetLastErrorPmPhS_", "CancelDialogUnix", "VxCardListCards"})
         EXPECT_NE(m_module.Find<void>(name), nullptr) << name;
     // Neither classes nor what the dialogs' libraries have of their own.
-    EXPECT_NE(std::system("nm -D --defined-only " SMALL_TOKEN_LIBRARY
-                          " | grep -E ' (_ZN|_ZTV|_ZTI|cc_|g_)'"),
+    EXPECT_NE(std::system("nm -D --defined-only '" SMALL_TOKEN_LIBRARY
+                          "' | grep -E ' (_ZN|_ZTV|_ZTI|cc_|g_)'"),
               0);
 }
 
