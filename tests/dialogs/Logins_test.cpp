@@ -1,7 +1,6 @@
 // Programs that leave it to the module to ask the user for his PIN.
 #include "PaceHandshake.h"
 #include "ProgramDialogs.h"
-#include "Soon.h"
 #include "TokenIASVL/SRC/tests/CardProgram.h"
 
 #include <unistd.h>
@@ -79,10 +78,12 @@ protected:
     // Reports whether there is a token, at the start and each time that this changes.
     static int Run(const test::ChildProcess::Parent& parent) {
         parent.Wait();
-        const auto limit = [] { alarm(std::chrono::seconds(test::kSoon).count()); };
+        const auto limit = [] { alarm(60); }; // under the sanitizers the five take long to start
         limit(); // who waits for a window that nobody answers ends here
         const test::Library library;
         library.Start();
+        // Who starts while the others open the card may find it busy for too long.
+        test::Becomes([&] { return library.HasToken(); });
         for (;;) {
             const bool hasToken = library.HasToken();
             parent.Report(hasToken ? 't' : 'n');

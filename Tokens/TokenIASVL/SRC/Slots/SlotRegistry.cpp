@@ -98,13 +98,13 @@ void SlotRegistry::initialize() {
     m_isInitialized = true;
 }
 
-bool SlotRegistry::isCardExpected() const {
+bool SlotRegistry::isCardExpected() {
+    return IsStarting() && AwaitToken();
+}
+
+bool SlotRegistry::IsStarting() const {
     constexpr std::chrono::milliseconds kPatience(1500);
-    if (std::chrono::steady_clock::now() - m_listTime.load() > kPatience)
-        return false;
-    const std::lock_guard hold(m_mutex);
-    return std::any_of(m_insertions.begin(), m_insertions.end(),
-                       [](const auto& each) { return each.second.stage == Stage::Busy; });
+    return std::chrono::steady_clock::now() - m_listTime.load() <= kPatience;
 }
 
 void SlotRegistry::Take(const CReaderList& readers) {
@@ -131,7 +131,7 @@ void SlotRegistry::AwaitFirstLook(const std::string& reader) {
         insertion.stage = Stage::KeptByOthers;
 }
 
-void SlotRegistry::AwaitToken() {
+bool SlotRegistry::AwaitToken() {
     std::unique_lock lock(m_mutex);
     const auto isAny = [this](Stage stage) {
         return std::any_of(m_insertions.begin(), m_insertions.end(),
@@ -142,6 +142,7 @@ void SlotRegistry::AwaitToken() {
             VC::AnnounceUserWait();
         return !isAny(Stage::Opening) && (isAny(Stage::Open) || !isAny(Stage::AskingUser));
     });
+    return isAny(Stage::Busy);
 }
 
 // ---- The list ----
@@ -209,7 +210,9 @@ void SlotRegistry::LookAt(const std::string& reader, unsigned event,
     const WithoutSignals inherited;
     insertion.end = std::async(std::launch::async, look).share();
     insertion.event = event;
-    insertion.stage = Stage::Opening;
+    // Nobody waits for cards that come after the start.
+    const bool isAtStart = m_listTime.load() == std::chrono::steady_clock::time_point();
+    insertion.stage = isAtStart ? Stage::Opening : Stage::KeptByOthers;
 }
 
 bool SlotRegistry::IsCurrentLocked(const std::string& reader, unsigned event) {
@@ -235,6 +238,7 @@ void SlotRegistry::Passwords::takeTurn(IAS::IPasswordVerifier& verifier, const U
         const std::string reader;
         ~Question() { registry.Replace(reader, Stage::AskingUser, Stage::Opening); }
     } const question{m_registry, verifier.reader()};
+    m_registry.Replace(question.reader, Stage::Busy, Stage::Opening);
     m_registry.Replace(question.reader, Stage::Opening, Stage::AskingUser);
     const SCU::Patience patience(SCU::Patience::Usual); // or he would be asked again
     PasswordEntry::takeTurn(verifier, use);
@@ -248,8 +252,7 @@ std::shared_ptr<InsertedCard> SlotRegistry::Open(CSlot& slot, unsigned event) {
     constexpr std::chrono::milliseconds kLongestPause(1000);
     const SCU::Patience patience(SCU::Patience::Moment); // the slot is there without a token
     int failuresLeft = 5;
-    for (std::chrono::milliseconds pause(50);;
-         pause = isCardExpected() ? pause : std::min(2 * pause, kLongestPause)) {
+    for (std::chrono::milliseconds pause(50);;) {
         Stage reason = Stage::KeptByOthers;
         try {
             std::unique_ptr<IAS::ICard> card = m_factory.OpenIn(reader);
@@ -271,6 +274,8 @@ std::shared_ptr<InsertedCard> SlotRegistry::Open(CSlot& slot, unsigned event) {
         std::unique_lock lock(m_mutex);
         if (m_changed.wait_for(lock, pause, [&] { return !IsCurrentLocked(reader, event); }))
             return nullptr;
+        if (reason != Stage::Busy || !IsStarting())
+            pause = std::min(2 * pause, kLongestPause);
     }
 }
 

@@ -42,8 +42,9 @@ public:
     // Throws os_error when there is no thread to be had.
     void initialize();
     // Whether another program uses a card that was there at the start, and may be through with it
-    // in a moment. Not for long: then it counts as one that isn't there yet.
-    bool isCardExpected() const;
+    // in a moment. Not for long: then it counts as one that isn't there yet. Waits for the user, as
+    // `initialize` does, when he is asked for that card's password by now.
+    bool isCardExpected();
 
     // Throws CKR_SLOT_ID_INVALID for one that isn't there, or isn't any more.
     std::shared_ptr<CSlot> getSlot(CK_SLOT_ID id) const;
@@ -92,7 +93,8 @@ private:
     bool IsCurrent(const std::string& reader, unsigned event);
     void Replace(const std::string& reader, Stage before, Stage stage);
     void AwaitFirstLook(const std::string& reader);
-    void AwaitToken();
+    bool AwaitToken(); // whether another program still uses a card
+    bool IsStarting() const;
     bool EndLooks();
 
     IAS::VlmCardObjects m_objects;

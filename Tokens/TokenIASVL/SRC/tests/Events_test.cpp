@@ -14,6 +14,7 @@
 #include <chrono>
 #include <filesystem>
 #include <functional>
+#include <future>
 #include <iterator>
 #include <set>
 #include <thread>
@@ -473,6 +474,40 @@ TEST_F(EventsTest, AForkedProgramStartsAnew) {
 }
 
 // ---- Cards that ask for a password ----
+
+// Programs that start together find it busy for a moment, and some list their tokens only once.
+TEST_F(GuardedCard, IsWaitedForThoughItWasBusy) {
+    const ChildProcess program([this](const ChildProcess::Parent& parent) {
+        m_library.Start();
+        parent.Report('s');
+        parent.Wait();
+        parent.Report(m_library.HasToken() ? 't' : 'n');
+        return 0;
+    });
+    ASSERT_EQ(program.Next(), 's');
+    {
+        const OthersConnection other(SCARD_SHARE_SHARED);
+        EXPECT_EQ(SCardBeginTransaction(other.card), 0);
+        program.Tell();
+        std::this_thread::sleep_for(200ms);
+    }
+    EXPECT_TRUE(AwaitWindow());
+    std::future<char> answer = std::async(std::launch::async, [&] { return program.Next(); });
+    EXPECT_EQ(answer.wait_for(2s), std::future_status::timeout);
+    Pull();
+    EXPECT_EQ(answer.get(), 'n');
+}
+
+TEST_F(GuardedCard, IsNotWaitedForWhenItComesAfterTheStart) {
+    Pull();
+    m_library.Start();
+    EXPECT_FALSE(m_library.HasToken());
+    Insert();
+    EXPECT_TRUE(AwaitWindow());
+    const auto start = Clock::now();
+    EXPECT_FALSE(m_library.HasToken());
+    EXPECT_LT(Clock::now() - start, test::kSoon);
+}
 
 TEST_F(GuardedCard, LeavesOtherSlotsAlone) {
     const test::InsertedCard other(IssuedCard(), PcscService::kSecondReader);
