@@ -19,6 +19,12 @@ struct OthersConnection {
         SCardDisconnect(card, SCARD_LEAVE_CARD);
         SCardReleaseContext(context);
     }
+    void ResetCard() const {
+        DWORD protocol;
+        EXPECT_EQ(SCardReconnect(card, SCARD_SHARE_SHARED, SCARD_PROTOCOL_ANY, SCARD_RESET_CARD,
+                                 &protocol),
+                  0);
+    }
     OthersConnection(const OthersConnection&) = delete;
     OthersConnection& operator=(const OthersConnection&) = delete;
 

@@ -100,8 +100,8 @@ public:
     virtual unsigned updateMarker(MarkerCounter counter) const = 0;
     // For who is about to change an object: programs that share nothing with this one, as in a
     // container, tell of their changes only on the card. After any, and always on a card that can't
-    // tell, the objects marker is another one, and no object keeps its identifier. But on such a
-    // card with lists that everybody may read those in unchanged ones do.
+    // tell, the objects marker is another one, and no object keeps its identifier. Only where such
+    // a card lets everybody read all lists do those in unchanged ones keep theirs.
     virtual void findUntoldChanges() const = 0;
 
     // Ways to authenticate. A role that the application doesn't have gives the condition that never

@@ -162,9 +162,9 @@ bool SharedDataSCCFilterV2::WriteMarker() {
     SharedContext& context = m_rSCUBase.GetContext();
     const VC::ByteVector last = context.GetMarker();
     VC::ByteVector marker;
-    do
+    do // not twice that of the same millisecond
         marker = NewMarker();
-    while (!last.empty() && marker.substr(0, m_lastUpdateLength) == last); // in a millisecond
+    while (!last.empty() && marker.substr(0, m_lastUpdateLength) == last);
     CommandApdu update = MarkerCommand(Ins::UpdateBinary);
     update.SetData(marker);
     SendWrite(m_lastUpdateOffset, update, response);

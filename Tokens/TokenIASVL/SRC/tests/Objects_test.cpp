@@ -1090,11 +1090,7 @@ TEST_F(UnmarkedCardTest, DeletesItsOwnKeyFromAListThatOnlyTheUserMayRead) {
             Delete(m_session->Find(half, "EC key"));
         generate("new");
     });
-    const test::OthersConnection other(SCARD_SHARE_SHARED);
-    DWORD protocol = 0;
-    EXPECT_EQ(SCardReconnect(other.card, SCARD_SHARE_SHARED, SCARD_PROTOCOL_ANY, SCARD_RESET_CARD,
-                             &protocol),
-              0);
+    test::OthersConnection(SCARD_SHARE_SHARED).ResetCard();
     Delete(own);
     EXPECT_EQ(m_session->Find(CKO_PRIVATE_KEY, "own"), 0U);
     EXPECT_NE(m_session->Find(CKO_PRIVATE_KEY, "new"), 0U);

@@ -456,11 +456,7 @@ TEST_F(EachTimeWithHiddenKeys, ASignatureLeavesNoPinForOthers) {
     const test::Session session(m_library);
     session.LogIn(kPin);
     const CK_OBJECT_HANDLE key = session.Find(CKO_PRIVATE_KEY, "RSA key");
-    const test::OthersConnection other(SCARD_SHARE_SHARED);
-    DWORD protocol = 0;
-    EXPECT_EQ(SCardReconnect(other.card, SCARD_SHARE_SHARED, SCARD_PROTOCOL_ANY, SCARD_RESET_CARD,
-                             &protocol),
-              0);
+    test::OthersConnection(SCARD_SHARE_SHARED).ResetCard();
     EXPECT_EQ(TrySign(session, key), CKR_OK);
     EXPECT_EQ(m_card->Process(test::FromHex("00200001")), (Bytes{0x63, 0xc3}));
 }
