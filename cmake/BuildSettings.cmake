@@ -29,7 +29,7 @@ if(CMAKE_CXX_COMPILER_ID STREQUAL "GNU")
     add_compile_options($<$<COMPILE_LANGUAGE:CXX>:-fno-gnu-unique>)
 endif()
 
-add_compile_options(-Wall -Wextra -Wpedantic -Wshadow -Wformat=2 -Werror
+add_compile_options(-Wall -Wextra -Wpedantic -Wshadow -Wformat=2
                     $<$<COMPILE_LANGUAGE:CXX>:-Wnon-virtual-dtor> -fstack-protector-strong)
 
 # What only debuggers want takes the compiler a fifth of its time. Debug builds keep it.

@@ -2,6 +2,7 @@
 
 #include "P15ASN1Codec/Unused/binding.h"
 
+#include <algorithm>
 #include <memory>
 
 #include "P15ASN1Codec/Unused/card-internal.h"

@@ -6,6 +6,7 @@
 #include <openssl/provider.h>
 
 #include <cstdlib>
+#include <tuple>
 
 #include "CoreLib/ByteVectorUtils.h"
 #include "CoreLib/tests/FailureOf.h"

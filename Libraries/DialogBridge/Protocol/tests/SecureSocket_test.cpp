@@ -6,6 +6,7 @@
 #include <gtest/gtest.h>
 #include <sys/time.h>
 
+#include <atomic>
 #include <condition_variable>
 #include <csignal>
 #include <functional>

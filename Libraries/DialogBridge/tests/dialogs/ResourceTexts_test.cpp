@@ -2,6 +2,7 @@
 
 #include "ScriptedPrompter.h"
 
+#include <chrono>
 #include <future>
 
 namespace {

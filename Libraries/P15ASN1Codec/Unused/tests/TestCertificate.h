@@ -7,6 +7,8 @@
 
 #include "P15ASN1Codec/tests/OpenSslPeer.h"
 
+#include <algorithm>
+
 namespace test {
 
 using Key = Owned<EVP_PKEY, EVP_PKEY_free>;

@@ -5,6 +5,8 @@
 #include "Der.h"
 #include "P15ASN1Codec/owners.h"
 
+#include <algorithm>
+
 namespace {
 
 using test::Bytes;

@@ -5,6 +5,8 @@
 
 #include <gtest/gtest.h>
 
+#include <stdexcept>
+
 using IASSCU::CPinPad;
 using namespace test;
 

@@ -5,6 +5,8 @@
 #include "TestLog.h"
 
 #include <atomic>
+#include <chrono>
+#include <stdexcept>
 #include <thread>
 
 namespace {

@@ -7,14 +7,13 @@
 
 #include <chrono>
 #include <memory>
-#include <string>
 #include <thread>
 
 namespace {
 
 using SCU::SCUFactory;
 
-SCU::SharedContext& OpenContext(const std::string& reader = test::PcscService::kReader) {
+SCU::SharedContext& OpenContext(const char* reader = test::PcscService::kReader) {
     SCU::SharedContext& context =
         SCU::ContextStore::GetContext(SCU::ContextStore::CreateContext(reader));
     context.SetState(SCU::State_Connected);
