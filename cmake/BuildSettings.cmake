@@ -42,7 +42,9 @@ if(VC_SANITIZE)
     add_compile_options(-fsanitize=address,undefined -fno-sanitize-recover=all -fno-omit-frame-pointer)
     # Optimising the checks makes compiling take three times as long.
     add_compile_options($<$<NOT:$<CONFIG:Debug>>:-O0>)
-    add_link_options(-fsanitize=address,undefined)
+    # Without sanitizers the compiler itself leaves out libraries that aren't needed. With p11-kit
+    # behind ours, programs would find its functions instead.
+    add_link_options(-fsanitize=address,undefined -Wl,--as-needed)
     # The leak checker stumbles over thread-local data of libraries that were closed.
     set(VC_TEST_ENVIRONMENT ASAN_OPTIONS=intercept_tls_get_addr=0)
 else()

@@ -238,6 +238,8 @@ Bytes CardAlgorithm::Decipher(const Key& key, const Bytes& cryptogram) const {
         EVP_PKEY_CTX_set_rsa_padding(context.get(), m_scheme->padding);
         if (m_scheme->padding == RSA_PKCS1_OAEP_PADDING)
             EVP_PKEY_CTX_set_rsa_oaep_md(context.get(), m_digest);
+        // Cards refuse a wrong padding. OpenSSL 3.2 and later would make up a text.
+        EVP_PKEY_CTX_ctrl_str(context.get(), "rsa_pkcs1_implicit_rejection", "0");
         return Result(EVP_PKEY_decrypt, context.get(), cryptogram);
     }
     const Key peer(EVP_PKEY_new(), EVP_PKEY_free);

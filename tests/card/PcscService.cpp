@@ -20,6 +20,7 @@
 #include <atomic>
 #include <cerrno>
 #include <chrono>
+#include <cstdint>
 #include <cstring>
 #include <map>
 #include <mutex>
@@ -32,6 +33,8 @@ using namespace std::chrono_literals;
 
 namespace {
 
+const char* const kArguments[] = {"pcscd",     "--foreground",       "--config",
+                                  READER_CONF, PCSCD_WITHOUT_POLKIT, nullptr};
 // LD_PRELOAD would end at a blank in the folder's name.
 const char* const kEnvironment[] = {"LD_LIBRARY_PATH=" PCSCD_PRELOAD_FOLDER,
                                     "LD_PRELOAD=" PCSCD_PRELOAD, nullptr};
@@ -171,8 +174,8 @@ public:
             prctl(PR_SET_PDEATHSIG, SIGKILL);
             dup2(m_toService[0], STDIN_FILENO);
             if (getppid() == test)
-                execle("/usr/sbin/pcscd", "pcscd", "--foreground", "--config", READER_CONF, nullptr,
-                       kEnvironment);
+                execve("/usr/sbin/pcscd", const_cast<char* const*>(kArguments),
+                       const_cast<char* const*>(kEnvironment));
             _exit(127);
         }
         while (!IsServiceThere()) {
@@ -244,6 +247,11 @@ private:
 };
 
 PcscService::Process* PcscService::Process::s_current = nullptr;
+
+bool PcscService::IsAllowed() {
+    const auto isRefused = [](const auto&) { return !OwnMachine().IsOwn(); };
+    return geteuid() == 0 || ChildProcess(isRefused).Join() == 0;
+}
 
 PcscService::PcscService() : m_process(std::make_unique<Process>()) {
     m_process->Start();

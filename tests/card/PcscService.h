@@ -19,6 +19,9 @@ public:
     static constexpr const char* kSecondReader = "Virtual PCD 00 01";
     static constexpr const char* kPluggedReader = "Plugged Reader 00 00";
 
+    // False where the system allows this user none.
+    static bool IsAllowed();
+
     PcscService();
     ~PcscService();
     PcscService(const PcscService&) = delete;

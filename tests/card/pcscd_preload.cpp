@@ -60,6 +60,9 @@ EXPORT DIR* opendir(const char* path) {
 EXPORT FILE* fopen(const char* path, const char* mode) {
     return Original(fopen, "fopen")(Moved(path).c_str(), mode);
 }
+EXPORT FILE* fopen64(const char* path, const char* mode) {
+    return Original(fopen64, "fopen64")(Moved(path).c_str(), mode);
+}
 EXPORT void* dlopen(const char* path, int mode) {
     if (path != nullptr && std::strcmp(path, "/usr/lib/pcsc/drivers/serial/libifdvpcd.so") == 0)
         path = USB_DRIVERS "/libvirtual_reader.so";
@@ -102,6 +105,9 @@ EXPORT int udev_monitor_enable_receiving(void*) {
 EXPORT int udev_monitor_get_fd(void*) {
     return STDIN_FILENO;
 }
+EXPORT void* udev_monitor_unref(void*) {
+    return nullptr;
+}
 EXPORT Device* udev_monitor_receive_device(void*) {
     char change;
     if (read(STDIN_FILENO, &change, 1) != 1)
@@ -127,6 +133,9 @@ EXPORT const char* udev_device_get_devnode(Device*) {
 }
 EXPORT const char* udev_device_get_sysname(Device*) {
     return "reader";
+}
+EXPORT const char* udev_device_get_property_value(Device*, const char*) {
+    return nullptr;
 }
 EXPORT const char* udev_device_get_sysattr_value(Device*, const char* name) {
     constexpr const char* kValues[][2] = {

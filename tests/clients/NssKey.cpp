@@ -9,6 +9,13 @@
 
 #include <iterator>
 
+#ifdef __SANITIZE_ADDRESS__
+// NSS loses some of its own memory when it signs. No PKCS#11 library gets memory from there.
+extern "C" __attribute__((visibility("default"))) const char* __lsan_default_suppressions() {
+    return "leak:PORT_ZAlloc_Util\n";
+}
+#endif
+
 namespace {
 
 // Where NSS has nothing there is nothing to give back.

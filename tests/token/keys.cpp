@@ -328,6 +328,8 @@ std::string KeyOperation::Sign(EVP_PKEY_CTX* context, std::string message) const
 std::string KeyOperation::Decrypt(EVP_PKEY_CTX* context, const std::string& data) const {
     EVP_PKEY_decrypt_init(context);
     SetPadding(context);
+    // Cards refuse a wrong padding. OpenSSL 3.2 and later would make up a text.
+    EVP_PKEY_CTX_ctrl_str(context, "rsa_pkcs1_implicit_rejection", "0");
     return Result(EVP_PKEY_decrypt, context, data, CKR_ENCRYPTED_DATA_INVALID);
 }
 
