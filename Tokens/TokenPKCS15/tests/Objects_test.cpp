@@ -432,6 +432,8 @@ protected:
         return rv == CKR_OK ? std::string(bytes.begin(), bytes.begin() + value.ulValueLen)
                             : "failed";
     }
+
+    const LoadedLibrary m_module{P15_TOKEN_LIBRARY}; // which they may not be able to read
 };
 INSTANTIATE_TEST_SUITE_P(, ObjectsOfOthersTest, testing::Values(0, 65534));
 
@@ -542,7 +544,6 @@ protected:
         return rv;
     }
 
-    const LoadedLibrary m_module{P15_TOKEN_LIBRARY};
     CK_SLOT_ID m_slot = 99;
     CK_OBJECT_HANDLE m_data = 0;
 };

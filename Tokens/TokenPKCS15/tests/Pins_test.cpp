@@ -364,6 +364,8 @@ protected:
     CK_RV Delete() {
         return m_library->C_DestroyObject(*m_session, m_session->Find(CKO_DATA, "new"));
     }
+
+    const LoadedLibrary m_module{P15_TOKEN_LIBRARY}; // which others may not be able to read
 };
 INSTANTIATE_TEST_SUITE_P(, MistypedElsewhereTest, testing::Values(0, 65534));
 

@@ -952,9 +952,9 @@ TEST_F(ObjectsAndOtherUsersTest, HandlesStayWithTheirObjects) {
         Change(m_session->Find(CKO_PRIVATE_KEY, "RSA key"), {{CKA_LABEL, "Renamed"}});
         Change(m_session->Find(CKO_PRIVATE_KEY, "EC key"), {{CKA_ID, "renamed"}});
     };
-    const auto replaceCertificate = [&] {
+    const auto replaceCertificate = [&, next = CertificateTemplate("New")] {
         Delete(m_session->Find(CKO_CERTIFICATE, "RSA key certificate"));
-        Created(CertificateTemplate("New"));
+        Created(next);
     };
     LetAnotherUser(deleteFirst);
     EXPECT_TRUE(CanSign(rsaKey, test::TestRsaKey()));

@@ -12,6 +12,7 @@
 #include <cstdlib>
 #include <cstring>
 #include <map>
+#include <tuple>
 
 using namespace test;
 
@@ -144,6 +145,8 @@ protected:
         SKIP_WITHOUT_ROOT();
         ASSERT_EQ(chmod(getenv("VC_PATH"), 0755), 0);
     }
+
+    const LoadedLibrary m_module{SMALL_TOKEN_LIBRARY}; // which they may not be able to read
 };
 
 // ---- Keys ----
