@@ -16,7 +16,8 @@ using CountingWork = std::function<int()>;
 //     });
 struct Measurement {
     Measurement(const char* title, std::function<Work()> prepare);
-    // Also prints what the work counted the last time, with that word behind it.
+    // Also prints what the work counted the last time, with that word behind it. The function
+    // returns null for what the system doesn't allow.
     Measurement(const char* title, const char* counted, std::function<CountingWork()> prepare);
 };
 

@@ -33,6 +33,8 @@ private:
 
 // The service wants a process without other threads.
 benchmark::CountingWork Opening(bool isOpenElsewhere) {
+    if (!test::PcscService::IsAllowed())
+        return nullptr;
     const auto process = std::make_shared<ChildProcess>([=](const ChildProcess::Parent& parent) {
         Reader reader;
         const auto other = isOpenElsewhere ? reader.OpenAndList() : nullptr;

@@ -70,6 +70,10 @@ benchmark::Measurement::Measurement(const char* title, const char* counted,
 
 int main(int argc, char** argv) {
     const std::chrono::milliseconds duration(argc > 1 ? std::atoi(argv[1]) : 500);
-    for (const Line& line : Lines())
-        Print(line, Measure(line.prepare(), duration));
+    for (const Line& line : Lines()) {
+        if (const benchmark::CountingWork work = line.prepare())
+            Print(line, Measure(work, duration));
+        else
+            std::printf("%13s  %s\n", "not allowed", line.title);
+    }
 }

@@ -158,6 +158,8 @@ private:
 
 // The service wants a process without other threads. `prepare` runs in it, and gives what counts.
 benchmark::CountingWork InProcess(const std::function<benchmark::CountingWork()>& prepare) {
+    if (!test::PcscService::IsAllowed())
+        return nullptr;
     const auto process = std::make_shared<ChildProcess>([=](const ChildProcess::Parent& parent) {
         const benchmark::CountingWork count = prepare();
         for (;; parent.Wait())

@@ -33,3 +33,8 @@ bool MoveToAnotherComputer();
 #define SKIP_UNLESS_OWN(machine)                                                                   \
     if (!(machine).IsOwn())                                                                        \
     GTEST_SKIP() << "needs root, or the right to make user namespaces"
+
+// The same for one that brings a process to another computer.
+#define SKIP_WITHOUT_ANOTHER_COMPUTER()                                                            \
+    if (test::ChildProcess([](const auto&) { return !test::MoveToAnotherComputer(); }).Join())     \
+    GTEST_SKIP() << "the system allows no memory of its own"

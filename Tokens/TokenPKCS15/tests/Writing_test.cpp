@@ -325,11 +325,7 @@ protected:
                               std::filesystem::copy_options::recursive);
         WriteFile(m_withoutCache / "SCU/conf", "CacheEnabled: false\n");
     }
-    void SetUp() override {
-        ChildProcess attempt([](const auto&) { return MoveToAnotherComputer() ? 0 : 1; });
-        if (attempt.Join() != 0)
-            GTEST_SKIP() << "the system allows no memory of its own";
-    }
+    void SetUp() override { SKIP_WITHOUT_ANOTHER_COMPUTER(); }
 
     // Nothing is lost when each stores something in its turn.
     void TakeTurns(const std::string& firstSettings, const std::string& secondSettings,

@@ -403,34 +403,43 @@ protected:
         SKIP_WITHOUT_ROOT();
         ASSERT_EQ(chmod(m_root.Path().c_str(), 0755), 0);
     }
-    ~SemaphoreOfUsersTest() override { semctl(*m_opened, 0, IPC_RMID); }
+    ~SemaphoreOfUsersTest() override { Remove(*m_opened, kUser); }
 
     static void Run(uid_t user, const std::function<bool()>& work) {
         EXPECT_EQ(ChildProcess([&](const auto&) { return work() ? 0 : 1; }, user).Join(), 0);
+    }
+    // In a container root may not do it for others.
+    static void Remove(int semaphore, uid_t owner) {
+        ChildProcess([=](const auto&) { return semctl(semaphore, 0, IPC_RMID); }, owner).Join();
     }
     // The user opens the lock and takes it once.
     int Use(SYS_SemaphoreAccess access) {
         Run(kUser, [&] {
             *m_opened = SYS_SemaphoreInit(m_name.c_str(), access);
+            *m_key = KeyOf(*m_opened);
             return SYS_SemaphoreLock(*m_opened) == 0 && SYS_SemaphoreUnLock(*m_opened) == 0;
         });
         return *m_opened;
     }
-    // Puts a set of the stranger's in the place of the lock.
-    int Replace(int semaphore, int members, int mode) {
-        const key_t key = KeyOf(semaphore);
-        semctl(semaphore, 0, IPC_RMID);
-        Run(kStranger, [&] { return semget(key, members, IPC_CREAT | mode) != -1; });
-        return semget(key, 0, 0);
+    // Puts a set of the stranger's in the place of the lock that the user opens.
+    int Replace(SYS_SemaphoreAccess access, int members, int mode) {
+        Remove(Use(access), kUser);
+        Run(kStranger, [&] { return semget(*m_key, members, IPC_CREAT | mode) != -1; });
+        return semget(*m_key, 0, 0);
     }
 
 private:
-    int* const m_opened = static_cast<int*>(
-        mmap(nullptr, sizeof(int), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0));
+    static int* SharedNumber() {
+        return static_cast<int*>(
+            mmap(nullptr, sizeof(int), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0));
+    }
+
+    int* const m_opened = SharedNumber();
+    key_t* const m_key = SharedNumber(); // of the same lock
 };
 
 TEST_F(SemaphoreOfUsersTest, PrivateLocksAreOutOfReach) {
-    const int strangers = Replace(Use(SYS_SEM_PRIVATE), 3, 0600);
+    const int strangers = Replace(SYS_SEM_PRIVATE, 3, 0600);
     Run(kStranger, [&] { // who can use it as before
         semid_ds status{};
         semctl(strangers, 0, IPC_STAT, &status);
@@ -440,7 +449,7 @@ TEST_F(SemaphoreOfUsersTest, PrivateLocksAreOutOfReach) {
     const int lock = Use(SYS_SEM_PRIVATE);
     EXPECT_NE(lock, strangers);
     EXPECT_EQ(Use(SYS_SEM_PRIVATE), lock);
-    semctl(strangers, 0, IPC_RMID);
+    Remove(strangers, kStranger);
     EXPECT_EQ(Use(SYS_SEM_PRIVATE), lock);
     Run(kStranger, [=] { return semctl(lock, 0, GETVAL) == -1; });
     EXPECT_NE(SYS_SemaphoreInit(m_name.c_str()), lock);
@@ -477,7 +486,7 @@ TEST_F(SemaphoreOfUsersTest, LocksOfAllCostTimeOnce) {
     for (const auto& row : cases) {
         m_name = std::string("a stranger ") + row.deed;
         SCOPED_TRACE(m_name);
-        const int strangers = Replace(Use(SYS_SEM_ALL_USERS), row.members, row.mode);
+        const int strangers = Replace(SYS_SEM_ALL_USERS, row.members, row.mode);
         Run(kStranger, [&] {
             semctl(strangers, 2, SETVAL, row.takeover);
             return semctl(strangers, 0, SETVAL, row.value) == 0;
@@ -487,8 +496,8 @@ TEST_F(SemaphoreOfUsersTest, LocksOfAllCostTimeOnce) {
         for (int i = 0; i < 20; ++i) // each would wait a second
             Use(SYS_SEM_ALL_USERS);
         EXPECT_LT(Clock::now() - start, test::kSoon);
-        semctl(strangers, 0, IPC_RMID);
-        semctl(Use(SYS_SEM_PRIVATE), 0, IPC_RMID);
+        Remove(strangers, kStranger);
+        Remove(Use(SYS_SEM_PRIVATE), kUser);
     }
 }
 

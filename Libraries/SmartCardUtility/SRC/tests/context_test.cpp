@@ -1,4 +1,5 @@
 #include "CoreLib/CardFrameworkException.h"
+#include "OwnMachine.h"
 #include "Platform/semaphore.h"
 #include "Platform/shared_memory.h"
 #include "SmartCardUtility/SRC/SharedState/ContextStore.h"
@@ -53,6 +54,7 @@ protected:
         return isRead ? test::ToHex(bytes) : "none";
     }
 
+    const test::OwnMachine m_machine;
     const std::string m_reader = "Test reader " + std::to_string(std::random_device()()) + " 00 00";
     const std::string m_key = ContextStore::MakeUniqueId(m_reader);
 };

@@ -1,4 +1,5 @@
 #include "CoreLib/CardFrameworkException.h"
+#include "OwnMachine.h"
 #include "SmartCardUtility/SRC/CardUnit/PCSCSmartCardComm.h"
 #include "SmartCardUtility/SRC/CardUnit/SCUKestrelV2Internal.h"
 #include "SmartCardUtility/SRC/CardUnit/SecureMessagingSSCFilter.h"
@@ -127,6 +128,7 @@ protected:
         return result;
     }
 
+    const test::OwnMachine m_machine;
     const test::TempDir m_settings;
     const test::ScopedEnv m_environment{"VC_PATH", m_settings.Path()};
     Script m_script;

@@ -1,4 +1,5 @@
 // What a card unit does without a reader.
+#include "OwnMachine.h"
 #include "SmartCardUtility/SRC/CardUnit/SCUKestrelV2Internal.h"
 #include "SmartCardUtility/SRC/Readers/SCardCommException.h"
 #include "SmartCardUtility/SRC/Values/CardServiceException.h"
@@ -82,6 +83,7 @@ TEST(UnitWithoutReaderTest, SelectsTheAppletOfTheSettingsThatTheCardHas) {
 }
 
 TEST(UnitWithoutReaderTest, IsClosed) {
+    const test::OwnMachine machine;
     SCU::SCUKestrelV2Internal unit;
     EXPECT_FALSE(unit.IsOpen_(false));
     EXPECT_EQ(unit.GetState_(), SCU::State_Disconnected);

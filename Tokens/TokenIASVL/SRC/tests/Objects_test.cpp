@@ -907,6 +907,7 @@ protected:
     // Nothing but the card tells of what a container does, and the first change after that must be
     // right.
     void ChangeWhatAContainerHasLeft() {
+        SKIP_WITHOUT_ANOTHER_COMPUTER();
         const CK_OBJECT_HANDLE kept = CreateData("kept"), old = CreateData("old");
         EXPECT_EQ(m_session->Read(old, CKA_VALUE), Attribute(CKA_VALUE, "old").value);
         LetAContainer([&] {
@@ -933,6 +934,9 @@ protected:
     }
     void LetOthersReplaceKeys() {
         for (const bool isContainer : {false, true}) {
+            if (isContainer) {
+                SKIP_WITHOUT_ANOTHER_COMPUTER();
+            }
             for (const CK_MECHANISM_TYPE type : {CKM_RSA_PKCS_KEY_PAIR_GEN, CKM_EC_KEY_PAIR_GEN}) {
                 SCOPED_TRACE(isContainer);
                 LetOthersReplace(type, isContainer);
@@ -978,6 +982,7 @@ TEST_F(ObjectsAndOtherUsersTest, ChangeWhatAContainerHasLeft) {
 }
 
 TEST_F(ObjectsAndOtherUsersTest, AContainersObjectEndsNoLogin) {
+    SKIP_WITHOUT_ANOTHER_COMPUTER();
     LetAContainer([&] { CreateData("new"); });
     CreateData("own");
     ExpectLoginLasts();
@@ -1033,6 +1038,7 @@ protected:
 };
 
 TEST_F(UnmarkedCardTest, CertificatesHaveTheirOwnValues) {
+    SKIP_WITHOUT_ANOTHER_COMPUTER();
     const Attributes next = CertificateTemplate("New"), own = CertificateTemplate("Own");
     Created(CertificateTemplate("Old"));
     EXPECT_EQ(Certificates().count("Old"), 1U);
@@ -1076,6 +1082,7 @@ TEST_F(UnmarkedCardTest, EachOfTwoObjectsThatAreTheSameCanBeDeleted) {
 
 // Each program reads such a list by itself, and anew after a reset.
 TEST_F(UnmarkedCardTest, DeletesItsOwnKeyFromAListThatOnlyTheUserMayRead) {
+    SKIP_WITHOUT_ANOTHER_COMPUTER();
     EXPECT_EQ(m_library->C_Finalize(nullptr), CKR_OK);
     m_card->SetAttributes(Info::kPrivateKeys, test::FromHex("031111"));
     Begin();

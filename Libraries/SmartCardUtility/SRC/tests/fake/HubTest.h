@@ -2,6 +2,7 @@
 #pragma once
 
 #include "FakeSCard.h"
+#include "OwnMachine.h"
 #include "SmartCardUtility/SRC/Readers/SCUFactory.h"
 #include "SmartCardUtility/SRC/SharedState/ContextStore.h"
 #include "TestSupport.h"
@@ -78,6 +79,7 @@ protected:
     const std::string m_reader = "Reader " + std::to_string(getpid());
     const std::string m_other = m_reader + " too";
 
+    const OwnMachine m_machine;
     const TempDir m_settings;
     std::map<std::string, unsigned long> m_readers;
 

@@ -1,3 +1,4 @@
+#include "OwnMachine.h"
 #include "Platform/tests/support/TestLog.h"
 #include "SmartCardUtility/SRC/SharedState/ContextStore.h"
 
@@ -11,6 +12,8 @@ using VC::ByteVector;
 
 struct ContextLogTest : test::LogTest {
     ContextLogTest() : LogTest("SCU") {}
+
+    const test::OwnMachine m_machine;
 };
 
 TEST_F(ContextLogTest, TracesTheSessionButNoKeys) {

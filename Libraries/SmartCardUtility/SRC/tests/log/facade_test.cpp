@@ -1,4 +1,5 @@
 #include "FakeSCard.h"
+#include "OwnMachine.h"
 #include "SmartCardUtility/SRC/CardUnit/PCSCSmartCardComm.h"
 #include "SmartCardUtility/SRC/CardUnit/SCUKestrelVx.h"
 #include "SmartCardUtility/SRC/CardUnit/SecureMessagingSSCFilter.h"
@@ -410,6 +411,8 @@ protected:
         action();
         return m_log->Text().substr(before);
     }
+
+    const test::OwnMachine m_machine;
 };
 
 // One message of the facade in the log.

@@ -1,6 +1,7 @@
 #include "TokenPKCS15/TokenGeneric/Classes/PinPad.h"
 
 #include "FakePinPad.h"
+#include "OwnMachine.h"
 #include "SmartCardUtility/SRC/CardUnit/PCSCSmartCardComm.h"
 
 namespace {
@@ -29,6 +30,7 @@ protected:
         m_answers[0x0A] = "";
     }
 
+    const OwnMachine m_machine;
     const TempDir m_settings;
     const ScopedEnv m_path{"VC_SYSTEM_PATH", m_settings.Path()};
     ConnectedCard m_card;
