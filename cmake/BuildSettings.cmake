@@ -29,6 +29,8 @@ if(CMAKE_CXX_COMPILER_ID STREQUAL "GNU")
     add_compile_options($<$<COMPILE_LANGUAGE:CXX>:-fno-gnu-unique>)
 endif()
 
+# A warning that only a newer compiler gives must not end a user's build.
+set(CMAKE_COMPILE_WARNING_AS_ERROR $ENV{VC_WARNINGS_ARE_ERRORS})
 add_compile_options(-Wall -Wextra -Wpedantic -Wshadow -Wformat=2
                     $<$<COMPILE_LANGUAGE:CXX>:-Wnon-virtual-dtor> -fstack-protector-strong)
 

@@ -107,15 +107,14 @@ int LockMachine() {
 } // namespace
 
 OwnMachine::OwnMachine() {
-    static const bool isOwn = HaveOwnMachine(); // once for the process
-    m_lock = isOwn ? -1 : LockMachine();
+    // Once for the process. It may keep shared memory until it ends.
+    static const int lock = HaveOwnMachine() ? -1 : LockMachine();
+    m_lock = lock;
     ForgetRefusedKeys(); // of a test that was killed
 }
 
 OwnMachine::~OwnMachine() {
     ForgetRefusedKeys();
-    if (m_lock != -1)
-        close(m_lock);
 }
 
 bool MoveToAnotherComputer() {

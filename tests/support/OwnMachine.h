@@ -5,9 +5,9 @@ namespace test {
 
 // Gives the process shared memory, semaphores, a network, /run and /var/tmp of its own, which go
 // with it; directories that are in /var/tmp already stay there. Where the system doesn't allow
-// that, no other test with such an object runs during its life, and none finds what another has
-// left of keys that cards refused. The process must not have other threads yet; it stays the user
-// that it is. Processes that it forks see the same as the test.
+// that, no other test with such an object runs until the process ends, and none finds what another
+// has left of keys that cards refused. The process must not have other threads yet; it stays the
+// user that it is. Processes that it forks see the same as the test.
 class OwnMachine {
 public:
     OwnMachine();

@@ -484,8 +484,8 @@ TEST_F(SemaphoreOfUsersTest, LocksOfAllCostTimeOnce) {
         {"spoils it", 3, 0666, 1, 9},
     };
     for (const auto& row : cases) {
-        m_name = std::string("a stranger ") + row.deed;
-        SCOPED_TRACE(m_name);
+        SCOPED_TRACE(row.deed);
+        m_name = row.deed + std::to_string(getpid());
         const int strangers = Replace(SYS_SEM_ALL_USERS, row.members, row.mode);
         Run(kStranger, [&] {
             semctl(strangers, 2, SETVAL, row.takeover);
