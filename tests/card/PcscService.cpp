@@ -142,8 +142,12 @@ public:
         if (geteuid() != 0 && !m_machine.IsOwn())
             throw std::runtime_error(
                 "the PC/SC service needs root, or the right to make user namespaces");
-        if (IsServiceThere())
-            throw std::runtime_error("another PC/SC service runs; stop it for this test");
+        // That of a program that was killed ends a moment after it.
+        const auto end = std::chrono::steady_clock::now() + 2s;
+        for (; IsServiceThere(); std::this_thread::sleep_for(1ms)) {
+            if (std::chrono::steady_clock::now() > end)
+                throw std::runtime_error("another PC/SC service runs; stop it for this test");
+        }
         RemoveTraces();
         Require(pipe2(m_toService, O_CLOEXEC) == 0, "pipe");
         s_current = this;
