@@ -49,6 +49,11 @@ if(VC_SANITIZE)
     add_link_options(-fsanitize=address,undefined -Wl,--as-needed)
     # The leak checker stumbles over thread-local data of libraries that were closed.
     set(VC_TEST_ENVIRONMENT ASAN_OPTIONS=intercept_tls_get_addr=0)
+    # From GCC 14 on, what the sanitizer notes of global variables while a library is loaded can
+    # overwrite what it notes of threads that start meanwhile.
+    if(CMAKE_CXX_COMPILER_VERSION VERSION_GREATER_EQUAL 14)
+        string(APPEND VC_TEST_ENVIRONMENT :report_globals=0)
+    endif()
 else()
     add_compile_definitions($<$<NOT:$<CONFIG:Debug>>:_FORTIFY_SOURCE=2>)
 endif()
