@@ -8,6 +8,7 @@
 #include "IAS/SRC/Commands/IasSecureMessaging.h"
 #include "IAS/SRC/Commands/Transaction.h"
 #include "IAS/SRC/tests/StatusOf.h"
+#include "OthersConnection.h"
 #include "PaceHandshake.h"
 #include "PcscService.h"
 #include "VectorOf.h"
@@ -28,6 +29,7 @@ using test::BytesOf;
 using test::ChildProcess;
 using test::IasCard;
 using test::InsertedCard;
+using test::OthersConnection;
 using test::PcscService;
 using test::SecureChannel;
 using test::StatusOf;
@@ -305,6 +307,7 @@ TEST_P(SharedChannelTest, ProcessesTakeTurns) {
         parent.Wait();
         return ReadByTurns();
     });
+    const OthersConnection connection(SCARD_SHARE_SHARED); // else the service soon resets the card
     OpenChannel();
     m_record.Put(m_channel.save());
     other.Tell();
@@ -323,6 +326,7 @@ TEST_P(SharedChannelTest, GoesOnWhenTheProcessWithTheCardDies) {
         });
         return 0;
     });
+    const OthersConnection connection(SCARD_SHARE_SHARED);
     OpenChannel();
     m_record.Put(m_channel.save());
     other.Tell();
