@@ -2,19 +2,18 @@
 #include "Halt.h"
 #include "ModulesProgram.h"
 #include "OthersConnection.h"
+#include "Soon.h"
 #include "Stop.h"
 
 #include <signal.h>
 #include <sys/stat.h>
 
-#include <chrono>
 #include <cstdlib>
 #include <filesystem>
 #include <functional>
 #include <future>
 
 using namespace test;
-using namespace std::chrono_literals;
 
 namespace {
 
@@ -83,7 +82,7 @@ protected:
     // The keeper has the busy card until the end, or until somebody waits for it too long.
     static void ExpectEnd(const char* name, ChildProcess& program, ChildProcess& keeper) {
         std::future<int> end = std::async(std::launch::async, [&] { return program.Join(); });
-        if (end.wait_for(8s) != std::future_status::ready) {
+        if (end.wait_for(kSoon) != std::future_status::ready) {
             ADD_FAILURE() << name << " waits for the busy card";
             keeper.Kill();
         }

@@ -1,6 +1,7 @@
 // Certificates that several processes store on a card and delete, whatever the card refuses.
 #include "CoreLib/ByteVectorUtils.h"
 #include "CoreLib/tests/FailureOf.h"
+#include "CutStep.h"
 #include "DespiteReset.h"
 #include "IAS/SRC/CardFiles/CioFile.h"
 #include "IAS/SRC/Commands/FileControlParameters.h"
@@ -176,7 +177,7 @@ TEST_F(StoredObjectsTest, FilesOfObjectsOfOtherKindsStay) {
 
 TEST_F(StoredObjectsTest, KilledProcessesLoseNothing) {
     using Clock = std::chrono::steady_clock;
-    constexpr int kKills = 50;
+    constexpr int kKills = 50 / test::kCutStep;
     constexpr int kValueSize = 10;
     // The first record gets another length, which moves the others.
     const auto work = [this](int length) {
