@@ -1,6 +1,7 @@
 // Cards that come, go and change places while a program is open. Each has a PIN of its own.
 #include "ModulesProgram.h"
 #include "NssKey.h"
+#include "OthersConnection.h"
 #include "Stop.h"
 
 #include <signal.h>
@@ -45,11 +46,25 @@ protected:
             }
     }
 
+    // Nobody plugs things in faster. The modules see what is gone meanwhile.
+    static void WaitForUser() { std::this_thread::sleep_for(std::chrono::seconds(1)); }
+
     // How many cards it sees when it only asks for their number.
     CK_ULONG CountCards() const {
         CK_ULONG count = 0;
         EXPECT_EQ(m_library->C_GetSlotList(CK_TRUE, nullptr, &count), CKR_OK);
         return count;
+    }
+
+    // Whether it is there for one of the modules, which see for themselves.
+    bool HasPluggedReader() const {
+        const std::vector<CK_SLOT_ID> slots = m_library.Slots();
+        return std::any_of(slots.begin(), slots.end(), [&](CK_SLOT_ID slot) {
+            CK_SLOT_INFO info = {};
+            m_library->C_GetSlotInfo(slot, &info);
+            const std::string reader = kPluggedReader;
+            return std::equal(reader.begin(), reader.end(), info.slotDescription);
+        });
     }
 
     void StartBrowser() {
@@ -103,6 +118,7 @@ TEST_P(ExchangeTest, NoPinReachesAnotherCard) {
     const auto changeWhileUnplugged = [&](Card& first, Card& next, const auto& see) {
         m_service.UnplugReader();
         see(1);
+        WaitForUser();
         next.Pull();
         first.Pull();
         next.Insert(kPluggedReader);
@@ -141,8 +157,12 @@ TEST_P(ExchangeTest, NoPinReachesAnotherCard) {
             EXPECT_NE(LogIn(session, first.pin), CKR_OK);
             EXPECT_FALSE(HasWrongPin(first));
             EXPECT_FALSE(HasWrongPin(next));
-            for (const Card* const card : {&first, &next})
+            for (const Card* const card : {&first, &next}) {
+                // After such a fast change the service may take a card that is in use for one that
+                // isn't, and turn it off. That ends with the next connection.
+                const OthersConnection connection(SCARD_SHARE_SHARED, card->reader);
                 Use(*card, SlotOf(*card));
+            }
         });
     }
 }
@@ -230,7 +250,7 @@ TEST_P(ExchangeTest, StoppedProgramsSeeTheNextCardAndKeepNothingForIt) {
         }
         first.Pull();
         next.Insert(kPluggedReader);
-        std::this_thread::sleep_for(std::chrono::seconds(1)); // nobody is faster
+        WaitForUser();
         for (ChildProcess* const program : {&user, &other}) {
             kill(program->Pid(), SIGCONT);
             program->Tell();
@@ -254,12 +274,11 @@ TEST_P(ExchangeTest, ReadersComeBackWithAnotherCard) {
         first.Insert(kPluggedReader);
         m_service.PlugReader();
         Start();
-        const CK_SLOT_ID slot = SlotOf(first);
-        Use(first, slot);
+        Use(first, SlotOf(first));
         m_service.UnplugReader();
         first.Pull();
         // Nobody plugs a reader in again before a busy machine has seen that it was gone.
-        EXPECT_TRUE(Becomes([&] { return !m_library.HasToken(slot); }));
+        EXPECT_TRUE(Becomes([&] { return !HasPluggedReader(); }));
         next.Insert(kPluggedReader);
         m_service.PlugReader();
         Use(next, SlotOf(next));
