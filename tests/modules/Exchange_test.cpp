@@ -46,9 +46,6 @@ protected:
             }
     }
 
-    // Nobody plugs things in faster. The modules see what is gone meanwhile.
-    static void WaitForUser() { std::this_thread::sleep_for(std::chrono::seconds(1)); }
-
     // How many cards it sees when it only asks for their number.
     CK_ULONG CountCards() const {
         CK_ULONG count = 0;
@@ -65,6 +62,15 @@ protected:
             const std::string reader = kPluggedReader;
             return std::equal(reader.begin(), reader.end(), info.slotDescription);
         });
+    }
+
+    // Nobody plugs a reader in again before a busy machine has seen that it was gone. A program that
+    // doesn't look can't tell when that is.
+    void AwaitUnplugged(bool looks) const {
+        if (looks)
+            EXPECT_TRUE(Becomes([&] { return !HasPluggedReader(); }));
+        else
+            std::this_thread::sleep_for(std::chrono::seconds(2));
     }
 
     void StartBrowser() {
@@ -115,10 +121,10 @@ TEST_P(ExchangeTest, NoPinReachesAnotherCard) {
         first.Insert(kSecondReader);
         see(2);
     };
-    const auto changeWhileUnplugged = [&](Card& first, Card& next, const auto& see) {
+    const auto changeWhileUnplugged = [&](Card& first, Card& next, const auto& see, bool looks) {
         m_service.UnplugReader();
         see(1);
-        WaitForUser();
+        AwaitUnplugged(looks);
         next.Pull();
         first.Pull();
         next.Insert(kPluggedReader);
@@ -134,7 +140,7 @@ TEST_P(ExchangeTest, NoPinReachesAnotherCard) {
     } cases[] = {
         {"pulled", "", false, false},
         {"pulled while the program looks", "DeviceStatusTimeoutMs: 2000\n", false, true},
-        {"unplugged", "DeviceStatusTimeoutMs: 2000\n", true, false},
+        {"unplugged", "DeviceStatusTimeoutMs: 60000\n", true, false},
         {"unplugged while the program looks", "", true, true},
     };
     m_service.PlugReader();
@@ -151,7 +157,7 @@ TEST_P(ExchangeTest, NoPinReachesAnotherCard) {
                     look(slot, cards);
             };
             if (c.isUnplugged)
-                changeWhileUnplugged(first, next, lookIf);
+                changeWhileUnplugged(first, next, lookIf, c.looks);
             else
                 changeReaders(first, next, lookIf);
             EXPECT_NE(LogIn(session, first.pin), CKR_OK);
@@ -250,7 +256,7 @@ TEST_P(ExchangeTest, StoppedProgramsSeeTheNextCardAndKeepNothingForIt) {
         }
         first.Pull();
         next.Insert(kPluggedReader);
-        WaitForUser();
+        std::this_thread::sleep_for(std::chrono::seconds(1)); // nobody is faster
         for (ChildProcess* const program : {&user, &other}) {
             kill(program->Pid(), SIGCONT);
             program->Tell();
@@ -277,8 +283,7 @@ TEST_P(ExchangeTest, ReadersComeBackWithAnotherCard) {
         Use(first, SlotOf(first));
         m_service.UnplugReader();
         first.Pull();
-        // Nobody plugs a reader in again before a busy machine has seen that it was gone.
-        EXPECT_TRUE(Becomes([&] { return !HasPluggedReader(); }));
+        AwaitUnplugged(true);
         next.Insert(kPluggedReader);
         m_service.PlugReader();
         Use(next, SlotOf(next));

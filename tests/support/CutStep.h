@@ -1,5 +1,5 @@
-// How many commands further on a test breaks off its next try. The sanitizers watch the code, and
-// needn't see it end after every command.
+// How many commands further on a test breaks off its next try, or by how much fewer tries it makes.
+// The sanitizers watch the code, and needn't see it end after every command.
 #pragma once
 
 namespace test {
