@@ -24,8 +24,8 @@ class KeptCardTest : public ModulesProgram, public testing::WithParamInterface<K
 protected:
     KeptCardTest() {
         Configure("");
-        // Who stops in the midst of a call keeps the others from theirs for two seconds.
-        WriteFile(SystemPath() + "/sem.cnf", "TimeOutDelay : 2\n");
+        // Who stops in the midst of a call keeps the others from theirs for a second.
+        WriteFile(SystemPath() + "/sem.cnf", "TimeOutDelay : 1\n");
         m_library.Unload();
         m_library.Load(); // which reads it once
         m_busy.Insert(PcscService::kReader);
