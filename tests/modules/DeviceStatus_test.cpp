@@ -154,6 +154,9 @@ TEST_P(DeviceStatusTest, IsAnotherForEachInsertion) {
              EXPECT_EQ(TOK(Close)(m_slot), CKR_OK);
              m_inserted.reset();
              m_service.UnplugReader();
+             // The module sees that within a second. It isn't asked meanwhile: a call would show it
+             // that the card is gone, and it is to tell the next one from it by itself.
+             std::this_thread::sleep_for(std::chrono::seconds(2));
              m_service.PlugReader();
              m_inserted.emplace(NewCard(2), PcscService::kPluggedReader);
          }},
