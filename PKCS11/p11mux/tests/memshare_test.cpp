@@ -1,3 +1,4 @@
+#undef _FORTIFY_SOURCE // with it, the headers define pread, too
 #include "p11mux/objects/memshare.h"
 
 #include "Platform/semaphore.h"

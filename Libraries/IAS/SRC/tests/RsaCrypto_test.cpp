@@ -52,7 +52,9 @@ TEST_F(RsaCryptoTest, EnciphersForThePeer) {
         EXPECT_EQ(m_peer.Decrypt(enciphered, RSA_PKCS1_OAEP_PADDING, digest, label), longest);
         ByteVector tooLong(longest);
         tooLong.Append(static_cast<unsigned char>(0));
-        EXPECT_EQ(FailureOf([&] { m_key.PublicEncryptOAEP(tooLong, label, algorithm); }),
+        EXPECT_EQ(FailureOf([&, algorithm = algorithm] {
+                      m_key.PublicEncryptOAEP(tooLong, label, algorithm);
+                  }),
                   VC::ExcWrongDataLength);
     }
     EXPECT_EQ(FailureOf([&] { m_key.PublicEncryptPKCS1(Bytes(1, kBytes - 10)); }),

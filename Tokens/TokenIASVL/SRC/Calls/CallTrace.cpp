@@ -125,7 +125,7 @@ std::string Quoted(const CK_UTF8CHAR (&field)[size]) {
 template <typename... Parts>
 std::string Line(const TracedValue& value, const Parts&... parts) {
     std::ostringstream text;
-    (text << value.label << ... << parts) << "\n";
+    ((text << value.label) << ... << parts) << "\n";
     return text.str();
 }
 

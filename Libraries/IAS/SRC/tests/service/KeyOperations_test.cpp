@@ -199,14 +199,18 @@ TEST_F(KeyOperationsTest, RefusesWhatDoesNotFitBeforeAnythingIsSent) {
           {&rsa, IAS::RsaOaepSha1, &sha1Mask},
           {&ec, IAS::EcdsaSha256, nullptr},
           {&ec, IAS::Ecdsa, nullptr}})
-        EXPECT_EQ(FailureOf([&] { Sign(*key, operation, parameters, sha1); }),
+        EXPECT_EQ(FailureOf([&, key = key, operation = operation, parameters = parameters] {
+                      Sign(*key, operation, parameters, sha1);
+                  }),
                   VC::ExcIllegalParameter)
             << operation;
     for (const auto& [key, operation, parameters] :
          {std::tuple(&rsa, IAS::RsaPkcsSign, (const CryptoParameters*)nullptr),
           {&rsa, IAS::RsaOaepSha1, &labelled},
           {&ec, IAS::RsaPkcsDecrypt, nullptr}})
-        EXPECT_EQ(FailureOf([&] { Decipher(*key, operation, parameters, hash); }),
+        EXPECT_EQ(FailureOf([&, key = key, operation = operation, parameters = parameters] {
+                      Decipher(*key, operation, parameters, hash);
+                  }),
                   VC::ExcIllegalParameter)
             << operation;
     EXPECT_EQ(Commands(), "");

@@ -35,7 +35,7 @@ constexpr char kChannelFile[] = "4403";
 // In the application, with a transaction of its own.
 ByteVector Read(IAS::VlmCard& card, const char* file) {
     const CTransaction transaction(card);
-    const IAS::CCiaPath path(ByteVector(IasCard::kApplication), ByteVector(file));
+    const IAS::CCiaPath path{ByteVector(IasCard::kApplication), ByteVector(file)};
     return card.getSharedFile(path, file != kPinFile)->read();
 }
 
@@ -484,7 +484,7 @@ protected:
         card.secureMessaging(true);
         if (others)
             card.leaveDuring(others);
-        const IAS::CCiaPath path(ByteVector(IasCard::kApplication), ByteVector(kChannelFile));
+        const IAS::CCiaPath path{ByteVector(IasCard::kApplication), ByteVector(kChannelFile)};
         return card.getSharedFile(path, false)->read() == ByteVector("0102030405");
     }
 

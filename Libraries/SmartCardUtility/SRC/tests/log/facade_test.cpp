@@ -481,7 +481,7 @@ TEST_F(FacadeTest, ACallThatThrowsHasNoEnd) {
     for (const auto& [operation, run] : calls) {
         ResponseApdu response;
         const std::string text =
-            Logged([&] { EXPECT_THROW(run(unit, response), NotImplementedException); });
+            Logged([&, run = run] { EXPECT_THROW(run(unit, response), NotImplementedException); });
         EXPECT_TRUE(test::Matches(text, "*::" + std::string(operation) + "\n{*"));
         EXPECT_EQ(text.find("}\n("), std::string::npos);
         EXPECT_EQ(s_sent, "");
@@ -504,7 +504,8 @@ TEST_F(FacadeTest, SelectsAnAppletOnlyOnce) {
     for (const auto& [state, applet, sent, answer] : cases) {
         unit.m_state = state;
         ResponseApdu response(ByteVector("0102"), 0x6A82);
-        const std::string text = Logged([&] { unit.SelectApplet(AID(applet), response); });
+        const std::string text =
+            Logged([&, applet = applet] { unit.SelectApplet(AID(applet), response); });
         EXPECT_EQ(s_sent, sent);
         EXPECT_EQ(response.GetBytes(), ByteVector(answer));
         const std::string isSelected = Message("SelectApplet", "Applet already selected.\n");
