@@ -40,13 +40,15 @@ add_compile_options($<$<CONFIG:RelWithDebInfo>:-g1>)
 # Where programs and libraries call each other is settled at the start, and can't be changed afterwards.
 add_link_options(-Wl,-z,relro -Wl,-z,now)
 
+# Some compilers add libraries that aren't needed. With p11-kit behind ours, programs would find its
+# functions instead.
+add_link_options(-Wl,--as-needed)
+
 if(VC_SANITIZE)
     add_compile_options(-fsanitize=address,undefined -fno-sanitize-recover=all -fno-omit-frame-pointer)
     # Optimising the checks makes compiling take three times as long.
     add_compile_options($<$<NOT:$<CONFIG:Debug>>:-O0>)
-    # Without sanitizers the compiler itself leaves out libraries that aren't needed. With p11-kit
-    # behind ours, programs would find its functions instead.
-    add_link_options(-fsanitize=address,undefined -Wl,--as-needed)
+    add_link_options(-fsanitize=address,undefined)
     # The leak checker stumbles over thread-local data of libraries that were closed.
     set(VC_TEST_ENVIRONMENT ASAN_OPTIONS=intercept_tls_get_addr=0)
     # From GCC 14 on, what the sanitizer notes of global variables while a library is loaded can
